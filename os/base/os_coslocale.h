@@ -1,0 +1,216 @@
+// COsLocale: the language of the user interface, the table of all languages, and the
+// conversions between character sets.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "os/base/os_status.h"
+
+// The rows of the language table. The database compiler reads this header line by line: one
+// "NAME = number," a line.
+enum EOSLANGUAGE : int {
+    OS_LANGUAGE_NONE = 0,
+    OS_LANGUAGE_AUTO = 1,
+    OS_LANGUAGE_AF_ZAF = 2,
+    OS_LANGUAGE_SQ_ALB = 3,
+    OS_LANGUAGE_AR_ARB = 4,
+    OS_LANGUAGE_AR_DZA = 5,
+    OS_LANGUAGE_AR_BHR = 6,
+    OS_LANGUAGE_AR_EGY = 7,
+    OS_LANGUAGE_AR_IRQ = 8,
+    OS_LANGUAGE_AR_JOR = 9,
+    OS_LANGUAGE_AR_KWT = 10,
+    OS_LANGUAGE_AR_LBN = 11,
+    OS_LANGUAGE_AR_LBY = 12,
+    OS_LANGUAGE_AR_MAR = 13,
+    OS_LANGUAGE_AR_OMN = 14,
+    OS_LANGUAGE_AR_QAT = 15,
+    OS_LANGUAGE_TWAIN_AR_ARB = 16,
+    OS_LANGUAGE_AR_SYR = 17,
+    OS_LANGUAGE_AR_TUN = 18,
+    OS_LANGUAGE_AR_ARE = 19,
+    OS_LANGUAGE_AR_YEM = 20,
+    OS_LANGUAGE_AS_IND = 21,
+    OS_LANGUAGE_EU_ESP = 22,
+    OS_LANGUAGE_BE_BLR = 23,
+    OS_LANGUAGE_BG_BGR = 24,
+    OS_LANGUAGE_CA_ESP = 25,
+    OS_LANGUAGE_CH_CHN = 26,
+    OS_LANGUAGE_TWAIN_CH_PRC = 27,
+    OS_LANGUAGE_TWAIN_CH_CHN = 28,
+    OS_LANGUAGE_CH_SGP = 29,
+    OS_LANGUAGE_CH_TWN = 30,
+    OS_LANGUAGE_CH_HKG = 31,
+    OS_LANGUAGE_CH_MAC = 32,
+    OS_LANGUAGE_TWAIN_CH_TWN = 33,
+    OS_LANGUAGE_HR_HRV = 34,
+    OS_LANGUAGE_CS_CZE = 35,
+    OS_LANGUAGE_DA_DNK = 36,
+    OS_LANGUAGE_NL_NLD = 37,
+    OS_LANGUAGE_NL_BEL = 38,
+    OS_LANGUAGE_EN_USA = 39,
+    OS_LANGUAGE_EN_AUS = 40,
+    OS_LANGUAGE_EN_BLZ = 41,
+    OS_LANGUAGE_EN_CAN = 42,
+    OS_LANGUAGE_EN_029 = 43,
+    OS_LANGUAGE_EN_IND = 44,
+    OS_LANGUAGE_EN_IRL = 45,
+    OS_LANGUAGE_EN_JAM = 46,
+    OS_LANGUAGE_EN_MYS = 47,
+    OS_LANGUAGE_EN_NZL = 48,
+    OS_LANGUAGE_EN_PHL = 49,
+    OS_LANGUAGE_EN_SGP = 50,
+    OS_LANGUAGE_EN_ZAF = 51,
+    OS_LANGUAGE_EN_TTO = 52,
+    OS_LANGUAGE_EN_GBR = 53,
+    OS_LANGUAGE_TWAIN_EN_USA = 54,
+    OS_LANGUAGE_EN_ZWE = 55,
+    OS_LANGUAGE_ET_EST = 56,
+    OS_LANGUAGE_FO_FAO = 57,
+    OS_LANGUAGE_FI_FIN = 58,
+    OS_LANGUAGE_FR_FRA = 59,
+    OS_LANGUAGE_FR_BEL = 60,
+    OS_LANGUAGE_FR_CAN = 61,
+    OS_LANGUAGE_FR_LUX = 62,
+    OS_LANGUAGE_FR_MCO = 63,
+    OS_LANGUAGE_FR_CHE = 64,
+    OS_LANGUAGE_DE_DEU = 65,
+    OS_LANGUAGE_DE_AUT = 66,
+    OS_LANGUAGE_DE_LIE = 67,
+    OS_LANGUAGE_DE_LUX = 68,
+    OS_LANGUAGE_DE_CHE = 69,
+    OS_LANGUAGE_EL_GRC = 70,
+    OS_LANGUAGE_HE_ISR = 71,
+    OS_LANGUAGE_HI_IND = 72,
+    OS_LANGUAGE_HU_HUN = 73,
+    OS_LANGUAGE_IS_ISL = 74,
+    OS_LANGUAGE_ID_IDN = 75,
+    OS_LANGUAGE_IT_ITA = 76,
+    OS_LANGUAGE_IT_CHE = 77,
+    OS_LANGUAGE_JP_JPN = 78,
+    OS_LANGUAGE_KO_KOR = 79,
+    OS_LANGUAGE_TWAIN_KO_KOR = 80,
+    OS_LANGUAGE_LV_LAV = 81,
+    OS_LANGUAGE_LT_LIT = 82,
+    OS_LANGUAGE_NO_NOR = 83,
+    OS_LANGUAGE_NB_NOR = 84,
+    OS_LANGUAGE_NN_NOR = 85,
+    OS_LANGUAGE_FA_IRN = 86,
+    OS_LANGUAGE_PL_POL = 87,
+    OS_LANGUAGE_PT_BRA = 88,
+    OS_LANGUAGE_PT_PRT = 89,
+    OS_LANGUAGE_RO_ROM = 90,
+    OS_LANGUAGE_RU_RUS = 91,
+    OS_LANGUAGE_SR_CYRL = 92,
+    OS_LANGUAGE_SR_CYRL_BIH = 93,
+    OS_LANGUAGE_SR_CYRL_MNE = 94,
+    OS_LANGUAGE_SR_CYRL_SRB = 95,
+    OS_LANGUAGE_SR_LATN = 96,
+    OS_LANGUAGE_SR_LATN_BIH = 97,
+    OS_LANGUAGE_SR_LATN_MNE = 98,
+    OS_LANGUAGE_SR_LATN_SRB = 99,
+    OS_LANGUAGE_SK_SVK = 100,
+    OS_LANGUAGE_SL_SVN = 101,
+    OS_LANGUAGE_ES_ESP = 102,
+    OS_LANGUAGE_ES_ARG = 103,
+    OS_LANGUAGE_ES_BOL = 104,
+    OS_LANGUAGE_ES_CHL = 105,
+    OS_LANGUAGE_ES_COL = 106,
+    OS_LANGUAGE_ES_CRI = 107,
+    OS_LANGUAGE_ES_DOM = 108,
+    OS_LANGUAGE_ES_ECU = 109,
+    OS_LANGUAGE_ES_SLV = 110,
+    OS_LANGUAGE_ES_GTM = 111,
+    OS_LANGUAGE_ES_HND = 112,
+    OS_LANGUAGE_ES_MEX = 113,
+    OS_LANGUAGE_TWAIN_ES_ESP = 114,
+    OS_LANGUAGE_ES_NIC = 115,
+    OS_LANGUAGE_ES_PAN = 116,
+    OS_LANGUAGE_ES_PRY = 117,
+    OS_LANGUAGE_ES_PER = 118,
+    OS_LANGUAGE_ES_PRI = 119,
+    OS_LANGUAGE_ES_URY = 120,
+    OS_LANGUAGE_ES_USA = 121,
+    OS_LANGUAGE_ES_VEN = 122,
+    OS_LANGUAGE_SV_SWE = 123,
+    OS_LANGUAGE_SV_FIN = 124,
+    OS_LANGUAGE_TH_THA = 125,
+    OS_LANGUAGE_TR_TUR = 126,
+    OS_LANGUAGE_UK_UKR = 127,
+    OS_LANGUAGE_UR_PAK = 128,
+    OS_LANGUAGE_UR_IND = 129,
+    OS_LANGUAGE_VI_VNM = 130,
+    OS_LANGUAGE_LAST = 131,
+};
+
+// How a language is registered, a bit set.
+enum EOSLANGREGISTER : int {
+    OS_LANGREGISTER_SUBLANGUAGES = 2,
+    OS_LANGREGISTER_DOCUMENTATION = 4, // find it by its folder; it must have one
+};
+
+// How far FindLanguageId looks beyond the current language and its neutral one.
+enum EOSLANGFIND : int {
+    OS_LANGFIND_NEUTRAL = 0,
+    OS_LANGFIND_FAMILY = 1,
+    OS_LANGFIND_ENGLISH = 2, // the family, and English last
+};
+
+class COsLocale {
+public:
+    COsLocale();
+    ~COsLocale();
+
+    const char* GetLanguageName() const;
+    int GetMeasurement() const { return 2; }
+    EOSLANGUAGE GetCurrentLanguage(); // that of the system
+    EOSSTS SetLanguage(EOSLANGUAGE a_language);
+    EOSSTS SetLanguage(uint16_t a_twainCode);
+    EOSSTS SetLanguage(const char* a_lexicon);
+
+    EOSLANGUAGE CheckLanguage(EOSLANGUAGE a_language, bool a_followParents) const;
+    EOSLANGUAGE CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tryNeutral,
+                                        const char** a_lexicon) const;
+    EOSLANGUAGE CheckLanguageAndNeutral(const char* a_name, bool a_tryNeutral,
+                                        const char** a_lexicon) const;
+    EOSSTS RegisterLanguage(EOSLANGUAGE a_language, int a_flags, bool a_reset);
+    EOSSTS RegisterLanguage(const char* a_name, int a_flags, bool a_reset);
+    EOSLANGUAGE GetRegisteredLanguage(EOSLANGUAGE a_after) const;
+
+    // The languages in which to look for a text, the best first; none (0, null) ends them.
+    EOSLANGUAGE FindLanguageId(int a_index, EOSLANGFIND a_mode) const;
+    const char* FindLanguageName(int a_index, EOSLANGFIND a_mode) const;
+    const char* FindLanguageDocumentation(int a_index, EOSLANGFIND a_mode) const;
+
+    const char* GetLanguageLexicon(EOSLANGUAGE a_language) const;
+    EOSLANGUAGE GetLanguageId(const char* a_lexicon) const;
+    bool GetLanguageRtl(const char* a_lexicon) const;
+    int GetLanguageWindowsLangId(const char* a_lexicon, int* a_id) const;
+    const char* GetLangInfo(); // an XML fragment, owned by the library
+
+    static bool SearchSemiColonString(const char* a_list, const char* a_value);
+
+    // Conversions. Sizes count elements of the destination, lengths of -1 run to the NUL.
+    static int CopyUnicodeFromUtf8(wchar_t* a_dst, int a_size, const char* a_src);
+    static int CopyUnicode2FromUtf8(uint16_t* a_dst, int a_size, const char* a_src);
+    static int CopyUtf8FromUnicode(char* a_dst, int a_size, const wchar_t* a_src, int a_length);
+    static int CopyUtf8FromUnicode2(char* a_dst, int a_size, const uint16_t* a_src, int a_length);
+    static int GetUtf8LengthFromUnicode(const wchar_t* a_src, int a_length);
+    static int CopyUnicodeFromMultibyte(wchar_t* a_dst, int a_size, const char* a_src);
+    static int CopyUnicodeFromString(wchar_t* a_dst, int a_size, const char* a_src);
+    static int CopyMultibyteFromUnicode(char* a_dst, int a_size, const wchar_t* a_src);
+    static int CopyStringFromUnicode(char* a_dst, int a_size, const wchar_t* a_src);
+    static int CopyStringFromUtf8(char* a_dst, int a_size, const char* a_src);
+    static int CopyUtf8FromString(char* a_dst, int a_size, const char* a_src);
+    static int CopyStringFromMultibyte(char* a_dst, int a_size, const char* a_src);
+    static int CopyMultibyteFromString(char* a_dst, int a_size, const char* a_src);
+
+private:
+    EOSLANGUAGE m_language = OS_LANGUAGE_EN_USA;
+    bool m_isSet = false;
+    EOSLANGUAGE m_systemLanguage = OS_LANGUAGE_NONE; // none: not looked up yet
+};
+
+extern COsLocale* g_poslocale;

@@ -1,0 +1,101 @@
+// COsLog, the writer of the log file, and OS_LOG, through which all code writes its lines.
+
+#pragma once
+
+#include <cstddef>
+#include <memory>
+
+#include "os/base/os_status.h"
+
+// The kind of a line. Its bits decide what is kept, flushed and echoed.
+enum EOSLOGFLAG : unsigned {
+    OS_LOGFLAG_ERROR = 1,       // always kept, flushed to the disk
+    OS_LOGFLAG_TRACE = 2,       // entry of an operation; only while debugging
+    OS_LOGFLAG_DEBUG = 4,       // only while debugging
+    OS_LOGFLAG_DATA = 8,        // data and comparison reports; only while debugging
+    OS_LOGFLAG_FLUSH = 16,      // plain, but flushed to the disk
+    OS_LOGFLAG_FIND = 32,       // only with the debug-find switch
+    OS_LOGFLAG_SEVERE = 64,     // an error that should never happen; echoed to standard error
+    OS_LOGFLAG_EXCHANGE = 128,  // tasks exchanged with other components
+    OS_LOGFLAG_MEMORY = 256,    // trace of ordinary memory
+    OS_LOGFLAG_PAGES = 0x1100,  // trace of page mappings
+    OS_LOGFLAG_FOREIGN = 0x8000 // memory that the manager does not own
+};
+
+class COsLogImpl;
+
+class COsLog {
+public:
+    COsLog(const char* a_uniqueName, const char* a_logFile, unsigned a_debugLevel,
+           const char* a_filter);
+    ~COsLog();
+    COsLog(const COsLog&) = delete;
+    COsLog& operator=(const COsLog&) = delete;
+
+    // Writes one line. Never fails its caller, and leaves errno as it was.
+    void Message(const char* a_file, int a_line, unsigned a_flag, const char* a_format, ...)
+        __attribute__((format(printf, 5, 6)));
+
+    // Null leaves file or filter as they are; a null state leaves the current one.
+    void Setup(const char* a_logFile, unsigned a_debugLevel, const char* a_filter,
+               unsigned char* a_dsState);
+    void Flush();
+
+    unsigned GetDebugLevel() const { return m_debugLevel; }
+    void SetDebugLevel(unsigned a_debugLevel) { m_debugLevel = a_debugLevel; }
+    bool GetDebugFind() const;
+    bool GetIsDump() const;
+    bool GetIsMdns() const;
+    bool GetIsNetXfer() const;
+    void SetNetXfer(bool a_on);
+    bool GetIsPreserve() const;
+    bool IsFlushing() const;
+
+    // The state of the data source (1 to 7), which every line shows.
+    int GetDsState() const;
+    void SetDsState(int a_state);
+    bool GetIsTWAIN() const;
+
+    int SetHopeless(int a_off); // switches all logging off; gives the previous value
+    void EnableAssert(int a_mode);
+    static void Assert();
+    int GetFilename(char* a_buffer, size_t a_size) const;
+    int GetLogFile(char* a_buffer, size_t a_size) const;
+    int GetStackUsage() const { return 0; }
+    void LogMemoryUsage() {}
+
+    // How many bytes of data a trace line may show.
+    static long DisplayLength();
+
+private:
+    friend class COsLogImpl;
+    unsigned m_debugLevel = 0; // here, so that a line that is not wanted costs one load
+    std::unique_ptr<COsLogImpl> m_impl;
+};
+
+extern COsLog* g_poslog;
+
+// True when a line of this kind can be wanted at all: callers ask before they format.
+inline bool OsLogWants(unsigned a_flag)
+{
+    const bool debugOnly =
+        a_flag == OS_LOGFLAG_TRACE || a_flag == OS_LOGFLAG_DEBUG || a_flag == OS_LOGFLAG_DATA;
+    return g_poslog != nullptr && (!debugOnly || g_poslog->GetDebugLevel() != 0);
+}
+
+// The name under which a source logs. A file that was split off a larger source
+// defines it as that source's name before its includes: people filter by it.
+#ifndef OS_SOURCE
+#define OS_SOURCE __FILE__
+#endif
+
+#define OS_LOG_AT(a_file, a_line, a_flag, ...)                                                     \
+    do {                                                                                           \
+        if (OsLogWants(a_flag)) {                                                                  \
+            g_poslog->Message(a_file, a_line, a_flag, __VA_ARGS__);                                \
+        }                                                                                          \
+    } while (false)
+#define OS_LOG(a_flag, ...) OS_LOG_AT(OS_SOURCE, __LINE__, a_flag, __VA_ARGS__)
+#define OS_LOG_ERROR(...) OS_LOG(OS_LOGFLAG_ERROR, __VA_ARGS__)
+#define OS_LOG_SEVERE(...) OS_LOG(OS_LOGFLAG_SEVERE, __VA_ARGS__)
+#define OS_LOG_DEBUG(...) OS_LOG(OS_LOGFLAG_DEBUG, __VA_ARGS__)

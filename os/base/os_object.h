@@ -1,0 +1,96 @@
+// Objects whose life shows in the log, and the facades that own them.
+
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <new>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+
+#include "os/base/os_coslog.h"
+
+// The name of a class, as the compiler knows it.
+template <class T>
+constexpr std::string_view OsClassName()
+{
+    constexpr std::string_view text = __PRETTY_FUNCTION__;
+    constexpr std::string_view mark = "T = ";
+    const auto begin = text.find(mark) + mark.size();
+    return text.substr(begin, text.find_first_of(";]", begin) - begin);
+}
+
+// Writes the line that ends an object's life, under the name of the source that made it.
+class OsObjectDelete {
+public:
+    OsObjectDelete() = default;
+    OsObjectDelete(const char* a_file, int a_line) : m_file(a_file), m_line(a_line) {}
+
+    template <class T>
+    void operator()(T* a_object) const
+    {
+        OS_LOG_AT(m_file, m_line, OS_LOGFLAG_DEBUG, "mem>>> addr:%p delete-object",
+                  static_cast<void*>(a_object));
+        delete a_object;
+    }
+
+private:
+    const char* m_file = OS_SOURCE;
+    int m_line = 0;
+};
+
+template <class T>
+using OsPtr = std::unique_ptr<T, OsObjectDelete>;
+
+// Makes an object and writes its line; null, with a line, when there is no memory.
+template <class T, class... Args>
+OsPtr<T> OsNewAt(const char* a_file, int a_line, Args&&... a_args)
+{
+    constexpr std::string_view name = OsClassName<T>();
+    OsPtr<T> object(new (std::nothrow) T(std::forward<Args>(a_args)...),
+                    OsObjectDelete(a_file, a_line));
+    if (object == nullptr) {
+        OS_LOG_AT(a_file, a_line, OS_LOGFLAG_SEVERE, "OsMemNew failed...%.*s",
+                  static_cast<int>(name.size()), name.data());
+        return object;
+    }
+    OS_LOG_AT(a_file, a_line, OS_LOGFLAG_DEBUG, "mem>>> addr:%p  size:%7d  new %.*s",
+              static_cast<void*>(object.get()), static_cast<int>(sizeof(T)),
+              static_cast<int>(name.size()), name.data());
+    return object;
+}
+#define OS_NEW(a_class, ...) OsNewAt<a_class>(OS_SOURCE, __LINE__ __VA_OPT__(, ) __VA_ARGS__)
+
+// One line for each operation of a facade: calls the implementation, or writes
+// Impl::ms_missing and gives a_missing when there is none.
+template <class Missing, class Impl, class Deleter, class Operation, class... Args>
+auto ForwardOr(Missing a_missing, const std::unique_ptr<Impl, Deleter>& a_impl,
+               Operation a_operation, Args&&... a_args)
+{
+    using Result = std::invoke_result_t<Operation, Impl&, Args...>;
+    if (a_impl == nullptr) {
+        OS_LOG_SEVERE("%s", Impl::ms_missing);
+        if constexpr (std::is_void_v<Result>) {
+            return;
+        } else {
+            return static_cast<Result>(a_missing);
+        }
+    }
+    return std::invoke(a_operation, *a_impl, std::forward<Args>(a_args)...);
+}
+
+// The same where the answer without an implementation is the plain one:
+// OS_STS_FAILED for a status, else zero, false or null.
+template <class Impl, class Deleter, class Operation, class... Args>
+auto Forward(const std::unique_ptr<Impl, Deleter>& a_impl, Operation a_operation, Args&&... a_args)
+{
+    using Result = std::invoke_result_t<Operation, Impl&, Args...>;
+    if constexpr (std::is_same_v<Result, EOSSTS>) {
+        return ForwardOr(OS_STS_FAILED, a_impl, a_operation, std::forward<Args>(a_args)...);
+    } else if constexpr (std::is_void_v<Result>) {
+        return ForwardOr(0, a_impl, a_operation, std::forward<Args>(a_args)...);
+    } else {
+        return ForwardOr(Result{}, a_impl, a_operation, std::forward<Args>(a_args)...);
+    }
+}

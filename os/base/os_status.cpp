@@ -1,0 +1,23 @@
+// The one place that turns a system error into a status.
+
+#include "os/base/os_status.h"
+
+#include <cerrno>
+
+EOSSTS OsStatusFromErrno(int a_errno)
+{
+    switch (a_errno) {
+    case ENOENT:
+        return OS_STS_FILENOTFOUND;
+    case EACCES:
+        return OS_STS_ACCESSDENIED;
+    case EIO:
+        return OS_STS_IOERROR;
+    case EAGAIN:
+        return OS_STS_FILEINUSE;
+    case EEXIST:
+        return OS_STS_ALREADYEXISTS;
+    default:
+        return OS_STS_FAILED;
+    }
+}

@@ -1,0 +1,182 @@
+// COsFile: one open file, one loaded library; and everything about paths, folders and
+// whole files.
+
+#pragma once
+
+#include <cstdarg>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <string>
+
+#include "os/base/os_costime.h"
+#include "os/base/os_object.h"
+#include "os/base/os_status.h"
+
+inline constexpr size_t g_osPathSize = 512; // of every path buffer, the NUL included
+
+enum EOSFILEOPEN : int {
+    OS_FILEOPEN_CREATE = 1, // create it, or empty an existing one
+    OS_FILEOPEN_EXISTING = 2,
+    OS_FILEOPEN_ALWAYS = 3,    // open it as it is, or create it
+    OS_FILEOPEN_TEMPORARY = 4, // as CREATE, and delete it at Close
+    OS_FILEOPEN_FOLDER = 5,
+};
+enum EOSFILEACCESS : int {
+    OS_FILEACCESS_READ = 1,
+    OS_FILEACCESS_WRITE = 2,
+    OS_FILEACCESS_READWRITE = 3,
+    OS_FILEACCESS_EXECUTE = 4,
+};
+enum EOSFILESHARE : int {
+    OS_FILESHARE_NONE = 1, // excludes every other open with NONE
+    OS_FILESHARE_READ = 2,
+    OS_FILESHARE_WRITE = 3,
+    OS_FILESHARE_READWRITE = 4,
+};
+enum EOSFILEPOINTER : int {
+    OS_FILEPOINTER_START = 1,
+    OS_FILEPOINTER_CURRENT = 2,
+    OS_FILEPOINTER_END = 3,
+};
+enum EOSFILETYPE : uint32_t {
+    OS_FILETYPE_UNDEFINED = 0,
+    OS_FILETYPE_FOLDER = 1,
+    OS_FILETYPE_FILE = 2,
+    OS_FILETYPE_OTHER = 3, // a block device, FIFO or socket
+};
+enum EOSBOOL : int { OS_BOOL_FALSE = 0, OS_BOOL_TRUE = 1 };
+enum EOSFILEMANGLE : int {
+    OS_FILEMANGLE_NONE = 1,
+    OS_FILEMANGLE_XML = 2,       // Class_Function: a handler that takes an OsXmlCallback
+    OS_FILEMANGLE_SIMULATOR = 3, // the same, taking a SimCallback
+};
+enum : unsigned { OS_SHAREFLAG_ALTSEARCH = 1 };
+
+// One entry of a folder. Type, size, access and times are those of a link's target.
+struct OsFileInfo {
+    char name[g_osPathSize];
+    char lowerName[g_osPathSize];
+    char fullPath[g_osPathSize];
+    uint32_t size;
+    EOSFILETYPE type;
+    EOSFILEACCESS access;
+    OsTimeRecord accessed;
+    OsTimeRecord modified;
+    void* folder; // a listing in progress
+    char pattern[g_osPathSize];
+};
+
+class COsThread;
+class COsFileImpl;
+
+class COsFile {
+public:
+    COsFile();
+    ~COsFile();
+
+    EOSSTS Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_access,
+                EOSFILESHARE a_share);
+    EOSSTS Close();
+    bool IsOpen() const;
+    EOSSTS GetName(char* a_buffer, size_t a_size) const;
+    EOSSTS Read(void* a_buffer, size_t a_count, size_t* a_read);
+    EOSSTS Write(const void* a_buffer, size_t a_count, size_t* a_written);
+    int Printf(const char* a_format, ...) __attribute__((format(printf, 2, 3)));
+    int VPrintf(const char* a_format, va_list a_args) __attribute__((format(printf, 2, 0)));
+    int SetPrintfBufferSize(int a_size);
+    EOSSTS Size(uint32_t* a_bytes);
+    EOSSTS Size64(uint64_t* a_bytes);
+    EOSSTS SetFilePointer(EOSFILEPOINTER a_origin, uint32_t a_offset);
+    EOSSTS SetFilePointer64(EOSFILEPOINTER a_origin, uint64_t a_offset);
+    EOSSTS GetFilePointer(uint32_t* a_offset);
+    EOSSTS GetFilePointer64(uint64_t* a_offset);
+    EOSSTS SetEndOfFile();
+    EOSSTS Flush(); // to the disk
+    EOSSTS GetFileTimes(uint64_t* a_accessed, uint64_t* a_modified);
+    EOSSTS GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modified);
+    EOSSTS SetFileTimes(const OsTimeRecord* a_accessed, const OsTimeRecord* a_modified);
+    int Print(const char*, size_t, int) { return 0; }
+
+    // Byte ranges, excluded from every other open of the file, in this process or another.
+    // Whoever shares a file locks its first byte.
+    EOSSTS Lock(uint32_t a_offset, uint32_t a_length, int a_milliseconds, const char* a_label,
+                bool a_logBusy, bool a_release);
+    EOSSTS Unlock(uint32_t a_offset, uint32_t a_length);
+    EOSSTS TestLock(uint32_t a_offset, uint32_t a_length);
+
+    // Whole files. A lock time-out of -1 takes no lock. Allocated texts are tracked blocks,
+    // terminated, which the caller frees.
+    static EOSSTS ReadFile(const char* a_name, char** a_text, bool a_quiet = false,
+                           uint32_t a_size = 0, uint32_t* a_length = nullptr, int a_lock = -1);
+    static EOSSTS WriteFile(const char* a_name, const char* a_text, bool a_quiet = false,
+                            bool a_flush = false, int a_lock = -1, uint32_t a_length = 0);
+    // For files that people keep: the old content stays until the new one is on the disk.
+    static EOSSTS ReplaceFile(const char* a_name, const void* a_data, size_t a_length);
+    static EOSSTS Create(const char* a_folder, void* a_reserved = nullptr);
+    static bool Exists(const char* a_name);
+    static EOSSTS Delete(const char* a_name, EOSFILETYPE a_type, EOSBOOL a_recurse = OS_BOOL_FALSE,
+                         bool a_pattern = false);
+    static EOSSTS Copy(const char* a_source, const char* a_destination);
+    static EOSSTS ProtectedModeCopy(const char* a_source, const char* a_destination);
+    static EOSSTS Move(const char* a_old, const char* a_new);
+    static EOSSTS WaitForFile(const char* a_name, int a_milliseconds, int a_interval, char** a_text,
+                              uint32_t* a_length, const char* a_comparison, uint32_t a_value,
+                              COsThread* a_thread);
+    static EOSSTS SetFileAccess(const char* a_path, EOSFILEACCESS a_access, bool a_recurse,
+                                int a_depth);
+    static EOSSTS SetAccess(const char* a_path, EOSFILEACCESS a_access);
+
+    // Paths, in buffers of g_osPathSize bytes, with '/' between their parts. A path that
+    // doesn't fit leaves an empty buffer.
+    static char* PathNormalize(char* a_path, char a_separator);
+    static char* PathSet(char* a_destination, size_t a_size, const char* a_source);
+    static void PathAppend(char* a_path, size_t a_size, const char* a_component);
+    static void PathAppendExe(char* a_path, size_t a_size);
+    static void PathAppendDll(char* a_path, size_t a_size);
+    static void PathRemoveTrailingSlash(char* a_path);
+    static void PathSplit(char* a_path, uint32_t* a_folderLength, char** a_last);
+    static EOSSTS PathAbsolute(char* a_out, size_t a_size, const char* a_name);
+    static int PathRedirection(bool) { return 0; }
+    static EOSSTS GetCurrentDir(char* a_buffer, size_t a_size);
+    static EOSSTS SetCurrentDir(const char* a_folder);
+    static EOSSTS GetTempDir(char* a_buffer, size_t a_size);
+    static EOSSTS GetTempDirFromOs(char* a_buffer, size_t a_size);
+    static EOSSTS GetTempName(const char* a_folder, char* a_out, const char* a_prefix,
+                              size_t a_size);
+    static EOSSTS GetLogTempName(const char* a_name, char* a_out, size_t a_size);
+    static void GetSafeFileName(char* a_out, size_t a_size, const char* a_text);
+
+    // FindFirst with a name or a pattern, FindNext until it gives OS_STS_FILENOTFOUND,
+    // FindClose. To walk a folder, OsForEachEntry below is shorter.
+    static EOSSTS FindFirst(const char* a_name, OsFileInfo* a_info);
+    static EOSSTS FindNext(OsFileInfo* a_info);
+    static EOSSTS FindClose(OsFileInfo* a_info);
+
+    // One shared library for each object. Pass full paths: a bare name means this folder.
+    EOSSTS SharedLibraryLoad(const char* a_name, EOSFILEOPEN a_mode = OS_FILEOPEN_CREATE,
+                             const char* a_alternate = nullptr, unsigned a_flags = 0);
+    void* SharedLibraryGetProc(const char* a_procedure, void* a_module = ms_ownLibrary,
+                               EOSFILEMANGLE a_mangle = OS_FILEMANGLE_NONE);
+    bool SharedLibraryInUse() const;
+    void SharedLibraryFree();
+    static bool SharedLibraryExists(const char* a_name);
+    static inline void* const ms_ownLibrary = reinterpret_cast<void*>(UINTPTR_MAX);
+
+    static void CleanStatic() {}
+    static void Shutdown() {}
+
+private:
+    OsPtr<COsFileImpl> m_impl;
+};
+
+// Calls a_visit for every entry of a folder but "." and "..", links to nothing included, in the
+// order of the system, until it gives false. False when the folder cannot be listed.
+struct OsFolderEntry {
+    std::string name;
+    std::string path;
+    EOSFILETYPE type; // of the entry itself
+    bool isLink;
+};
+bool OsForEachEntry(const std::string& a_folder,
+                    const std::function<bool(const OsFolderEntry&)>& a_visit);

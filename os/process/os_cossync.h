@@ -1,0 +1,92 @@
+// COsSync: spin locks inside the process, and events and mutexes between processes.
+//
+// The order in which locks may nest, outermost first:
+//   1. the INI cache, the services-arguments lock, the lock of a COsLnk
+//   2. the memory manager
+//   3. the slots of the log
+//   4. the text of the log
+// The log writer is the leaf: while it holds its locks it calls nobody who takes one.
+
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+
+#include "os/base/os_object.h"
+#include "os/base/os_status.h"
+
+// A spin lock for short sections inside one process; not recursive. It stands next to what
+// it guards and is held with a guard object: std::lock_guard guard(m_lock);
+// A thread that holds one cannot be cancelled.
+class OsSpinWord {
+public:
+    void lock();
+    bool try_lock();
+    void unlock();
+    bool IsHeld() const { return m_word.load(std::memory_order_relaxed) != 0; }
+
+private:
+    std::atomic<uint32_t> m_word{0};
+};
+
+// Keeps the calling thread from being cancelled while it lives.
+class OsNoCancel {
+public:
+    OsNoCancel();
+    ~OsNoCancel();
+    OsNoCancel(const OsNoCancel&) = delete;
+    OsNoCancel& operator=(const OsNoCancel&) = delete;
+};
+
+enum EOSSYNCTYPE : int { OS_SYNCTYPE_UNDEFINED, OS_SYNCTYPE_EVENT, OS_SYNCTYPE_MUTEX };
+
+class COsSyncImpl;
+
+class COsSync {
+public:
+    static constexpr unsigned ms_forever = 0xFFFFFFFF;
+
+    static void SpinLock(OsSpinWord& a_word) { a_word.lock(); }
+    static EOSSTS SpinLockNoWait(OsSpinWord& a_word)
+    {
+        return a_word.try_lock() ? OS_STS_SUCCESS : OS_STS_BUSY;
+    }
+    static void SpinUnlock(OsSpinWord& a_word) { a_word.unlock(); }
+
+    COsSync();
+    ~COsSync();
+
+    // Without a name the event is private to the process. One wait takes one set.
+    EOSSTS EventCreate(const char* a_name, const char* a_group = nullptr,
+                       bool a_deleteFirst = false);
+    EOSSTS EventOpen(const char* a_name);
+    EOSSTS EventSet();
+    EOSSTS EventReset();
+    EOSSTS EventWait(unsigned a_milliseconds, char* a_name = nullptr, size_t a_nameSize = 0);
+    EOSSTS EventIncludeProcessId(uint64_t a_pid, int a_reserved = 0);
+    void EventClose();
+
+    EOSSTS MutexCreate(const char* a_name, const char* a_group = nullptr);
+    EOSSTS MutexOpen(const char* a_name);
+    EOSSTS MutexClaim(unsigned a_milliseconds, char* a_name = nullptr, size_t a_nameSize = 0);
+    void MutexRelease(const char* a_name);
+    EOSSTS MutexIncludeProcessId(uint64_t a_pid, int a_reserved = 0);
+    void MutexClose();
+
+    EOSSTS SimpleEventOpen(const char* a_name, bool a_create);
+    EOSSTS SimpleEventSet();
+    EOSSTS SimpleEventReset();
+    EOSSTS SimpleEventWait(unsigned a_milliseconds);
+    void SimpleEventClose();
+
+    EOSSYNCTYPE GetType() const;
+    EOSSTS GetName(char* a_buffer, size_t a_size) const;
+    EOSSTS GetGroup(char* a_buffer, size_t a_size) const;
+    void* EventGetNativeHandle() const { return nullptr; }
+    void Dump();
+    void DumpShare(const char* a_tag);
+
+private:
+    OsPtr<COsSyncImpl> m_impl;
+};

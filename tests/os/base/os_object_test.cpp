@@ -1,0 +1,47 @@
+#include "os/base/os_object.h"
+
+#include <gtest/gtest.h>
+
+#include "os/base/os_cosmem.h"
+#include "os/process/os_cossync.h"
+
+namespace {
+
+class CFooImpl {
+public:
+    static constexpr const char* ms_missing = "m_pfooimpl is null...";
+    EOSSTS Open(const char* a_name)
+    {
+        return a_name == nullptr ? OS_STS_BADARGUMENT : OS_STS_SUCCESS;
+    }
+    int Count() const { return 3; }
+    void Close() {}
+};
+
+TEST(Facade, ForwardsOrGivesThePlainAnswer)
+{
+    static_assert(OsClassName<COsMem>() == "COsMem");
+    OsPtr<CFooImpl> impl = OS_NEW(CFooImpl);
+    EXPECT_EQ(OS_STS_SUCCESS, Forward(impl, &CFooImpl::Open, "name"));
+    EXPECT_EQ(OS_STS_BADARGUMENT, Forward(impl, &CFooImpl::Open, nullptr));
+    EXPECT_EQ(3, Forward(impl, &CFooImpl::Count));
+    Forward(impl, &CFooImpl::Close);
+
+    impl.reset();
+    EXPECT_EQ(OS_STS_FAILED, Forward(impl, &CFooImpl::Open, "name"));
+    EXPECT_EQ(0, Forward(impl, &CFooImpl::Count));
+    EXPECT_EQ(-1, ForwardOr(-1, impl, &CFooImpl::Count));
+    Forward(impl, &CFooImpl::Close);
+}
+
+TEST(SpinWord, TellsThatItIsHeld)
+{
+    OsSpinWord word;
+    EXPECT_EQ(OS_STS_SUCCESS, COsSync::SpinLockNoWait(word));
+    EXPECT_EQ(OS_STS_BUSY, COsSync::SpinLockNoWait(word));
+    EXPECT_TRUE(word.IsHeld());
+    COsSync::SpinUnlock(word);
+    EXPECT_FALSE(word.IsHeld());
+}
+
+} // namespace

@@ -1,0 +1,38 @@
+#include "tests/support/installed_tree.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+namespace fs = std::filesystem;
+
+InstalledTree::InstalledTree()
+{
+    char folder[] = "/tmp/scancore-XXXXXX";
+    m_root = mkdtemp(folder);
+    Write(Path("override.ini"), "[main]\nroot=" + m_root + "\n");
+    setenv("TAV_OVERRIDEINI", Path("override.ini").c_str(), 1);
+    setenv("HOME", m_root.c_str(), 1);
+    setenv("TERM", "dumb", 1);
+}
+
+InstalledTree::~InstalledTree()
+{
+    std::error_code ignored;
+    fs::remove_all(m_root, ignored);
+}
+
+std::string InstalledTree::Read(const std::string& a_path)
+{
+    std::ifstream file(a_path, std::ios::binary);
+    std::ostringstream text;
+    text << file.rdbuf();
+    return text.str();
+}
+
+void InstalledTree::Write(const std::string& a_path, const std::string& a_content)
+{
+    fs::create_directories(fs::path(a_path).parent_path());
+    std::ofstream(a_path, std::ios::binary) << a_content;
+}
