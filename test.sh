@@ -15,20 +15,41 @@ sanitize) ;;
     ;;
 esac
 
-is_installed() { [[ $(dpkg-query -W -f='${db:Status-Status}' "$1" 2>/dev/null) == installed ]]; }
+root=()
+((EUID == 0)) || root=(sudo)
 
-missing=()
-for package in "${packages[@]}"; do
-    is_installed "$package" || missing+=("$package")
-done
-if ((${#missing[@]})); then
+is_installed() { [[ $(dpkg-query -W -f='${db:Status-Status}' "$1" 2>/dev/null) == installed* ]]; }
+
+install_missing() {
+    local missing=() package
+    for package in "$@"; do
+        is_installed "$package" || missing+=("$package")
+    done
+    ((${#missing[@]})) || return 0
     echo "== Installing ${missing[*]}"
-    root=()
-    ((EUID == 0)) || root=(sudo)
     [[ $preset != x86-32 ]] || "${root[@]}" dpkg --add-architecture i386
     "${root[@]}" apt-get update -qq
-    DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}"
-fi
+    "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}"
+}
+
+# Some kernels don't run 32-bit programs; an emulator does it for them.
+run_32_bit_programs() {
+    local probe formats=/proc/sys/fs/binfmt_misc
+    probe=$(mktemp)
+    echo 'int main() { return 0; }' | g++ -m32 -x c++ -o "$probe" -
+    if ! "$probe" 2>/dev/null; then
+        install_missing qemu-user
+        [[ -e $formats/register ]] || "${root[@]}" mount -t binfmt_misc none "$formats"
+        "${root[@]}" tee "$formats/register" >/dev/null <<'FORMAT'
+:scancore-i386:M::\x7fELF\x01\x01\x01\x00\x00\x00\x00\x00\x00\x00\x00\x00\x02\x00\x03\x00:\xff\xff\xff\xff\xff\xfe\xfe\x00\xff\xff\xff\xff\xff\xff\xff\xff\xfe\xff\xff\xff:/usr/bin/qemu-i386:
+FORMAT
+        "$probe"
+    fi
+    rm -f "$probe"
+}
+
+install_missing "${packages[@]}"
+[[ $preset != x86-32 ]] || run_32_bit_programs
 
 echo "== Building $preset"
 cmake --preset "$preset"
