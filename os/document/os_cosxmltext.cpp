@@ -1,0 +1,223 @@
+// The part of COsXml that searches raw text: the fast road to one value of a task or reply.
+
+#define OS_SOURCE "os_cosxml"
+
+#include "os/document/os_cosxml.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <cwchar>
+#include <iterator>
+#include <string>
+#include <string_view>
+
+static const char* Find(const char* a_text, const char* a_word) { return strstr(a_text, a_word); }
+static const wchar_t* Find(const wchar_t* a_text, const wchar_t* a_word)
+{
+    return wcsstr(a_text, a_word);
+}
+
+static void LogOverflow(const char* a_start, const char* a_xml)
+{
+    OS_LOG_SEVERE("data overflow: %s %s", a_start, a_xml);
+}
+static void LogOverflow(const wchar_t* a_start, const wchar_t* a_xml)
+{
+    OS_LOG_SEVERE("data overflow: %S %S", a_start, a_xml);
+}
+
+template <class Char>
+static constexpr Char s_cdataOpen[] = {'<', '!', '[', 'C', 'D', 'A', 'T', 'A', '['};
+static constexpr size_t s_cdataCloseLength = 3;
+
+// What stands between the first start marker and the first end marker after it; a null view
+// when one of them is missing.
+template <class Char>
+static std::basic_string_view<Char> FindContent(const Char* a_xml, const Char* a_start,
+                                                const Char* a_end)
+{
+    const Char* begin = Find(a_xml, a_start);
+    if (begin == nullptr) {
+        return {};
+    }
+    begin += std::char_traits<Char>::length(a_start);
+    const Char* end = Find(begin, a_end);
+    return end == nullptr ? std::basic_string_view<Char>()
+                          : std::basic_string_view<Char>(begin, static_cast<size_t>(end - begin));
+}
+
+template <class Char>
+static std::basic_string_view<Char> StripCdata(std::basic_string_view<Char> a_content)
+{
+    const std::basic_string_view<Char> open(s_cdataOpen<Char>, std::size(s_cdataOpen<Char>));
+    if (a_content.size() < open.size() + s_cdataCloseLength || !a_content.starts_with(open)) {
+        return a_content;
+    }
+    a_content.remove_prefix(open.size());
+    a_content.remove_suffix(s_cdataCloseLength);
+    return a_content;
+}
+
+// a_missing: the answer when a marker is missing.
+template <class Char>
+static int CopyContent(const Char* a_xml, const Char* a_start, const Char* a_end, Char* a_out,
+                       size_t a_size, bool a_stripCdata, int a_missing)
+{
+    if (a_out == nullptr) {
+        return 0;
+    }
+    const bool inPlace = a_out == a_xml;
+    if (!inPlace) {
+        *a_out = 0;
+    }
+    if (a_xml == nullptr || a_start == nullptr || a_end == nullptr) {
+        return 0;
+    }
+
+    auto content = FindContent(a_xml, a_start, a_end);
+    if (content.data() == nullptr) {
+        *a_out = 0;
+        return a_missing;
+    }
+    if (inPlace || a_stripCdata) {
+        content = StripCdata(content);
+    }
+    if (a_size != 0 && content.size() >= a_size) {
+        LogOverflow(a_start, a_xml);
+        *a_out = 0;
+        return 0;
+    }
+    std::char_traits<Char>::move(a_out, content.data(), content.size());
+    a_out[content.size()] = 0;
+    return inPlace && content.empty() ? 0 : 1;
+}
+
+int COsXml::GetContent(const char* a_xml, const char* a_start, const char* a_end, char* a_out,
+                       size_t a_size, bool a_stripCdata)
+{
+    return CopyContent(a_xml, a_start, a_end, a_out, a_size, a_stripCdata, 0);
+}
+
+int COsXml::GetContent(const wchar_t* a_xml, const wchar_t* a_start, const wchar_t* a_end,
+                       wchar_t* a_out, size_t a_size, bool a_stripCdata)
+{
+    return CopyContent(a_xml, a_start, a_end, a_out, a_size, a_stripCdata, 1);
+}
+
+int COsXml::ReplaceContent(char* a_xml, size_t a_size, const char* a_start, const char* a_end,
+                           const char* a_content)
+{
+    if (a_xml == nullptr || a_start == nullptr || a_end == nullptr || a_content == nullptr) {
+        return 0;
+    }
+    const std::string_view old = FindContent<char>(a_xml, a_start, a_end);
+    if (old.data() == nullptr) {
+        return 0;
+    }
+    const size_t length = strlen(a_content);
+    const size_t tail = strlen(old.data() + old.size()) + 1;
+    const size_t position = static_cast<size_t>(old.data() - a_xml);
+    if (position + length + tail > a_size) {
+        LogOverflow(a_start, a_xml);
+        return 0;
+    }
+    memmove(a_xml + position + length, old.data() + old.size(), tail);
+    memcpy(a_xml + position, a_content, length);
+    return 1;
+}
+
+bool COsXml::CheckForCommand(const char* a_xml, const char* a_word, int a_limit)
+{
+    if (a_xml == nullptr || a_word == nullptr) {
+        return false;
+    }
+    if (a_limit < 0) {
+        return strstr(a_xml, a_word) != nullptr;
+    }
+    const size_t length = strnlen(a_xml, static_cast<size_t>(a_limit));
+    return memmem(a_xml, length, a_word, strlen(a_word)) != nullptr;
+}
+
+bool COsXml::CheckForCommandAndArgument(const char* a_xml, const char* a_command,
+                                        const char* a_argument, int a_limit)
+{
+    return CheckForCommand(a_xml, a_argument, a_limit) &&
+           CheckForCommand(a_xml, a_command, a_limit);
+}
+
+// Reads the number behind a word such as "id='" in the start tag of a task envelope.
+static bool ReadTaskProperty(const char* a_xml, std::string_view a_word, uint64_t* a_value,
+                             const char* a_valueName)
+{
+    constexpr size_t startTagLimit = 256;
+    if (a_xml == nullptr || a_value == nullptr) {
+        OS_LOG_SEVERE("%s is null", a_xml == nullptr ? "a_szXml" : a_valueName);
+        return false;
+    }
+    if (strncmp(a_xml, "<task ", 6) != 0) {
+        OS_LOG_SEVERE("not an XML task");
+        return false;
+    }
+    const std::string_view tag(a_xml, strnlen(a_xml, startTagLimit));
+    const size_t found = tag.find(a_word);
+    if (found == tag.npos) {
+        return false;
+    }
+    *a_value = strtoull(a_xml + found + a_word.size(), nullptr, 10);
+    return true;
+}
+
+bool COsXml::GetTaskPropertyId(const char* a_xml, uint64_t* a_value)
+{
+    return ReadTaskProperty(a_xml, "id='", a_value, "a_pu64Id");
+}
+
+bool COsXml::GetTaskPropertyReply(const char* a_xml, uint64_t* a_value)
+{
+    return ReadTaskProperty(a_xml, "reply='", a_value, "a_pu64Reply");
+}
+
+bool COsXml::GetTaskPropertyBytes(const char* a_xml, uint64_t* a_value)
+{
+    // Without its closing quote the number may go on in the next packet.
+    const char* word = a_xml == nullptr ? nullptr : strstr(a_xml, "bytes='");
+    if (word != nullptr && strchr(word + 7, '\'') == nullptr) {
+        return false;
+    }
+    return ReadTaskProperty(a_xml, "bytes='", a_value, "a_pu64Bytes");
+}
+
+EOSSTS COsXml::FindBlock(const char** a_block, size_t* a_length, const char* a_xml,
+                         const char* a_listTag, const char* a_itemTag, const char* a_keyTag,
+                         const char* a_key, const char*)
+{
+    const auto open = [](const char* a_tag) { return "<" + std::string(a_tag) + ">"; };
+    const auto close = [](const char* a_tag) { return "</" + std::string(a_tag) + ">"; };
+
+    std::string_view list =
+        FindContent<char>(a_xml, open(a_listTag).c_str(), close(a_listTag).c_str());
+    if (list.data() == nullptr) {
+        OS_LOG_DEBUG("List tag not found: %s", a_listTag);
+        return OS_STS_FAILED;
+    }
+    const std::string itemOpen = open(a_itemTag);
+    const std::string itemClose = close(a_itemTag);
+    const std::string key = open(a_keyTag) + a_key + close(a_keyTag);
+    for (size_t begin; (begin = list.find(itemOpen)) != list.npos;) {
+        const size_t end = list.find(itemClose, begin);
+        if (end == list.npos) {
+            OS_LOG_ERROR("No matching end tag found: %s", a_itemTag);
+            return OS_STS_FAILED;
+        }
+        const std::string_view item = list.substr(begin, end + itemClose.size() - begin);
+        if (item.find(key) != item.npos) {
+            OS_LOG_DEBUG("Found a match");
+            *a_block = item.data();
+            *a_length = item.size();
+            return OS_STS_SUCCESS;
+        }
+        list.remove_prefix(end + itemClose.size());
+    }
+    OS_LOG_DEBUG("No match found");
+    return OS_STS_NOTHING;
+}
