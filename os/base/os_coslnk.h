@@ -8,9 +8,11 @@ int OsLnkCompareCallback(const void* a_first, const void* a_second, unsigned a_s
 
 class COsLnkImpl;
 
-// Walk:   GetFirstAndLock(..., true, ...), GetNext until null, then Unlock, also when empty.
+// Walk:    GetFirstAndLock(..., true, ...), GetNext until null, then Unlock, also when empty.
 // Look up: FindAndLock; Unlock only when it found something.
-// Records are copied in; the pointers handed out point into the list.
+// Add:     Add, or AddAndLock(..., true, false) and Unlock, also when it gave null. To add after
+//          a record or at the front, hold the lock before; Add releases it.
+// Records are copied in; the pointers handed out point into the list. The lock is not recursive.
 class COsLnk {
 public:
     using Compare = int (*)(const void* a_element, const void* a_key, unsigned a_size);

@@ -1,0 +1,364 @@
+// The pools behind COsLnk, and the chain that runs through their nodes.
+
+#include "os/base/os_coslnk.h"
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <pthread.h>
+#include <vector>
+
+#include "os/base/os_cosmem.h"
+#include "os/process/os_cossync.h"
+
+int OsLnkCompareCallback(const void* a_first, const void* a_second, unsigned a_size)
+{
+    if (a_first == nullptr || a_second == nullptr) {
+        return -999;
+    }
+    const int order = std::memcmp(a_first, a_second, a_size);
+    return (order > 0) - (order < 0);
+}
+
+class COsLnkImpl {
+public:
+    static constexpr const char* ms_missing = "m_poslnkimpl is null...";
+
+    COsLnkImpl(unsigned a_elementSize, unsigned a_poolSize, COsLnk::Compare a_compare);
+    ~COsLnkImpl();
+
+    bool Add(const void* a_data, const void* a_after, bool a_newHead);
+    void* AddAndLock(const void* a_data, const void* a_after, bool a_lock, bool a_newHead);
+    void* GetFirstAndLock(const char* a_function, const char* a_file, int a_line, bool a_lock,
+                          bool a_warn);
+    void* GetNext(const void* a_element) const;
+    void* FindAndLock(const char* a_function, const char* a_file, int a_line, const void* a_key);
+    void Remove(const void* a_key, bool a_all, bool a_lock);
+    void Unlock();
+    bool IsEmpty();
+
+private:
+    // Stands before each record; the record has the alignment of any type.
+    struct alignas(std::max_align_t) Node {
+        Node* next;     // null in a free node, so a walk that stands on a removed record ends
+        Node* previous; // in a free node: the next free one of its pool
+        bool inUse;
+    };
+    struct Pool {
+        OsBuffer<unsigned char> memory;
+        Node* free = nullptr;
+        unsigned used = 0;
+    };
+
+    static void* DataOf(Node* a_node) { return a_node == nullptr ? nullptr : a_node + 1; }
+
+    bool Grow();
+    void FreeAll(Pool& a_pool);
+    Node* TakeFree();
+    void GiveBack(Node* a_node);
+    void Link(Node* a_node, Node* a_previous);
+    void Unlink(Node* a_node);
+    Pool* PoolOf(const void* a_address);
+    Node* NodeOf(const void* a_element);
+    Node* FindEqual(const void* a_key) const;
+
+    const unsigned m_elementSize;
+    const unsigned m_poolSize;
+    const size_t m_nodeSize;
+    const COsLnk::Compare m_compare;
+
+    OsSpinWord m_lock; // guards all that follows
+    std::vector<Pool> m_pools;
+    size_t m_free = 0; // nodes, in all pools
+    Node* m_first = nullptr;
+    Node* m_last = nullptr;
+
+    // Who took the lock: for a debugger, when somebody left it held.
+    struct Holder {
+        const char* function;
+        const char* file;
+        int line;
+        pthread_t thread;
+    };
+    Holder m_holder = {};
+};
+
+COsLnkImpl::COsLnkImpl(unsigned a_elementSize, unsigned a_poolSize, COsLnk::Compare a_compare)
+    : m_elementSize(a_elementSize), m_poolSize(a_poolSize),
+      m_nodeSize(sizeof(Node) +
+                 (a_elementSize + alignof(Node) - 1) / alignof(Node) * alignof(Node)),
+      m_compare(a_compare == nullptr ? OsLnkCompareCallback : a_compare)
+{
+    if (m_elementSize == 0 || m_poolSize == 0) {
+        OS_LOG_SEVERE("size is == 0, or chunk is < 32, or we didn't get a compare function...");
+    }
+}
+
+COsLnkImpl::~COsLnkImpl()
+{
+    const std::lock_guard guard(m_lock);
+    m_pools.clear();
+}
+
+bool COsLnkImpl::Add(const void* a_data, const void* a_after, bool a_newHead)
+{
+    const bool added = AddAndLock(a_data, a_after, true, a_newHead) != nullptr;
+    Unlock();
+    return added;
+}
+
+void* COsLnkImpl::AddAndLock(const void* a_data, const void* a_after, bool a_lock, bool a_newHead)
+{
+    if (a_after != nullptr || a_newHead) {
+        if (!m_lock.IsHeld()) {
+            OS_LOG_ERROR("AddAndLock: a_pvAfterItem or a_blNewHead set on an unlocked list!!!");
+        }
+    } else if (a_lock) {
+        m_lock.lock();
+    }
+    // Looked up first: a record that has gone may leave its place to the new one.
+    Node* const after = NodeOf(a_after);
+    Node* const node = TakeFree();
+    if (node == nullptr) {
+        return nullptr;
+    }
+    if (a_data == nullptr) {
+        std::memset(DataOf(node), 0, m_elementSize);
+    } else {
+        std::memcpy(DataOf(node), a_data, m_elementSize);
+    }
+    Link(node, a_newHead ? nullptr : after != nullptr ? after : m_last);
+    return DataOf(node);
+}
+
+void* COsLnkImpl::GetFirstAndLock(const char* a_function, const char* a_file, int a_line,
+                                  bool a_lock, bool a_warn)
+{
+    const char* const function = a_function == nullptr ? "" : a_function;
+    const char* const file = a_file == nullptr ? "" : a_file;
+    if (*function == '\0' || *file == '\0' || a_line == 0) {
+        OS_LOG_ERROR("null argument...<%s> <%s> %d", function, file, a_line);
+        return nullptr;
+    }
+    if (a_lock) {
+        m_lock.lock();
+    } else if (a_warn && !m_lock.IsHeld()) {
+        OS_LOG_ERROR("somebody forgot to lock...<%s> <%s> %d", function, file, a_line);
+    }
+    m_holder = {function, file, a_line, pthread_self()};
+    return DataOf(m_first);
+}
+
+void* COsLnkImpl::GetNext(const void* a_element) const
+{
+    return a_element == nullptr ? nullptr : DataOf((static_cast<const Node*>(a_element) - 1)->next);
+}
+
+void* COsLnkImpl::FindAndLock(const char* a_function, const char* a_file, int a_line,
+                              const void* a_key)
+{
+    m_lock.lock();
+    Node* const node = FindEqual(a_key);
+    if (node == nullptr) {
+        m_lock.unlock();
+        return nullptr;
+    }
+    m_holder = {a_function, a_file, a_line, pthread_self()};
+    return DataOf(node);
+}
+
+void COsLnkImpl::Remove(const void* a_key, bool a_all, bool a_lock)
+{
+    std::unique_lock guard(m_lock, std::defer_lock);
+    if (a_lock) {
+        guard.lock();
+    }
+    if (a_all) {
+        m_first = m_last = nullptr;
+        m_free = 0;
+        for (Pool& pool : m_pools) {
+            FreeAll(pool);
+        }
+        return;
+    }
+    Node* node = NodeOf(a_key);
+    if (node == nullptr) {
+        node = FindEqual(a_key);
+    }
+    if (node != nullptr) {
+        Unlink(node);
+        GiveBack(node);
+    }
+}
+
+// Tolerates a free lock: callers unlock after every GetFirstAndLock, also after one that
+// refused its arguments.
+void COsLnkImpl::Unlock()
+{
+    if (m_lock.IsHeld()) {
+        m_holder = {};
+        m_lock.unlock();
+    }
+}
+
+bool COsLnkImpl::IsEmpty()
+{
+    const std::lock_guard guard(m_lock);
+    return m_first == nullptr;
+}
+
+bool COsLnkImpl::Grow()
+{
+    if (m_elementSize == 0 || m_poolSize == 0) {
+        return false;
+    }
+    Pool pool;
+    if (!pool.memory.Alloc(m_nodeSize * m_poolSize, OS_SOURCE, __LINE__)) {
+        OS_LOG_SEVERE("OsMemAlloc failed...");
+        return false;
+    }
+    FreeAll(pool);
+    m_pools.push_back(std::move(pool));
+    return true;
+}
+
+void COsLnkImpl::FreeAll(Pool& a_pool)
+{
+    a_pool.used = 0;
+    a_pool.free = nullptr;
+    for (unsigned i = m_poolSize; i-- > 0;) {
+        Node* const node = reinterpret_cast<Node*>(a_pool.memory.Get() + i * m_nodeSize);
+        *node = {nullptr, a_pool.free, false};
+        a_pool.free = node;
+    }
+    m_free += m_poolSize;
+}
+
+COsLnkImpl::Node* COsLnkImpl::TakeFree()
+{
+    if (m_free == 0 && !Grow()) {
+        return nullptr;
+    }
+    // From the back: a list that only grows finds its room at once.
+    const auto pool = std::find_if(m_pools.rbegin(), m_pools.rend(),
+                                   [](const Pool& a_pool) { return a_pool.free != nullptr; });
+    Node* const node = pool->free;
+    pool->free = node->previous;
+    pool->used++;
+    m_free--;
+    node->inUse = true;
+    return node;
+}
+
+// Also gives a pool back to the system when it is empty and the others still have some room.
+void COsLnkImpl::GiveBack(Node* a_node)
+{
+    Pool* const pool = PoolOf(a_node);
+    *a_node = {nullptr, pool->free, false};
+    pool->free = a_node;
+    pool->used--;
+    m_free++;
+    if (m_pools.size() > 1 && m_free > m_poolSize + size_t{2}) {
+        const auto empty = std::find_if(m_pools.begin(), m_pools.end(),
+                                        [](const Pool& a_pool) { return a_pool.used == 0; });
+        if (empty != m_pools.end()) {
+            m_pools.erase(empty);
+            m_free -= m_poolSize;
+        }
+    }
+}
+
+// Behind a_previous, or at the front when it is null.
+void COsLnkImpl::Link(Node* a_node, Node* a_previous)
+{
+    Node*& place = a_previous == nullptr ? m_first : a_previous->next;
+    a_node->previous = a_previous;
+    a_node->next = place;
+    (place == nullptr ? m_last : place->previous) = a_node;
+    place = a_node;
+}
+
+void COsLnkImpl::Unlink(Node* a_node)
+{
+    (a_node->previous == nullptr ? m_first : a_node->previous->next) = a_node->next;
+    (a_node->next == nullptr ? m_last : a_node->next->previous) = a_node->previous;
+}
+
+COsLnkImpl::Pool* COsLnkImpl::PoolOf(const void* a_address)
+{
+    for (Pool& pool : m_pools) {
+        const auto offset =
+            reinterpret_cast<uintptr_t>(a_address) - reinterpret_cast<uintptr_t>(pool.memory.Get());
+        if (offset < pool.memory.Count()) {
+            return &pool;
+        }
+    }
+    return nullptr;
+}
+
+// Null unless the address is that of a record in the list.
+COsLnkImpl::Node* COsLnkImpl::NodeOf(const void* a_element)
+{
+    Pool* const pool = PoolOf(a_element);
+    if (pool == nullptr) {
+        return nullptr;
+    }
+    const size_t offset = static_cast<const unsigned char*>(a_element) - pool->memory.Get();
+    if (offset % m_nodeSize != sizeof(Node)) {
+        return nullptr;
+    }
+    Node* const node = reinterpret_cast<Node*>(pool->memory.Get() + offset - sizeof(Node));
+    return node->inUse ? node : nullptr;
+}
+
+COsLnkImpl::Node* COsLnkImpl::FindEqual(const void* a_key) const
+{
+    Node* node = a_key == nullptr ? nullptr : m_first;
+    while (node != nullptr && m_compare(DataOf(node), a_key, m_elementSize) != 0) {
+        node = node->next;
+    }
+    return node;
+}
+
+COsLnk::COsLnk(unsigned a_elementSize, unsigned a_poolSize, Compare a_compare)
+    : m_impl(OS_NEW(COsLnkImpl, a_elementSize, a_poolSize, a_compare))
+{
+}
+
+COsLnk::~COsLnk() = default;
+
+bool COsLnk::Add(const void* a_data, const void* a_after, bool a_newHead)
+{
+    return Forward(m_impl, &COsLnkImpl::Add, a_data, a_after, a_newHead);
+}
+
+void* COsLnk::AddAndLock(const void* a_data, const void* a_after, bool a_lock, bool a_newHead)
+{
+    return Forward(m_impl, &COsLnkImpl::AddAndLock, a_data, a_after, a_lock, a_newHead);
+}
+
+void* COsLnk::GetFirstAndLock(const char* a_function, const char* a_file, int a_line, bool a_lock,
+                              bool a_warn)
+{
+    return Forward(m_impl, &COsLnkImpl::GetFirstAndLock, a_function, a_file, a_line, a_lock,
+                   a_warn);
+}
+
+void* COsLnk::GetNext(const void* a_element)
+{
+    return Forward(m_impl, &COsLnkImpl::GetNext, a_element);
+}
+
+void* COsLnk::FindAndLock(const char* a_function, const char* a_file, int a_line, const void* a_key)
+{
+    return Forward(m_impl, &COsLnkImpl::FindAndLock, a_function, a_file, a_line, a_key);
+}
+
+void COsLnk::Remove(const void* a_key, bool a_all, bool a_lock)
+{
+    Forward(m_impl, &COsLnkImpl::Remove, a_key, a_all, a_lock);
+}
+
+void COsLnk::Unlock() { Forward(m_impl, &COsLnkImpl::Unlock); }
+
+bool COsLnk::IsEmpty() { return ForwardOr(true, m_impl, &COsLnkImpl::IsEmpty); }
