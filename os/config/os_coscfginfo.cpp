@@ -1,0 +1,211 @@
+// Gathers the facts about the machine from the kernel and from the files that describe it.
+
+#include "os/config/os_coscfginfo.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <pwd.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+namespace {
+
+// Windows gave these numbers, and the logs of all platforms show them.
+constexpr int s_architectureX86 = 0;
+constexpr int s_architectureX64 = 9;
+constexpr int s_typeX86 = 586;
+constexpr int s_typeX64 = 8664;
+
+constexpr int s_platformLinux = 3;
+
+std::string Trim(const std::string& a_text)
+{
+    constexpr const char* around = " \t\"";
+    const size_t first = a_text.find_first_not_of(around);
+    return first == std::string::npos
+               ? std::string()
+               : a_text.substr(first, a_text.find_last_not_of(around) - first + 1);
+}
+
+// Calls back for each "name: value" or NAME="value" of a file.
+template <class Callback>
+void ForEachValue(const char* a_path, char a_separator, Callback a_callback)
+{
+    std::ifstream file(a_path);
+    for (std::string line; std::getline(file, line);) {
+        const size_t end = line.find(a_separator);
+        if (end != std::string::npos) {
+            a_callback(Trim(line.substr(0, end)), Trim(line.substr(end + 1)));
+        }
+    }
+}
+
+// 6.1.0 is 6010000.
+int KernelNumber(const char* a_release)
+{
+    int major = 0;
+    int minor = 0;
+    int patch = 0;
+    std::sscanf(a_release, "%d.%d.%d", &major, &minor, &patch);
+    return major * 1'000'000 + minor * 10'000 + std::min(patch, 99) * 100;
+}
+
+std::string UserName()
+{
+    passwd entry{};
+    passwd* found = nullptr;
+    std::vector<char> texts(16 * 1024);
+    getpwuid_r(geteuid(), &entry, texts.data(), texts.size(), &found);
+    return found == nullptr ? std::string() : found->pw_name;
+}
+
+std::string HostName()
+{
+    char name[256] = {};
+    gethostname(name, sizeof(name) - 1);
+    return name;
+}
+
+struct Memory {
+    int64_t physicalFree = 0;
+    int64_t physicalTotal = 0;
+    int64_t swapFree = 0;
+    int64_t swapTotal = 0;
+};
+
+Memory ReadMemory()
+{
+    Memory memory;
+    ForEachValue("/proc/meminfo", ':', [&](const std::string& a_name, const std::string& a_value) {
+        const int64_t bytes = std::atoll(a_value.c_str()) * 1024;
+        if (a_name == "MemTotal") {
+            memory.physicalTotal = bytes;
+        } else if (a_name == "MemAvailable") {
+            memory.physicalFree = bytes;
+        } else if (a_name == "SwapTotal") {
+            memory.swapTotal = bytes;
+        } else if (a_name == "SwapFree") {
+            memory.swapFree = bytes;
+        }
+    });
+    return memory;
+}
+
+int64_t MemoryNumber(EOSCFGINFO a_item)
+{
+    const Memory memory = ReadMemory();
+    switch (a_item) {
+    case OS_CFGINFO_MEM_PHYSICALFREE:
+        return memory.physicalFree;
+    case OS_CFGINFO_MEM_PHYSICALTOTAL:
+        return memory.physicalTotal;
+    case OS_CFGINFO_MEM_VIRTUALFREE:
+        return memory.physicalFree + memory.swapFree;
+    case OS_CFGINFO_MEM_VIRTUALTOTAL:
+        return memory.physicalTotal + memory.swapTotal;
+    default:
+        return memory.physicalTotal == 0 ? 0
+                                         : 100 - 100 * memory.physicalFree / memory.physicalTotal;
+    }
+}
+
+bool IsMemory(EOSCFGINFO a_item)
+{
+    return a_item >= OS_CFGINFO_MEM_PHYSICALFREE && a_item <= OS_CFGINFO_MEM_LOAD;
+}
+
+} // namespace
+
+COsCfgInfo::COsCfgInfo()
+{
+    AddSystem();
+    AddProcessors();
+}
+
+void COsCfgInfo::AddSystem()
+{
+    utsname system{};
+    uname(&system);
+    std::string name = system.sysname;
+    std::string version = system.release;
+    ForEachValue("/etc/os-release", '=', [&](const std::string& a_key, const std::string& a_value) {
+        if (a_key == "PRETTY_NAME") {
+            name = a_value;
+        } else if (a_key == "VERSION") {
+            version = a_value;
+        }
+    });
+    const bool is64 = std::string(system.machine).find("64") != std::string::npos;
+
+    Add(OS_CFGINFO_OS_NAME, name);
+    Add(OS_CFGINFO_OS_KERNEL, system.release);
+    Add(OS_CFGINFO_OS_BUILD, system.version);
+    Add(OS_CFGINFO_OS_KERNELNUMBER, KernelNumber(system.release));
+    Add(OS_CFGINFO_OS_VERSION, version);
+    Add(OS_CFGINFO_OS_PLATFORMNAME, system.sysname);
+    Add(OS_CFGINFO_OS_PLATFORM, s_platformLinux);
+    Add(OS_CFGINFO_OS_BITS, is64 ? 64 : 32);
+    Add(OS_CFGINFO_OS_USERNAME, UserName());
+    Add(OS_CFGINFO_OS_CALLERKIND, 0);
+    Add(OS_CFGINFO_NET_HOSTNAME, HostName());
+    Add(OS_CFGINFO_CPU_ARCHITECTURE, is64 ? s_architectureX64 : s_architectureX86);
+    Add(OS_CFGINFO_CPU_TYPE, is64 ? s_typeX64 : s_typeX86);
+    Add(OS_CFGINFO_PROCESS_BITS, 8 * static_cast<int>(sizeof(void*)));
+}
+
+void COsCfgInfo::AddProcessors()
+{
+    const long total = std::max(sysconf(_SC_NPROCESSORS_ONLN), 1L);
+    Add(OS_CFGINFO_CPU_TOTAL, total);
+    Add(OS_CFGINFO_CPU_MASK, total >= 63 ? INT64_MAX : (int64_t{1} << total) - 1);
+
+    int model = 0;
+    ForEachValue("/proc/cpuinfo", ':', [&](const std::string& a_name, const std::string& a_value) {
+        const int number = std::atoi(a_value.c_str());
+        if (a_name == "cpu family") {
+            Add(OS_CFGINFO_CPU_LEVEL, number);
+        } else if (a_name == "model") {
+            model = number;
+        } else if (a_name == "stepping") {
+            Add(OS_CFGINFO_CPU_REVISION, model << 8 | number);
+        } else if (a_name == "cpu MHz") {
+            Add(OS_CFGINFO_CPU_SPEED, number);
+        }
+    });
+}
+
+void COsCfgInfo::Add(EOSCFGINFO a_item, const std::string& a_text)
+{
+    m_facts[a_item].push_back({a_text, std::atoll(a_text.c_str())});
+}
+
+void COsCfgInfo::Add(EOSCFGINFO a_item, int64_t a_number)
+{
+    m_facts[a_item].push_back({std::to_string(a_number), a_number});
+}
+
+const COsCfgInfo::Fact* COsCfgInfo::Find(EOSCFGINFO a_item, int a_index) const
+{
+    if (a_item < 0 || a_item >= OS_CFGINFO_LAST || a_index < 0 ||
+        static_cast<size_t>(a_index) >= m_facts[a_item].size()) {
+        return nullptr;
+    }
+    return &m_facts[a_item][a_index];
+}
+
+const char* COsCfgInfo::GetString(EOSCFGINFO a_item, int a_index) const
+{
+    const Fact* fact = Find(a_item, a_index);
+    return fact == nullptr ? "(nodata)" : fact->text.c_str();
+}
+
+int64_t COsCfgInfo::GetNumber(EOSCFGINFO a_item, int a_index) const
+{
+    if (IsMemory(a_item) && a_index == 0) {
+        return MemoryNumber(a_item);
+    }
+    const Fact* fact = Find(a_item, a_index);
+    return fact == nullptr ? 0 : fact->number;
+}
