@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <memory>
 
@@ -41,7 +42,7 @@ public:
                unsigned char* a_dsState);
     void Flush();
 
-    unsigned GetDebugLevel() const { return m_debugLevel; }
+    unsigned GetDebugLevel() const { return m_debugLevel.load(std::memory_order_relaxed); }
     void SetDebugLevel(unsigned a_debugLevel) { m_debugLevel = a_debugLevel; }
     bool GetDebugFind() const;
     bool GetIsDump() const;
@@ -69,7 +70,7 @@ public:
 
 private:
     friend class COsLogImpl;
-    unsigned m_debugLevel = 0; // here, so that a line that is not wanted costs one load
+    std::atomic<unsigned> m_debugLevel{0}; // here, so that a line that is not wanted costs one load
     std::unique_ptr<COsLogImpl> m_impl;
 };
 

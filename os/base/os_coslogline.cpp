@@ -1,0 +1,296 @@
+// One line of the log: whether it is wanted, how it looks, and the file that it goes to.
+//
+// The file is opened for every line, so that it can be moved or deleted at any time. What goes
+// there with one write stays one piece, whoever else appends.
+
+#define OS_SOURCE "os_coslog"
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <mutex>
+#include <sys/stat.h>
+
+#include "os/base/os_coslogimpl.h"
+#include "os/config/os_coscfg.h"
+
+namespace {
+
+constexpr const char* g_fallbackPath = "/tmp/tav.log";
+constexpr mode_t g_everybody = 0777;
+constexpr std::string_view g_lineEnd = "\r\n";
+
+// Lines that don't fit into their slot. Guarded by the text lock.
+constexpr size_t g_longTextSize = 1024 * 1024;
+char s_longText[g_longTextSize];
+
+bool IsMemoryFlag(unsigned a_flag)
+{
+    return a_flag == OS_LOGFLAG_MEMORY || a_flag == OS_LOGFLAG_PAGES || a_flag == 0x8100 ||
+           a_flag == 0x8200;
+}
+
+char FlagLetter(unsigned a_flag)
+{
+    switch (a_flag) {
+    case OS_LOGFLAG_SEVERE:
+        return 'A';
+    case OS_LOGFLAG_EXCHANGE:
+        return 'P';
+    case OS_LOGFLAG_ERROR:
+        return 'E';
+    default:
+        return '.';
+    }
+}
+
+// The name that people filter by: the file without its folder and ending, in small letters.
+std::string_view TakeSource(const char* a_file, char* a_out, size_t a_size)
+{
+    std::string_view name = a_file == nullptr ? "" : a_file;
+    name.remove_prefix(name.rfind('/') + 1);
+    name = name.substr(0, std::min(name.rfind('.'), a_size - 1));
+    for (size_t i = 0; i < name.size(); i++) {
+        const char c = name[i];
+        a_out[i] = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+    }
+    a_out[name.size()] = '\0';
+    return {a_out, name.size()};
+}
+
+OsTimeRecord LocalTime()
+{
+    timespec now = {};
+    tm local = {};
+    clock_gettime(CLOCK_REALTIME, &now);
+    localtime_r(&now.tv_sec, &local);
+    const auto field = [](long a_value) { return static_cast<uint16_t>(a_value); };
+    return {field(local.tm_year + 1900), field(local.tm_mon + 1),       field(local.tm_wday),
+            field(local.tm_mday),        field(local.tm_hour),          field(local.tm_min),
+            field(local.tm_sec),         field(now.tv_nsec / 1'000'000)};
+}
+
+// The process's own creation mask must not narrow what other users' programs append to; it
+// belongs to the host, so the mode is set on the file instead.
+OsFd OpenToAppend(const char* a_path, int a_options = 0)
+{
+    const int options = O_WRONLY | O_APPEND | O_CLOEXEC | O_NOCTTY | a_options;
+    OsFd file(open(a_path, options));
+    if (!file && errno == ENOENT) {
+        file = OsFd(open(a_path, options | O_CREAT, 0666));
+        if (file) {
+            fchmod(file.Get(), 0666);
+        }
+    }
+    return file;
+}
+
+// Creates the folders above a file from the root down.
+void MakeFolders(std::string a_file, mode_t a_mode)
+{
+    for (size_t end = a_file.find('/', 1); end != std::string::npos;
+         end = a_file.find('/', end + 1)) {
+        a_file[end] = '\0';
+        if (mkdir(a_file.c_str(), a_mode) == 0) {
+            chmod(a_file.c_str(), a_mode);
+        }
+        a_file[end] = '/';
+    }
+}
+
+// Unset or 0 would make a file that nobody can open.
+mode_t CreationMode()
+{
+    const long mode =
+        g_poscfg == nullptr ? 0 : COsCfg::GetLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, 0);
+    return mode == 0 ? g_everybody : static_cast<mode_t>(mode);
+}
+
+} // namespace
+
+bool COsLogImpl::IsWanted(unsigned a_flag) const
+{
+    if (m_isOff != 0) {
+        return false;
+    }
+    if (a_flag == OS_LOGFLAG_FIND) {
+        return m_isFind;
+    }
+    if (a_flag == OS_LOGFLAG_ERROR || a_flag == OS_LOGFLAG_SEVERE) {
+        return true;
+    }
+    if (m_isErrorsOnly && a_flag != OS_LOGFLAG_EXCHANGE) {
+        return false;
+    }
+    const unsigned level = m_log.GetDebugLevel();
+    if ((level & OS_LOGLEVEL_DATAONLY) != 0) {
+        return a_flag == OS_LOGFLAG_DATA;
+    }
+    return (level & OS_LOGLEVEL_MEMORYONLY) == 0 || IsMemoryFlag(a_flag);
+}
+
+// Each thread has a slot of its own, which another one takes over when it has ended. Null when
+// all slots belong to running threads.
+OsLogSlot* COsLogImpl::ClaimSlot()
+{
+    const pid_t self = gettid();
+    for (size_t i = 0; i < ms_slots; i++) {
+        if (m_owners[i].load(std::memory_order_relaxed) == self) {
+            return &m_slots[i];
+        }
+    }
+    std::lock_guard guard(m_slotLock);
+    for (size_t i = 0; i < ms_slots; i++) {
+        const pid_t owner = m_owners[i];
+        if (owner == 0 || tgkill(getpid(), owner, 0) != 0) {
+            m_owners[i] = self;
+            m_slots[i].thread = self;
+            m_slots[i].busy = false;
+            return &m_slots[i];
+        }
+    }
+    return nullptr;
+}
+
+bool COsLogImpl::WriteLine(OsLogSlot& a_slot, const char* a_file, unsigned a_flag,
+                           const char* a_format, va_list a_args)
+{
+    const std::string_view source = TakeSource(a_file, a_slot.source, sizeof(a_slot.source));
+    std::shared_ptr<const OsLogSettings> settings = m_settings.load();
+    if (a_flag != OS_LOGFLAG_ERROR && !settings->Wants(source)) {
+        return false;
+    }
+    a_slot.letter = FlagLetter(a_flag);
+    a_slot.time = LocalTime();
+    if ((m_log.GetDebugLevel() & OS_LOGLEVEL_FLUSH) != 0) {
+        m_log.m_debugLevel &= ~OS_LOGLEVEL_FLUSH;
+        m_isFlushing = true;
+    }
+    if (!FolderExists(settings->path)) {
+        return false;
+    }
+    if (m_wantsDebugFolder && m_wantsDebugFolder.exchange(false)) {
+        EnterDebugFolder(a_slot.time);
+        settings = m_settings.load();
+    }
+
+    OsFd file = OpenToAppend(settings->path.c_str());
+    if (!file) {
+        file = OpenElsewhere(settings->path);
+    }
+    if (!file) {
+        return false;
+    }
+    if (m_wantsInformation) {
+        WriteInformation(file.Get(), a_slot);
+    }
+    WriteText(file.Get(), a_slot, a_format, a_args);
+    constexpr unsigned toDisk = OS_LOGFLAG_ERROR | OS_LOGFLAG_FLUSH | OS_LOGFLAG_SEVERE;
+    if (m_isFlushing || (a_flag & toDisk) != 0) {
+        fdatasync(file.Get());
+    }
+    return true;
+}
+
+int COsLogImpl::FormatHeader(const OsLogSlot& a_slot, long a_sequence, char* a_out,
+                             size_t a_size) const
+{
+    const bool counts = (m_log.GetDebugLevel() & OS_LOGLEVEL_NOCOUNTERS) == 0;
+    const OsTimeRecord time = counts ? a_slot.time : OsTimeRecord{};
+    return std::snprintf(a_out, a_size, "%05ld %02d%02d%02d%03d %-32.32s %5d %5d T%04llu S%d V%c ",
+                         counts ? a_sequence : 0, time.hour, time.minute, time.second,
+                         time.milliseconds, a_slot.source, a_slot.line, counts ? a_slot.error : 0,
+                         static_cast<unsigned long long>(a_slot.thread), m_log.GetDsState(),
+                         a_slot.letter);
+}
+
+void COsLogImpl::WriteText(int a_fd, OsLogSlot& a_slot, const char* a_format, va_list a_args)
+{
+    const size_t header = FormatHeader(a_slot, ++m_sequence, a_slot.text, sizeof(a_slot.text));
+    const auto write = [&](char* a_text, size_t a_length) {
+        std::memcpy(a_text + a_length, g_lineEnd.data(), g_lineEnd.size());
+        OsWriteAll(a_fd, a_text, a_length + g_lineEnd.size());
+    };
+
+    va_list args;
+    va_copy(args, a_args);
+    const size_t room = sizeof(a_slot.text) - header - g_lineEnd.size();
+    const int length = std::vsnprintf(a_slot.text + header, room, a_format, args);
+    va_end(args);
+    if (length >= 0 && static_cast<size_t>(length) < room) {
+        write(a_slot.text, header + length);
+        return;
+    }
+
+    const size_t longRoom = g_longTextSize - header - g_lineEnd.size();
+    if (length < 0 || static_cast<size_t>(length) >= longRoom) {
+        write(a_slot.text, header - 1); // what can't be shown leaves its header
+        return;
+    }
+    std::lock_guard guard(m_textLock);
+    std::memcpy(s_longText, a_slot.text, header);
+    std::vsnprintf(s_longText + header, longRoom, a_format, a_args);
+    write(s_longText, header + length);
+}
+
+// Nothing is written before somebody has made the folder of the log. Asked until it is there.
+bool COsLogImpl::FolderExists(const std::string& a_path)
+{
+    if (!m_hasFolder) {
+        const size_t end = a_path.rfind('/');
+        struct stat info = {};
+        m_hasFolder =
+            end == std::string::npos || end == 0 || stat(a_path.substr(0, end).c_str(), &info) == 0;
+    }
+    return m_hasFolder;
+}
+
+// For debugging, each start can have a file of its own in one folder.
+void COsLogImpl::EnterDebugFolder(const OsTimeRecord& a_time)
+{
+    const char* folder = std::getenv("TAV_DEBUGDIR");
+    if (folder == nullptr || *folder == '\0') {
+        return;
+    }
+    char name[64];
+    std::snprintf(name, sizeof(name), "/%04d%02d%02d%02d%02d%02d%03d.log", a_time.year,
+                  a_time.month, a_time.day, a_time.hour, a_time.minute, a_time.second,
+                  a_time.milliseconds);
+    const std::string path = std::string(folder) + name;
+    MakeFolders(path, g_everybody);
+    Change([&](OsLogSettings& a_settings) { a_settings.path = path; });
+}
+
+// The file can't be opened: its folder may have been deleted. If it can't be made again either,
+// the lines go where everybody may write; if that fails too, the log ends.
+OsFd COsLogImpl::OpenElsewhere(const std::string& a_path)
+{
+    if (errno == EMFILE || errno == ENFILE) {
+        return {}; // the process is short of descriptors; the next line may find one
+    }
+    const mode_t mode = CreationMode();
+    MakeFolders(a_path, mode);
+    OsFd file = OpenToAppend(a_path.c_str());
+    if (!file) {
+        Change([](OsLogSettings& a_settings) { a_settings.path = g_fallbackPath; });
+        // Anybody may have put a link there that leads to another file.
+        file = OpenToAppend(g_fallbackPath, O_NOFOLLOW);
+    }
+    if (file) {
+        fchmod(file.Get(), mode);
+    } else {
+        m_isOff = 1;
+    }
+    return file;
+}
+
+void COsLogImpl::Flush()
+{
+    const std::string path = GetPath();
+    OsFd file = path.empty() ? OsFd() : OpenToAppend(path.c_str());
+    if (file) {
+        fdatasync(file.Get());
+    }
+}

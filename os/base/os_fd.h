@@ -1,0 +1,52 @@
+// A file descriptor that closes itself, and writing all of a buffer to one.
+
+#pragma once
+
+#include <cerrno>
+#include <cstddef>
+#include <unistd.h>
+#include <utility>
+
+class OsFd {
+public:
+    OsFd() = default;
+    explicit OsFd(int a_fd) : m_fd(a_fd) {}
+    OsFd(OsFd&& a_other) noexcept : m_fd(a_other.Release()) {}
+    OsFd& operator=(OsFd&& a_other) noexcept
+    {
+        Reset(a_other.Release());
+        return *this;
+    }
+    ~OsFd() { Reset(); }
+
+    int Get() const { return m_fd; }
+    explicit operator bool() const { return m_fd >= 0; }
+    int Release() { return std::exchange(m_fd, -1); }
+    void Reset(int a_fd = -1)
+    {
+        const int old = std::exchange(m_fd, a_fd);
+        if (old >= 0) {
+            close(old);
+        }
+    }
+
+private:
+    int m_fd = -1;
+};
+
+// False, with errno, when not everything could be written.
+inline bool OsWriteAll(int a_fd, const void* a_data, size_t a_count)
+{
+    const char* data = static_cast<const char*>(a_data);
+    while (a_count > 0) {
+        const ssize_t written = write(a_fd, data, a_count);
+        if (written < 0 && errno != EINTR) {
+            return false;
+        }
+        if (written > 0) {
+            data += written;
+            a_count -= static_cast<size_t>(written);
+        }
+    }
+    return true;
+}
