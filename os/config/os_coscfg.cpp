@@ -1,0 +1,213 @@
+// The store of the configuration: values by section and number, or by their names.
+
+#include "os/config/os_coscfg.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <strings.h>
+#include <utility>
+
+#include "os/config/os_coscfgimpl.h"
+
+namespace {
+
+constexpr OsCfgName s_sections[] = {
+    {"dsIdentity", OS_CFGSECTION_DSIDENTITY}, {"Brand", OS_CFGSECTION_BRAND},
+    {"Simulation", OS_CFGSECTION_SIMULATION}, {"SupportedSizes", OS_CFGSECTION_SUPPORTEDSIZES},
+    {"TAV_ALL.DS", OS_CFGSECTION_TAVALL},     {nullptr, 0},
+};
+
+constexpr OsCfgName s_tags[] = {
+#define OS_CFGTAG(a_section, a_number, a_tag, a_name, a_value) {a_name, a_number},
+#include "os/config/os_coscfgtags.inc"
+#undef OS_CFGTAG
+    {nullptr, 0},
+};
+
+struct Default {
+    unsigned section;
+    unsigned tag;
+    const char* value;
+};
+
+constexpr Default s_defaults[] = {
+#define OS_CFGTAG(a_section, a_number, a_tag, a_name, a_value)                                     \
+    {OS_CFGSECTION_##a_section, a_number, a_value},
+#include "os/config/os_coscfgtags.inc"
+#undef OS_CFGTAG
+};
+
+// The number of a name, 0 when the list doesn't hold it.
+unsigned FindName(const OsCfgName* a_names, const char* a_name)
+{
+    for (; a_names->name != nullptr; ++a_names) {
+        if (strcasecmp(a_names->name, a_name) == 0) {
+            return a_names->id;
+        }
+    }
+    return 0;
+}
+
+unsigned CountNames(const OsCfgName* a_names)
+{
+    unsigned count = 1; // the row that ends the list
+    for (; a_names->name != nullptr; ++a_names) {
+        ++count;
+    }
+    return count;
+}
+
+// The address that stands in an element of the arguments as hexadecimal text.
+template <class T>
+T ReadAddress(const char* a_arguments, const char* a_element)
+{
+    const char* found = std::strstr(a_arguments, a_element);
+    return found == nullptr ? nullptr
+                            : reinterpret_cast<T>(static_cast<uintptr_t>(
+                                  std::strtoull(found + std::strlen(a_element), nullptr, 16)));
+}
+
+} // namespace
+
+long OsCfgToLong(const char* a_text, long a_fallback)
+{
+    // By way of 64 bits, so that a mask such as 0xFFFFFFFF has the same 32 bits in every build.
+    return *a_text == '\0' ? a_fallback : static_cast<long>(std::strtoll(a_text, nullptr, 0));
+}
+
+COsCfgImpl::COsCfgImpl(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,
+                       const OsCfgVersion* a_version, bool a_forceSetAccess,
+                       const char* a_application)
+    : m_uniqueName(a_uniqueName == nullptr ? "" : a_uniqueName), m_entity(a_entity),
+      m_forceSetAccess(a_forceSetAccess),
+      m_application(a_application == nullptr ? "" : a_application)
+{
+    if (a_version != nullptr) {
+        m_version = *a_version;
+    }
+    if (a_callerTable != nullptr) {
+        ReadCallerTable(a_callerTable);
+    }
+}
+
+void COsCfgImpl::ReadCallerTable(const char* a_arguments)
+{
+    CallerTable table;
+    table.sections = ReadAddress<const OsCfgName*>(a_arguments, "<cfgsectionptr>");
+    table.tags = ReadAddress<const OsCfgName*>(a_arguments, "<cfgtagptr>");
+    table.values = ReadAddress<const char**>(a_arguments, "<cfgdataptr>");
+    if (table.sections == nullptr || table.tags == nullptr || table.values == nullptr) {
+        return;
+    }
+    table.sectionCount = CountNames(table.sections);
+    table.tagCount = CountNames(table.tags);
+    m_caller = table;
+}
+
+// The place of a value, or null for an address that doesn't exist.
+const char** COsCfgImpl::Find(unsigned a_section, unsigned a_tag)
+{
+    if (a_section >= ms_callerBase && a_tag >= ms_callerBase) {
+        const unsigned section = a_section - ms_callerBase;
+        const unsigned tag = a_tag - ms_callerBase;
+        return section < m_caller.sectionCount && tag < m_caller.tagCount
+                   ? &m_caller.values[section * m_caller.tagCount + tag]
+                   : nullptr;
+    }
+    return a_section >= 1 && a_section < ms_sections && a_tag >= 1 && a_tag < ms_tags
+               ? &m_values[a_section][a_tag]
+               : nullptr;
+}
+
+const char* COsCfgImpl::Get(unsigned a_section, unsigned a_tag)
+{
+    const char** place = Find(a_section, a_tag);
+    return place == nullptr || *place == nullptr ? "" : *place;
+}
+
+const char* COsCfgImpl::GetByName(const char* a_section, const char* a_tag)
+{
+    if (a_section == nullptr || a_tag == nullptr) {
+        return "";
+    }
+    if (m_caller.values != nullptr) {
+        const unsigned section = FindName(m_caller.sections, a_section);
+        const unsigned tag = FindName(m_caller.tags, a_tag);
+        if (section != 0 && tag != 0) {
+            return Get(section, tag);
+        }
+    }
+    return Get(FindName(s_sections, a_section), FindName(s_tags, a_tag));
+}
+
+EOSSTS COsCfgImpl::Set(unsigned a_section, unsigned a_tag, const char* a_value)
+{
+    const char** place = Find(a_section, a_tag);
+    if (place == nullptr) {
+        return OS_STS_BADARGUMENT;
+    }
+    *place = a_value;
+    return OS_STS_SUCCESS;
+}
+
+void COsCfgImpl::SetOwn(unsigned a_section, unsigned a_tag, std::string a_value)
+{
+    Set(a_section, a_tag, m_texts.emplace_front(std::move(a_value)).c_str());
+}
+
+void COsCfgImpl::SetDefaults()
+{
+    std::memset(m_values, 0, sizeof m_values);
+    for (const Default& row : s_defaults) {
+        m_values[row.section][row.tag] = row.value;
+    }
+}
+
+void COsCfgImpl::Load() { SetDefaults(); }
+
+COsCfg::COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,
+               const OsCfgVersion* a_version, bool a_forceSetAccess, const char* a_application)
+{
+    g_poscfg = this; // what the load calls reads its values here
+    m_impl = OS_NEW(COsCfgImpl, a_uniqueName, a_entity, a_callerTable, a_version, a_forceSetAccess,
+                    a_application);
+    Load();
+    errno = 0;
+}
+
+COsCfg::~COsCfg() = default;
+
+const char* COsCfg::Get(unsigned a_section, unsigned a_tag) const
+{
+    return Forward(m_impl, &COsCfgImpl::Get, a_section, a_tag);
+}
+
+const char* COsCfg::Get(const char* a_section, const char* a_tag) const
+{
+    return Forward(m_impl, &COsCfgImpl::GetByName, a_section, a_tag);
+}
+
+EOSSTS COsCfg::Set(unsigned a_section, unsigned a_tag, const char* a_value)
+{
+    return Forward(m_impl, &COsCfgImpl::Set, a_section, a_tag, a_value);
+}
+
+void COsCfg::Load() { Forward(m_impl, &COsCfgImpl::Load); }
+
+const char* COsCfg::GetText(unsigned a_section, unsigned a_tag)
+{
+    const char* value = g_poscfg == nullptr ? nullptr : g_poscfg->Get(a_section, a_tag);
+    return value == nullptr ? "" : value;
+}
+
+long COsCfg::GetLong(unsigned a_section, unsigned a_tag, long a_fallback)
+{
+    return OsCfgToLong(GetText(a_section, a_tag), a_fallback);
+}
+
+char** COsCfg::GetThrowAwayPointer()
+{
+    static thread_local char* pointer = nullptr;
+    return &pointer;
+}

@@ -1,0 +1,51 @@
+// The file that this library was loaded from, and the module that holds it.
+
+#define OS_SOURCE "os_coscfg"
+
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <dlfcn.h>
+#include <link.h>
+
+#include "os/config/os_coscfg.h"
+
+namespace {
+
+// The loader's entry for the module that holds this code.
+const link_map* OwnModule()
+{
+    static const link_map* const s_module = [] {
+        Dl_info info{};
+        void* module = nullptr;
+        if (dladdr1(reinterpret_cast<void*>(&OwnModule), &info, &module, RTLD_DL_LINKMAP) == 0) {
+            OS_LOG_SEVERE("dladdr failed...");
+        }
+        return static_cast<const link_map*>(module);
+    }();
+    return s_module;
+}
+
+std::string FindOwnFile()
+{
+    const char* name = COsCfg::IsLibrary() ? OwnModule()->l_name : "/proc/self/exe";
+    char path[PATH_MAX];
+    return realpath(name, path) == nullptr ? name : path;
+}
+
+} // namespace
+
+// A program's own entry has no name.
+bool COsCfg::IsLibrary() { return OwnModule() != nullptr && *OwnModule()->l_name != '\0'; }
+
+void* COsCfg::GetHmodule() { return IsLibrary() ? const_cast<link_map*>(OwnModule()) : nullptr; }
+
+// A path that doesn't fit leaves an empty buffer.
+void COsCfg::GetCurrentBinaryPath(char* a_buffer, size_t a_size)
+{
+    static const std::string s_path = FindOwnFile();
+    if (a_buffer != nullptr && a_size > 0) {
+        const bool fits = s_path.size() < a_size;
+        std::snprintf(a_buffer, a_size, "%s", fits ? s_path.c_str() : "");
+    }
+}

@@ -1,0 +1,77 @@
+#include "os/config/os_coscfg.h"
+
+#include <cstdio>
+#include <gtest/gtest.h>
+#include <memory>
+
+#include "tests/support/installed_tree.h"
+
+namespace {
+
+const OsCfgName s_sections[] = {
+    {"dsIdentity", 1001}, {"Images", 1002}, {"EncryptionProfiles", 1003}, {nullptr, 1000}};
+const OsCfgName s_tags[] = {{"ForceUnits", 1001}, {"Debug", 1002}, {nullptr, 1000}};
+const char* s_values[4 * 3] = {};
+
+// A configuration as the services make it, with a caller's own keys.
+class Configuration : public testing::Test {
+protected:
+    Configuration()
+    {
+        char table[256];
+        std::snprintf(table, sizeof table,
+                      "<arguments>\n\t<cfgsectionptr>%p</cfgsectionptr>\n"
+                      "\t<cfgtagptr>%p</cfgtagptr>\n\t<cfgdataptr>%p</cfgdataptr>\n</arguments>",
+                      static_cast<const void*>(s_sections), static_cast<const void*>(s_tags),
+                      static_cast<const void*>(s_values));
+        m_config = std::make_unique<COsCfg>("tav", OS_CFGENTITY_APPLICATION, table, nullptr, false,
+                                            nullptr);
+    }
+    ~Configuration() override { g_poscfg = nullptr; }
+
+    InstalledTree m_tree;
+    std::unique_ptr<COsCfg> m_config;
+};
+
+TEST_F(Configuration, RefusesAddressesThatDoNotExist)
+{
+    const struct {
+        unsigned section;
+        unsigned tag;
+        bool exists;
+    } cases[] = {
+        {1, 1, true},       {5, 405, true},      {1, 0, false},       {0, 1, false},
+        {6, 1, false},      {1, 406, false},     {1, 1001, false},    {1001, 1, false},
+        {1003, 1002, true}, {1004, 1001, false}, {1001, 1003, false}, {~0U, ~0U, false},
+    };
+    for (const auto& [section, tag, exists] : cases) {
+        SCOPED_TRACE(testing::Message() << section << " " << tag);
+        const char* value = "value";
+        EXPECT_EQ(exists ? OS_STS_SUCCESS : OS_STS_BADARGUMENT, m_config->Set(section, tag, value));
+        EXPECT_STREQ(exists ? value : "", m_config->Get(section, tag));
+    }
+}
+
+TEST_F(Configuration, ReadsByNumberNameAndKind)
+{
+    EXPECT_STREQ("511", m_config->Get("DSIDENTITY", "forcefilecreationmask"));
+    EXPECT_STREQ("", m_config->Get("dsIdentity", "NoSuchKey"));
+    EXPECT_STREQ("Morva", m_config->Get(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANY_NAME_SHORT));
+
+    // Both tables know the key: the caller's own comes first.
+    m_config->Set(1001, 1002, "mine");
+    EXPECT_STREQ("mine", m_config->Get("dsIdentity", "Debug"));
+
+    m_config->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MONITOR_MASK, "0x10");
+    EXPECT_EQ(16, COsCfg::GetLong(OS_CFGTAG_FORCE_MONITOR_MASK, 7));
+    m_config->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MONITOR_MASK, "");
+    EXPECT_EQ(7, COsCfg::GetLong(OS_CFGTAG_FORCE_MONITOR_MASK, 7));
+}
+
+TEST(NoConfiguration, GivesTheFallback)
+{
+    EXPECT_STREQ("", COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
+    EXPECT_EQ(511, COsCfg::GetLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, 511));
+}
+
+} // namespace

@@ -1,0 +1,130 @@
+#include <algorithm>
+#include <cstdlib>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "os/config/os_coscfg.h"
+#include "os/config/os_services.h"
+
+namespace {
+
+using testing::Contains;
+using testing::Not;
+using testing::StartsWith;
+
+TEST(Environment, CopiesWhatFits)
+{
+    const struct {
+        const char* variable; // null: unset
+        const char* fallback;
+        EOSSTS status;
+        const char* value;
+    } cases[] = {
+        {"1234567", "x", OS_STS_SUCCESS, "1234567"},
+        {"12345678", "x", OS_STS_NOROOM, "1234567"},
+        {"", "x", OS_STS_SUCCESS, "x"},
+        {nullptr, "x", OS_STS_SUCCESS, "x"},
+        {nullptr, nullptr, OS_STS_SUCCESS, ""},
+        {nullptr, "12345678", OS_STS_NOROOM, "1234567"},
+    };
+    for (const auto& [variable, fallback, status, expected] : cases) {
+        SCOPED_TRACE(variable == nullptr ? "(unset)" : variable);
+        COsCfg::SetEnv("TAV_TEST", variable);
+        char value[8] = "garbage";
+        EXPECT_EQ(status, COsCfg::GetEnv("TAV_TEST", fallback, sizeof value, value));
+        EXPECT_STREQ(expected, value);
+    }
+    char value[8];
+    EXPECT_EQ(OS_STS_BADARGUMENT, COsCfg::GetEnv("", "x", sizeof value, value));
+    EXPECT_EQ(OS_STS_BADARGUMENT, COsCfg::GetEnv("TAV_TEST", "x", 1, value));
+    EXPECT_EQ(OS_STS_BADARGUMENT, COsCfg::SetEnv("", "x"));
+}
+
+TEST(Environment, ReadsNumbersAndSwitches)
+{
+    const struct {
+        const char* text;
+        long number;
+        bool isOn;
+    } cases[] = {{"0x1000", 4096, true}, {"-5", -5, true},    {"TRUE", 0, true}, {"0", 0, false},
+                 {"1", 1, true},         {"False", 0, false}, {"", 42, true},    {"yes", 0, true}};
+    for (const auto& [text, number, isOn] : cases) {
+        SCOPED_TRACE(text);
+        COsCfg::SetEnv("TAV_TEST", text);
+        EXPECT_EQ(number, COsCfg::GetEnvLong("TAV_TEST", 42));
+        EXPECT_EQ(isOn, COsCfg::GetEnvBool("TAV_TEST", true));
+    }
+}
+
+const char* s_arguments = "<arguments>\n\t<logpath>/tmp/log</logpath>\n</arguments>";
+
+std::string Variable(const char* a_name)
+{
+    const char* value = getenv(a_name);
+    return value == nullptr ? "" : value;
+}
+
+TEST(InheritedArguments, ReachChildrenThroughTheirOwnEnvironment)
+{
+    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTS", s_arguments);
+    COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
+    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTS", nullptr);
+    COsCfg::SetEnv("TAV_TEST", "ours");
+
+    const std::vector<std::string> child = COsCfg::ChildEnvironment("TAV_TEST=theirs");
+    EXPECT_THAT(child, Contains(std::string("TAV_OSSERVICESARGUMENTS=") + s_arguments));
+    EXPECT_THAT(child, Contains("TAV_TEST=theirs"));
+    EXPECT_THAT(child, Not(Contains("TAV_TEST=ours")));
+    EXPECT_EQ("", Variable("TAV_OSSERVICESARGUMENTS"));
+    EXPECT_EQ("ours", Variable("TAV_TEST"));
+
+    COsCfg::OsCfgServicesArgumentsClear(1);
+    EXPECT_THAT(COsCfg::ChildEnvironment(nullptr),
+                Not(Contains(StartsWith("TAV_OSSERVICESARGUMENTS"))));
+}
+
+TEST(InheritedArguments, AreTakenOnlyWhole)
+{
+    char text[128] = "garbage";
+    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTS", "<arguments> cut");
+    COsCfg::OsCfgServicesArgumentsGet(text, sizeof text, false);
+    EXPECT_STREQ("", text);
+    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTSUNICODE", s_arguments);
+    COsCfg::OsCfgServicesArgumentsGet(text, sizeof text, false);
+    EXPECT_STREQ(s_arguments, text);
+
+    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTSDISABLED", "1");
+    COsCfg::OsCfgServicesArgumentsGet(text, sizeof text, false);
+    EXPECT_STREQ("", text);
+    EXPECT_EQ("", Variable("TAV_OSSERVICESARGUMENTSDISABLED"));
+}
+
+// A library that is being loaded reads them, and may itself load libraries and start programs.
+TEST(InheritedArguments, ArePublishedWhileALibraryLoads)
+{
+    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTS", s_arguments);
+    COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
+    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTS", nullptr);
+
+    COsCfg::OsCfgServicesArgumentsSetAndLock(true);
+    COsCfg::OsCfgServicesArgumentsSetAndLock(true);
+    char text[128];
+    COsCfg::OsCfgServicesArgumentsGet(text, sizeof text, false);
+    EXPECT_STREQ(s_arguments, text);
+    COsCfg::OsCfgServicesArgumentsSetAndLock(false);
+
+    std::atomic<bool> hasEntered = false;
+    std::thread other([&] {
+        COsCfg::OsCfgServicesArgumentsSetAndLock(true);
+        hasEntered = true;
+        COsCfg::OsCfgServicesArgumentsSetAndLock(false);
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_FALSE(hasEntered);
+    COsCfg::OsCfgServicesArgumentsSetAndLock(false);
+    other.join();
+    EXPECT_TRUE(hasEntered);
+}
+
+} // namespace
