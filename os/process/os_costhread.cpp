@@ -1,0 +1,379 @@
+// Threads: their start, their orders, and their end.
+
+#include "os/process/os_costhread.h"
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cxxabi.h>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <pthread.h>
+#include <string>
+#include <system_error>
+#include <thread>
+
+#include "os/process/os_cossync.h"
+
+using namespace std::chrono_literals;
+using Milliseconds = std::chrono::milliseconds;
+
+namespace {
+
+constexpr Milliseconds g_startLimit = 5s;
+constexpr Milliseconds g_cancelLimit = 2s; // from the cancel to the thread's end
+constexpr int g_stopMilliseconds = 30'000;
+constexpr int g_joinMilliseconds = 70'000;
+
+// What a thread and its owner share. It lives until both have let go of it, so that a thread
+// which cannot be ended harms nobody.
+struct ThreadRecord {
+    std::string name;
+    OsThreadProc procedure = nullptr;
+    void* arg = nullptr;
+    COsSync event;
+    std::atomic<EOSTHREADCMD> command{OS_THREADCMD_RUN};
+    std::atomic<EOSTHREADSTATE> state{OS_THREADSTATE_ENDED};
+    std::atomic<uint64_t> id{0}; // of the last thread that ran
+    std::atomic<int> userStatus{0};
+
+    std::mutex mutex; // guards what follows, and every change of state and id
+    std::condition_variable changed;
+    std::optional<EOSSTS> report; // how the start went, as the thread sees it
+};
+
+// Marks the end of the thread, however it comes: a return, Exit, or a cancel.
+class ThreadEnd {
+public:
+    explicit ThreadEnd(ThreadRecord& a_record) : m_record(a_record) {}
+    ~ThreadEnd()
+    {
+        std::lock_guard guard(m_record.mutex);
+        m_record.state = OS_THREADSTATE_ENDED;
+        m_record.changed.notify_all();
+    }
+
+private:
+    ThreadRecord& m_record;
+};
+
+void RunThread(const std::shared_ptr<ThreadRecord>& a_record, COsThread* a_thread)
+{
+    ThreadRecord& record = *a_record;
+    const ThreadEnd end(record);
+    {
+        std::lock_guard guard(record.mutex);
+        record.id = COsThread::GetThreadId();
+        record.changed.notify_all();
+    }
+    OS_LOG_DEBUG("thr>>> new thread starting...");
+    try {
+        record.procedure(a_thread);
+    } catch (abi::__forced_unwind&) {
+        throw; // Exit, or a cancel: the system insists on it
+    } catch (...) {
+        OS_LOG_SEVERE("thr>>> thread crash detected...<%s>", record.name.c_str());
+    }
+}
+
+} // namespace
+
+class COsThreadImpl {
+public:
+    static constexpr const char* ms_missing = "m_posthreadimpl is null...";
+
+    ~COsThreadImpl();
+
+    EOSSTS Start(COsThread* a_thread, const char* a_name, OsThreadProc a_procedure, void* a_arg);
+    EOSSTS StartAndWait(COsThread* a_thread, const char* a_name, OsThreadProc a_procedure,
+                        void* a_arg, int a_milliseconds);
+    EOSSTS Stop(bool a_ignoreSelf, int a_milliseconds);
+    EOSSTS ThreadWait(int a_milliseconds);
+    void Exit();
+    void ReportReady(EOSSTS a_status);
+    EOSSTS SetCommand(EOSTHREADCMD a_command, bool a_signal);
+    void SetEvent(int a_set);
+    EOSSTS WaitForEvent(int a_milliseconds, const char* a_file, int a_line);
+
+    void* GetArg() const { return m_record->arg; }
+    EOSTHREADCMD GetCommand() const { return m_record->command; }
+    EOSTHREADSTATE GetState() const { return m_record->state; }
+    int GetStatus() const { return IsRunning() && COsThread::IsThreadRunning(GetId()) ? 2 : 1; }
+    uint64_t GetId() const { return m_record->id; }
+    int GetUserStatus() const { return m_record->userStatus; }
+    void SetUserStatus(int a_value) { m_record->userStatus = a_value; }
+
+private:
+    bool IsRunning() const { return GetState() == OS_THREADSTATE_RUNNING; }
+    bool IsSelf() const { return IsRunning() && GetId() == COsThread::GetThreadId(); }
+    bool WaitForEnd(Milliseconds a_limit);
+    void Cancel();
+    void Join();
+
+    const std::shared_ptr<ThreadRecord> m_record = std::make_shared<ThreadRecord>();
+    std::mutex m_threadMutex; // guards the next; the thread itself never takes it
+    std::thread m_thread;
+};
+
+COsThreadImpl::~COsThreadImpl()
+{
+    Stop(true, g_stopMilliseconds);
+    if (m_thread.joinable()) {
+        m_thread.detach();
+    }
+}
+
+EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadProc a_procedure,
+                            void* a_arg)
+{
+    const char* name = a_name == nullptr ? "(noname)" : a_name;
+    if (a_procedure == nullptr) {
+        OS_LOG_ERROR("thr>>> a_osthreadproc is NULL...<%s>", name);
+        return OS_STS_BADARGUMENT;
+    }
+    if (IsRunning()) {
+        OS_LOG_SEVERE("thr>>> you're already running this thread...<%s>", name);
+        return OS_STS_FAILED;
+    }
+    Join(); // one that ended by itself
+    ThreadRecord& record = *m_record;
+    record.event.EventClose();
+    if (record.event.EventCreate(nullptr) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("thr>>> EventCreate failed...");
+        return OS_STS_FAILED;
+    }
+    record.name = name;
+    record.procedure = a_procedure;
+    record.arg = a_arg;
+    record.command = OS_THREADCMD_RUN;
+    record.report.reset();
+    record.id = 0;
+    record.state = OS_THREADSTATE_RUNNING;
+    try {
+        std::lock_guard guard(m_threadMutex);
+        m_thread = std::thread(RunThread, m_record, a_thread);
+    } catch (const std::system_error& error) {
+        OS_LOG_ERROR("thr>>> pthread_create failed...%d", error.code().value());
+        record.state = OS_THREADSTATE_ENDED;
+        return OS_STS_FAILED;
+    }
+
+    std::unique_lock lock(record.mutex);
+    const bool hasBegun =
+        record.changed.wait_for(lock, g_startLimit, [&record] { return record.id != 0; });
+    lock.unlock();
+    if (!hasBegun) {
+        OS_LOG_ERROR("thr>>> pthread_create failed...%d %d", 0,
+                     static_cast<int>(g_startLimit.count()));
+        Stop(true, g_joinMilliseconds);
+        return OS_STS_FAILED;
+    }
+    OS_LOG_DEBUG("thr>>> id:%llu name:<%s>", static_cast<unsigned long long>(GetId()), name);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsThreadImpl::StartAndWait(COsThread* a_thread, const char* a_name,
+                                   OsThreadProc a_procedure, void* a_arg, int a_milliseconds)
+{
+    if (const EOSSTS status = Start(a_thread, a_name, a_procedure, a_arg);
+        status != OS_STS_SUCCESS) {
+        return status;
+    }
+    ThreadRecord& record = *m_record;
+    std::unique_lock lock(record.mutex);
+    const bool isDecided =
+        record.changed.wait_for(lock, Milliseconds(a_milliseconds), [this, &record] {
+            return record.report.has_value() || !IsRunning();
+        });
+    const EOSSTS status = isDecided ? record.report.value_or(OS_STS_FAILED) : OS_STS_TIMEOUT;
+    lock.unlock();
+    if (status != OS_STS_SUCCESS) {
+        Stop(true, g_stopMilliseconds);
+    }
+    return status;
+}
+
+void COsThreadImpl::ReportReady(EOSSTS a_status)
+{
+    std::lock_guard guard(m_record->mutex);
+    m_record->report = a_status;
+    m_record->changed.notify_all();
+}
+
+bool COsThreadImpl::WaitForEnd(Milliseconds a_limit)
+{
+    std::unique_lock lock(m_record->mutex);
+    return m_record->changed.wait_for(lock, a_limit, [this] { return !IsRunning(); });
+}
+
+// Collects a thread that has marked its end.
+void COsThreadImpl::Join()
+{
+    std::lock_guard guard(m_threadMutex);
+    if (m_thread.joinable()) {
+        m_thread.join();
+    }
+}
+
+void COsThreadImpl::Cancel()
+{
+    std::lock_guard guard(m_threadMutex);
+    if (m_thread.joinable()) {
+        pthread_cancel(m_thread.native_handle());
+    }
+}
+
+EOSSTS COsThreadImpl::Stop(bool a_ignoreSelf, int a_milliseconds)
+{
+    ThreadRecord& record = *m_record;
+    if (IsSelf()) {
+        if (a_ignoreSelf) {
+            OS_LOG_DEBUG("thr>>> ignoring request to stop ourselves (this is okay)...<%s>",
+                         record.name.c_str());
+            return OS_STS_SUCCESS;
+        }
+        OS_LOG_SEVERE("thr>>> stop called from thread it's stopping (bad programmer)...<%s>",
+                      record.name.c_str());
+        Exit();
+    }
+    if (IsRunning()) {
+        OS_LOG_DEBUG("thr>>> stopping...<%s>", record.name.c_str());
+        record.command = OS_THREADCMD_HALT;
+        record.event.EventSet();
+        if (!WaitForEnd(Milliseconds(a_milliseconds))) {
+            OS_LOG_ERROR("thr>>> something is wrong, a thread we asked to stop isn't terminating, "
+                         "so we're terminating it...<%s> %d %d",
+                         record.name.c_str(), record.state.load(), 0);
+            Cancel();
+            if (!WaitForEnd(g_cancelLimit)) {
+                OS_LOG_SEVERE("thr>>> it can't be terminated either...<%s>", record.name.c_str());
+                return OS_STS_SUCCESS;
+            }
+        }
+    }
+    Join();
+    record.command = OS_THREADCMD_RUN;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsThreadImpl::ThreadWait(int a_milliseconds)
+{
+    constexpr Milliseconds forever(999'999'999);
+    if (a_milliseconds == 0 ||
+        !WaitForEnd(a_milliseconds < 0 ? forever : Milliseconds(a_milliseconds))) {
+        return OS_STS_TIMEOUT;
+    }
+    return Stop(false, g_joinMilliseconds);
+}
+
+void COsThreadImpl::Exit()
+{
+    if (!IsSelf()) {
+        OS_LOG_SEVERE("thr>>> bad exit attempt...<%s> %llu %llu", m_record->name.c_str(),
+                      static_cast<unsigned long long>(COsThread::GetThreadId()),
+                      static_cast<unsigned long long>(GetId()));
+        return;
+    }
+    OS_LOG_DEBUG("thr>>> Exiting...<%s>", m_record->name.c_str());
+    pthread_exit(nullptr);
+}
+
+EOSSTS COsThreadImpl::SetCommand(EOSTHREADCMD a_command, bool a_signal)
+{
+    if (!a_signal) {
+        m_record->command = a_command;
+        return OS_STS_SUCCESS;
+    }
+    if (!IsRunning()) {
+        return OS_STS_FAILED;
+    }
+    EOSTHREADCMD expected = OS_THREADCMD_RUN;
+    if (!m_record->command.compare_exchange_strong(expected, a_command)) {
+        return OS_STS_BUSY; // another one is pending
+    }
+    SetEvent(1);
+    return OS_STS_SUCCESS;
+}
+
+void COsThreadImpl::SetEvent(int a_set)
+{
+    OS_LOG_DEBUG("thr>>> setevent %d <%s>", a_set, m_record->name.c_str());
+    if (!IsRunning()) {
+        return;
+    }
+    if (a_set != 0) {
+        m_record->event.EventSet();
+    } else {
+        m_record->event.EventReset();
+    }
+}
+
+EOSSTS COsThreadImpl::WaitForEvent(int a_milliseconds, const char* a_file, int a_line)
+{
+    // A negative time is the event's own word for no limit.
+    const EOSSTS status = IsRunning()
+                              ? m_record->event.EventWait(static_cast<unsigned>(a_milliseconds))
+                              : OS_STS_FAILED;
+    if (status == OS_STS_SUCCESS || status == OS_STS_TIMEOUT) {
+        return status;
+    }
+    OS_LOG_AT(a_file == nullptr ? OS_SOURCE : a_file, a_line, OS_LOGFLAG_ERROR,
+              "thr>>> unexpected status, assuming the thread is dead...%d <%s>", status,
+              m_record->name.c_str());
+    return OS_STS_FAILED;
+}
+
+COsThread::COsThread() : m_impl(OS_NEW(COsThreadImpl)) {}
+COsThread::~COsThread() = default;
+
+EOSSTS COsThread::Start(const char* a_name, OsThreadProc a_procedure, void* a_arg)
+{
+    return Forward(m_impl, &COsThreadImpl::Start, this, a_name, a_procedure, a_arg);
+}
+EOSSTS COsThread::StartAndWait(const char* a_name, OsThreadProc a_procedure, void* a_arg,
+                               int a_milliseconds)
+{
+    return Forward(m_impl, &COsThreadImpl::StartAndWait, this, a_name, a_procedure, a_arg,
+                   a_milliseconds);
+}
+EOSSTS COsThread::Stop(bool a_ignoreSelf, int a_milliseconds)
+{
+    return Forward(m_impl, &COsThreadImpl::Stop, a_ignoreSelf, a_milliseconds);
+}
+EOSSTS COsThread::ThreadWait(int a_milliseconds)
+{
+    return Forward(m_impl, &COsThreadImpl::ThreadWait, a_milliseconds);
+}
+void* COsThread::GetArg() const { return Forward(m_impl, &COsThreadImpl::GetArg); }
+EOSTHREADCMD COsThread::GetCommand() const
+{
+    return ForwardOr(OS_THREADCMD_RUN, m_impl, &COsThreadImpl::GetCommand);
+}
+EOSSTS COsThread::WaitForEvent(int a_milliseconds, const char* a_file, int a_line)
+{
+    return Forward(m_impl, &COsThreadImpl::WaitForEvent, a_milliseconds, a_file, a_line);
+}
+void COsThread::Exit() { Forward(m_impl, &COsThreadImpl::Exit); }
+void COsThread::ReportReady(EOSSTS a_status)
+{
+    Forward(m_impl, &COsThreadImpl::ReportReady, a_status);
+}
+EOSSTS COsThread::SetCommand(EOSTHREADCMD a_command, bool a_signal)
+{
+    return Forward(m_impl, &COsThreadImpl::SetCommand, a_command, a_signal);
+}
+void COsThread::SetEvent(int a_set) { Forward(m_impl, &COsThreadImpl::SetEvent, a_set); }
+EOSTHREADSTATE COsThread::GetState() const
+{
+    return ForwardOr(OS_THREADSTATE_ENDED, m_impl, &COsThreadImpl::GetState);
+}
+int COsThread::GetStatus() const { return ForwardOr(1, m_impl, &COsThreadImpl::GetStatus); }
+uint64_t COsThread::GetId() const { return Forward(m_impl, &COsThreadImpl::GetId); }
+int COsThread::GetUserStatus() const { return Forward(m_impl, &COsThreadImpl::GetUserStatus); }
+void COsThread::SetUserStatus(int a_value)
+{
+    Forward(m_impl, &COsThreadImpl::SetUserStatus, a_value);
+}
+
+void OsThreadCleanupStatic() {}

@@ -1,0 +1,138 @@
+#include "os/process/os_costhread.h"
+
+#include <atomic>
+#include <chrono>
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "os/process/os_cossync.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+// What a thread procedure does, and what the test sees of it.
+struct Work {
+    std::atomic<int> turns{0};
+    std::atomic<bool> unwound{false};
+};
+
+class UnwindMark {
+public:
+    explicit UnwindMark(Work& a_work) : m_work(a_work) {}
+    ~UnwindMark() { m_work.unwound = true; }
+
+private:
+    Work& m_work;
+};
+
+void* Obedient(void* a_thread)
+{
+    auto* thread = static_cast<COsThread*>(a_thread);
+    auto* work = static_cast<Work*>(thread->GetArg());
+    const UnwindMark mark(*work);
+    while (thread->GetCommand() == OS_THREADCMD_RUN) {
+        if (thread->WaitForEvent(-1) == OS_STS_SUCCESS) {
+            ++work->turns;
+        }
+    }
+    thread->Exit();
+    work->turns = -1; // never reached
+    return nullptr;
+}
+
+void* Deaf(void* a_thread)
+{
+    auto* work = static_cast<Work*>(static_cast<COsThread*>(a_thread)->GetArg());
+    const UnwindMark mark(*work);
+    COsSync never;
+    never.EventCreate(nullptr);
+    never.EventWait(COsSync::ms_forever);
+    return nullptr;
+}
+
+TEST(Thread, RunsUntilItIsStoppedAndCanStartAgain)
+{
+    Work work;
+    COsThread thread;
+    EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
+    for (int run = 1; run <= 2; ++run) {
+        work.unwound = false;
+        work.turns = 0;
+        ASSERT_EQ(OS_STS_SUCCESS, thread.Start("obedient", Obedient, &work));
+        EXPECT_EQ(OS_STS_FAILED, thread.Start("twice", Obedient, &work));
+        EXPECT_EQ(OS_THREADSTATE_RUNNING, thread.GetState());
+        EXPECT_TRUE(COsThread::IsThreadRunning(thread.GetId()));
+        EXPECT_EQ(OS_STS_TIMEOUT, thread.ThreadWait(20));
+
+        thread.SetEvent(1);
+        while (work.turns == 0) {
+            std::this_thread::yield();
+        }
+        thread.Stop(true, 10'000);
+        EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
+        EXPECT_EQ(OS_THREADCMD_RUN, thread.GetCommand());
+        EXPECT_FALSE(COsThread::IsThreadRunning(thread.GetId()));
+        EXPECT_TRUE(work.unwound);
+        EXPECT_EQ(2, work.turns);
+    }
+}
+
+TEST(Thread, EndsByItselfBeforeStartReturns)
+{
+    COsThread thread;
+    for (int run = 0; run < 200; ++run) {
+        ASSERT_EQ(OS_STS_SUCCESS, thread.Start(
+                                      "short", [](void*) -> void* { return nullptr; }, nullptr));
+        ASSERT_EQ(OS_STS_SUCCESS, thread.ThreadWait(-1));
+    }
+    ASSERT_EQ(OS_STS_SUCCESS, thread.Start(
+                                  "crash", [](void*) -> void* { throw 1; }, nullptr));
+    EXPECT_EQ(OS_STS_SUCCESS, thread.ThreadWait(10'000));
+}
+
+TEST(Thread, ThatDoesNotListenIsCancelled)
+{
+    Work work;
+    COsThread thread;
+    for (const bool isHaltPosted : {false, true}) {
+        work.unwound = false;
+        ASSERT_EQ(OS_STS_SUCCESS, thread.Start("deaf", Deaf, &work));
+        if (isHaltPosted) {
+            EXPECT_EQ(OS_STS_SUCCESS, thread.SetCommand(OS_THREADCMD_HALT, true));
+            EXPECT_EQ(OS_STS_BUSY, thread.SetCommand(OS_THREADCMD_HALT, true));
+        }
+        const auto begin = Clock::now();
+        thread.Stop(true, 50);
+        EXPECT_LT(Clock::now() - begin, milliseconds(3'000));
+        EXPECT_TRUE(work.unwound);
+        EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
+        EXPECT_EQ(OS_STS_FAILED, thread.SetCommand(OS_THREADCMD_HALT, true));
+    }
+}
+
+TEST(Thread, ReportsHowItsStartWent)
+{
+    static const auto report = [](void* a_thread) -> void* {
+        auto* thread = static_cast<COsThread*>(a_thread);
+        const auto* status = static_cast<const EOSSTS*>(thread->GetArg());
+        if (status != nullptr) {
+            thread->ReportReady(*status);
+            thread->WaitForEvent(-1);
+        }
+        return nullptr;
+    };
+    COsThread thread;
+    for (EOSSTS status : {OS_STS_SUCCESS, OS_STS_OFFLINE}) {
+        EXPECT_EQ(status, thread.StartAndWait("report", report, &status, 10'000));
+        EXPECT_EQ(status == OS_STS_SUCCESS, thread.GetState() == OS_THREADSTATE_RUNNING);
+        thread.Stop(true, 10'000);
+    }
+    EXPECT_EQ(OS_STS_FAILED, thread.StartAndWait("silent", report, nullptr, 10'000));
+    Work work;
+    EXPECT_EQ(OS_STS_TIMEOUT, thread.StartAndWait("late", Obedient, &work, 50));
+    EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
+}
+
+} // namespace
