@@ -1,0 +1,212 @@
+// COsXmlTask hands each operation to the text that it concerns.
+
+#include "os/document/os_cosxmltask.h"
+
+#include <charconv>
+#include <limits>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "os/base/os_cosstring.h"
+#include "os/document/os_cosxmltasktext.h"
+#include "os/process/os_cossync.h"
+#include "os/process/os_costhread.h"
+
+// Finds the text to write to: the writer's own, or one for each thread when it has a name.
+class COsXmlTaskImpl {
+public:
+    static constexpr const char* ms_missing = "m_posxmltaskimpl is null...";
+    static constexpr size_t ms_leastSize = 65536;
+
+    COsXmlTaskImpl(const char* a_name, size_t a_size)
+        : m_name(a_name == nullptr ? "" : a_name), m_size(std::max(a_size, ms_leastSize))
+    {
+        if (m_name.empty()) {
+            m_own = std::make_unique<OsXmlTaskText>(m_size, nullptr);
+        }
+    }
+
+    template <class Operation, class... Args>
+    auto Do(Operation a_operation, Args... a_args)
+    {
+        return ((m_own ? *m_own : TextOfThread()).*a_operation)(a_args...);
+    }
+
+private:
+    struct ThreadText {
+        uint64_t thread;
+        std::unique_ptr<OsXmlTaskText> text;
+    };
+
+    OsXmlTaskText& TextOfThread()
+    {
+        const uint64_t thread = COsThread::GetThreadId();
+        const std::lock_guard guard(m_lock);
+        for (const ThreadText& each : m_texts) {
+            if (each.thread == thread) {
+                return *each.text;
+            }
+        }
+        std::erase_if(m_texts, [](const ThreadText& a_each) {
+            return !COsThread::IsThreadRunning(a_each.thread);
+        });
+        m_texts.push_back({thread, std::make_unique<OsXmlTaskText>(m_size, m_name.c_str())});
+        return *m_texts.back().text;
+    }
+
+    const std::string m_name;
+    const size_t m_size;
+    std::unique_ptr<OsXmlTaskText> m_own;
+    OsSpinWord m_lock; // guards the list, not the texts: each belongs to its thread
+    std::vector<ThreadText> m_texts;
+};
+
+template <class Missing, class Operation, class... Args>
+static auto DoOr(Missing a_missing, const OsPtr<COsXmlTaskImpl>& a_impl, Operation a_operation,
+                 Args... a_args)
+{
+    return ForwardOr(a_missing, a_impl, &COsXmlTaskImpl::Do<Operation, Args...>, a_operation,
+                     a_args...);
+}
+
+template <class Operation, class... Args>
+static auto Do(const OsPtr<COsXmlTaskImpl>& a_impl, Operation a_operation, Args... a_args)
+{
+    return DoOr(0, a_impl, a_operation, a_args...);
+}
+
+template <class Number>
+static void AddNumber(const OsPtr<COsXmlTaskImpl>& a_impl, const char* a_name, Number a_value,
+                      bool a_noIndent)
+{
+    char digits[24];
+    const char* const end = std::to_chars(std::begin(digits), std::end(digits), a_value).ptr;
+    Do(a_impl, &OsXmlTaskText::AddValue, a_name, std::string_view(digits, end), a_noIndent);
+}
+
+COsXmlTask::COsXmlTask(const char* a_bufferName, size_t a_size)
+    : m_impl(OS_NEW(COsXmlTaskImpl, a_bufferName, a_size))
+{
+}
+
+COsXmlTask::~COsXmlTask() = default;
+
+void COsXmlTask::StartTask(int a_id, int a_replyId, const char* a_status)
+{
+    Do(m_impl, &OsXmlTaskText::StartTask, a_id, a_replyId, a_status);
+}
+
+void COsXmlTask::FinalizeTask() { Do(m_impl, &OsXmlTaskText::FinalizeTask); }
+
+void COsXmlTask::StartNonTask(const char* a_name, int a_depth)
+{
+    Do(m_impl, &OsXmlTaskText::StartNonTask, a_name, a_depth);
+}
+
+void COsXmlTask::FinalizeNonTask(const char* a_name)
+{
+    Do(m_impl, &OsXmlTaskText::FinalizeNonTask, a_name);
+}
+
+void COsXmlTask::StartCommand(const char* a_name, int a_depth)
+{
+    Do(m_impl, &OsXmlTaskText::StartCommand, a_name, a_depth);
+}
+
+void COsXmlTask::FinalizeCommand(const char* a_name)
+{
+    Do(m_impl, &OsXmlTaskText::FinalizeCommand, a_name);
+}
+
+void COsXmlTask::AddArgument(const char* a_name, const char* a_value, bool a_noIndent)
+{
+    Do(m_impl, &OsXmlTaskText::AddArgument, a_name, a_value, a_noIndent);
+}
+
+void COsXmlTask::AddArgument(const char* a_name, int a_value, bool a_noIndent)
+{
+    AddNumber(m_impl, a_name, a_value, a_noIndent);
+}
+
+void COsXmlTask::AddArgument(const char* a_name, unsigned a_value, bool a_noIndent)
+{
+    AddNumber(m_impl, a_name, a_value, a_noIndent);
+}
+
+void COsXmlTask::AddArgument(const char* a_name, long a_value, bool a_noIndent)
+{
+    AddNumber(m_impl, a_name, a_value, a_noIndent);
+}
+
+void COsXmlTask::AddArgument(const char* a_name, unsigned long a_value, bool a_noIndent)
+{
+    AddNumber(m_impl, a_name, a_value, a_noIndent);
+}
+
+void COsXmlTask::AddArgument(const char* a_name, long long a_value, bool a_noIndent)
+{
+    AddNumber(m_impl, a_name, a_value, a_noIndent);
+}
+
+void COsXmlTask::AddArgument(const char* a_name, unsigned long long a_value, bool a_noIndent)
+{
+    AddNumber(m_impl, a_name, a_value, a_noIndent);
+}
+
+// Six decimals, as "%f" has them, but with a point in every locale of the host program.
+void COsXmlTask::AddArgumentDouble(const char* a_name, double a_value, bool a_noIndent)
+{
+    char digits[std::numeric_limits<double>::max_exponent10 + 16];
+    const char* const end =
+        std::to_chars(std::begin(digits), std::end(digits), a_value, std::chars_format::fixed, 6)
+            .ptr;
+    Do(m_impl, &OsXmlTaskText::AddValue, a_name, std::string_view(digits, end), a_noIndent);
+}
+
+void COsXmlTask::AddArgumentHexPtr(const char* a_name, const void* a_pointer)
+{
+    char digits[2 + 2 * sizeof(a_pointer) + 1] = "0x";
+    COsString::PtrToStr(digits + 2, sizeof(digits) - 2, a_pointer);
+    AddArgument(a_name, digits);
+}
+
+void COsXmlTask::AddArgumentSafe(const char* a_name, const char* a_value)
+{
+    Do(m_impl, &OsXmlTaskText::AddArgumentSafe, a_name, a_value);
+}
+
+void COsXmlTask::AddArgumentCheck(const char* a_name, const char* a_value)
+{
+    Do(m_impl, &OsXmlTaskText::AddArgumentCheck, a_name, a_value);
+}
+
+void COsXmlTask::AddStatus(const char* a_word) { Do(m_impl, &OsXmlTaskText::AddStatus, a_word); }
+
+void COsXmlTask::AddPassThrough(const char* a_text, size_t a_length, int a_tabs)
+{
+    Do(m_impl, &OsXmlTaskText::AddPassThrough, a_text, a_length, a_tabs);
+}
+
+char* COsXmlTask::GetTaskBuffer() { return DoOr(nullptr, m_impl, &OsXmlTaskText::GetTaskBuffer); }
+
+size_t COsXmlTask::Size() const { return Do(m_impl, &OsXmlTaskText::Size); }
+
+bool COsXmlTask::IsError(bool a_clear)
+{
+    return DoOr(true, m_impl, &OsXmlTaskText::IsError, a_clear);
+}
+
+void COsXmlTask::Clear() { Do(m_impl, &OsXmlTaskText::Clear); }
+
+int COsXmlTask::SetTaskBuffer(const char* a_text)
+{
+    return DoOr(1, m_impl, &OsXmlTaskText::SetTaskBuffer, a_text);
+}
+
+void COsXmlTask::SetId(int a_id) { Do(m_impl, &OsXmlTaskText::SetId, a_id); }
+
+void COsXmlTask::SetReplyId(int a_replyId) { Do(m_impl, &OsXmlTaskText::SetReplyId, a_replyId); }
+
+void COsXmlTask::SetBytes() { Do(m_impl, &OsXmlTaskText::SetBytes); }

@@ -1,0 +1,358 @@
+#define OS_SOURCE "os_cosxmltask"
+
+#include "os/document/os_cosxmltasktext.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+using Envelope = OsXmlTaskEnvelope;
+
+static constexpr const char* s_outOfOrder = "xmltask>>> out of order...";
+static constexpr std::string_view s_cdata = "<![CDATA[";
+static constexpr const char* s_nameIsNull = "xmltask>>> a_pszName is null...";
+
+static char* Put(char* a_place, std::string_view a_text)
+{
+    return a_place + a_text.copy(a_place, a_text.size());
+}
+
+static char* PutTabs(char* a_place, int a_tabs)
+{
+    std::memset(a_place, '\t', a_tabs);
+    return a_place + a_tabs;
+}
+
+OsXmlTaskText::OsXmlTaskText(size_t a_size, const char* a_name)
+{
+    if (!m_text.Alloc(a_size, OS_SOURCE, __LINE__, a_name)) {
+        Fail("OsMemAlloc failed");
+    }
+}
+
+void OsXmlTaskText::StartTask(int a_id, int a_replyId, const char* a_status)
+{
+    Clear();
+    m_isOpen = Append(Envelope::ms_text);
+    if (!m_isOpen) {
+        return;
+    }
+    m_bytesAt = Envelope::ms_bytesAt;
+    m_idAt = Envelope::ms_idAt;
+    m_replyAt = Envelope::ms_replyAt;
+    if (a_id != 0) {
+        SetId(a_id);
+    }
+    if (a_replyId != 0) {
+        SetReplyId(a_replyId);
+    }
+    if (a_status != nullptr && *a_status != '\0') {
+        AddStatus(a_status);
+    }
+}
+
+void OsXmlTaskText::FinalizeTask()
+{
+    static constexpr std::string_view end = "</task>\n";
+    if (!m_isOpen || m_bytesAt == 0 || m_depth != 0) {
+        return Fail(s_outOfOrder);
+    }
+    if (m_length + end.size() >= m_text.Count()) {
+        return Fail("buffer overflow...%d", static_cast<int>(m_length + end.size()));
+    }
+    Append(end);
+    m_isOpen = false;
+    SetNumber(m_bytesAt, m_length);
+}
+
+// A root that is indented counts as an open command: what follows stands inside it.
+void OsXmlTaskText::StartNonTask(const char* a_name, int a_depth)
+{
+    Clear();
+    if (a_name == nullptr) {
+        return Fail(s_nameIsNull);
+    }
+    m_isOpen = true;
+    m_depth = std::max(a_depth, 0);
+    AppendTag(m_depth, "<", a_name);
+}
+
+// The text's own NUL counts: such documents are stored with it.
+void OsXmlTaskText::FinalizeNonTask(const char* a_name)
+{
+    if (a_name == nullptr) {
+        return Fail(s_nameIsNull);
+    }
+    if (!IsOpen()) {
+        return;
+    }
+    AppendTag(m_depth, "</", a_name);
+    Append(std::string_view("\0", 1));
+    m_isOpen = false;
+    m_depth = 0;
+}
+
+void OsXmlTaskText::StartCommand(const char* a_name, int a_depth)
+{
+    if (a_name == nullptr) {
+        return Fail(s_nameIsNull);
+    }
+    if (!IsOpen()) {
+        return;
+    }
+    if (a_depth != m_depth + 1) {
+        return Fail("xmltask>>> depth error...%d, must be %d", a_depth, m_depth + 1);
+    }
+    m_depth = a_depth;
+    AppendTag(m_depth, "<", a_name);
+}
+
+void OsXmlTaskText::FinalizeCommand(const char* a_name)
+{
+    if (a_name == nullptr) {
+        return Fail(s_nameIsNull);
+    }
+    if (!IsOpen()) {
+        return;
+    }
+    if (m_depth == 0) {
+        return Fail(s_outOfOrder);
+    }
+    AppendTag(m_depth, "</", a_name);
+    m_depth--;
+}
+
+void OsXmlTaskText::AddArgument(const char* a_name, const char* a_value, bool a_noIndent)
+{
+    AddValue(a_name, a_value == nullptr ? std::string_view() : a_value, a_noIndent);
+}
+
+void OsXmlTaskText::AddArgumentSafe(const char* a_name, const char* a_value)
+{
+    static constexpr std::string_view end = "]]>";
+    if (a_value == nullptr) {
+        return AddValue(a_name, {}, false);
+    }
+    const std::string_view text = a_value;
+    if (text.find(end) == std::string_view::npos) {
+        return AddElement(a_name, s_cdata, text, end, false);
+    }
+    // No text may end its own section. Two sections would not do: readers keep the last one.
+    std::string parted(text);
+    for (size_t at = 0; (at = parted.find(end, at)) != std::string::npos;) {
+        parted.insert(at + 2, 1, ' ');
+    }
+    AddElement(a_name, s_cdata, parted, end, false);
+}
+
+void OsXmlTaskText::AddArgumentCheck(const char* a_name, const char* a_value)
+{
+    if (a_value != nullptr && std::strpbrk(a_value, "<>") != nullptr) {
+        AddArgumentSafe(a_name, a_value);
+    } else {
+        AddArgument(a_name, a_value, false);
+    }
+}
+
+// A value without an address is a missing one.
+void OsXmlTaskText::AddValue(const char* a_name, std::string_view a_value, bool a_noIndent)
+{
+    AddElement(a_name, {}, a_value, {}, a_noIndent);
+}
+
+void OsXmlTaskText::AddElement(const char* a_name, std::string_view a_before,
+                               std::string_view a_value, std::string_view a_after, bool a_noIndent)
+{
+    if (a_name == nullptr || a_value.data() == nullptr) {
+        return Fail("xmltask>>> a_pszName or a_pszValue is null...");
+    }
+    if (!IsOpen()) {
+        return;
+    }
+    if (m_depth == 0 && !a_noIndent) {
+        return Fail(s_outOfOrder);
+    }
+    const std::string_view name = a_name;
+    const int tabs = a_noIndent ? 0 : m_depth + 1;
+    static constexpr size_t brackets = std::string_view("<></>\n").size();
+    char* place =
+        Take(tabs + brackets + 2 * name.size() + a_before.size() + a_value.size() + a_after.size());
+    if (place == nullptr) {
+        return;
+    }
+    place = PutTabs(place, tabs);
+    *place++ = '<';
+    place = Put(place, name);
+    *place++ = '>';
+    place = Put(place, a_before);
+    place = Put(place, a_value);
+    place = Put(place, a_after);
+    place = Put(place, "</");
+    place = Put(place, name);
+    Put(place, ">\n");
+}
+
+void OsXmlTaskText::AddStatus(const char* a_word)
+{
+    StartCommand("reportstatus", 1);
+    AddArgument("status", a_word, false);
+    FinalizeCommand("reportstatus");
+}
+
+void OsXmlTaskText::AddPassThrough(const char* a_text, size_t a_length, int a_tabs)
+{
+    if (a_text == nullptr) {
+        return Fail(s_nameIsNull);
+    }
+    if (!IsOpen()) {
+        return;
+    }
+    std::string_view text(a_text, a_length == 0 ? std::strlen(a_text) : strnlen(a_text, a_length));
+    if (a_tabs > 0 && !text.empty()) {
+        AppendIndented(text, a_tabs - 1);
+    } else {
+        if (text.starts_with('\n')) {
+            text.remove_prefix(1);
+        }
+        Append(text);
+    }
+    // What was cut out of another document may end with the indentation of its end tag.
+    if (m_length > 0 && m_text[m_length - 1] == '\t') {
+        m_text[--m_length] = '\0';
+    }
+}
+
+void OsXmlTaskText::AppendIndented(std::string_view a_text, int a_tabs)
+{
+    size_t lines = std::count(a_text.begin(), a_text.end(), '\n');
+    lines += a_text.ends_with('\n') ? 0 : 1;
+    char* place = Take(a_text.size() + lines * a_tabs);
+    while (place != nullptr && !a_text.empty()) {
+        const size_t length = std::min(a_text.find('\n'), a_text.size() - 1) + 1;
+        place = Put(PutTabs(place, a_tabs), a_text.substr(0, length));
+        a_text.remove_prefix(length);
+    }
+}
+
+bool OsXmlTaskText::IsError(bool a_clear)
+{
+    const bool isError = m_isError;
+    m_isError = isError && !a_clear;
+    return isError;
+}
+
+void OsXmlTaskText::Clear()
+{
+    m_length = m_bytesAt = m_idAt = m_replyAt = 0;
+    m_depth = 0;
+    m_isOpen = m_isError = false;
+    if (m_text) {
+        m_text[0] = '\0';
+    }
+}
+
+int OsXmlTaskText::SetTaskBuffer(const char* a_text)
+{
+    Clear();
+    if (!m_text || a_text == nullptr || !Append(a_text)) {
+        Fail("GetXmlTaskBuffer failed...");
+        return 1;
+    }
+    m_bytesAt = FindNumber("bytes='");
+    m_idAt = FindNumber("id='");
+    m_replyAt = FindNumber("reply='");
+    return 0;
+}
+
+void OsXmlTaskText::SetId(int a_id)
+{
+    if (a_id < 0) {
+        return Fail("xmltask>>> a_nTaskId is negative...");
+    }
+    SetNumber(m_idAt, a_id);
+}
+
+void OsXmlTaskText::SetReplyId(int a_replyId)
+{
+    if (a_replyId < 0) {
+        return Fail("xmltask>>> a_nReplyId is negative...");
+    }
+    SetNumber(m_replyAt, a_replyId);
+}
+
+// Counts again: callers may have replaced something inside the text.
+void OsXmlTaskText::SetBytes()
+{
+    if (m_text) {
+        m_length = strnlen(m_text.Get(), m_text.Count() - 1);
+    }
+    SetNumber(m_bytesAt, m_length);
+}
+
+void OsXmlTaskText::SetNumber(size_t a_position, uint64_t a_value)
+{
+    if (a_position == 0) {
+        return Fail(s_outOfOrder); // no task, or one without room for the number
+    }
+    Envelope::WriteNumber(&m_text[a_position], a_value);
+}
+
+// Where the digits of an attribute of the envelope begin; 0 unless there are exactly 20.
+size_t OsXmlTaskText::FindNumber(std::string_view a_attribute) const
+{
+    const std::string_view text(m_text.Get(), m_length);
+    const std::string_view head = text.substr(0, text.find('>'));
+    const size_t found = head.find(a_attribute);
+    if (found == std::string_view::npos) {
+        return 0;
+    }
+    const size_t begin = found + a_attribute.size();
+    return head.find('\'', begin) == begin + Envelope::ms_digits ? begin : 0;
+}
+
+// Room for so many bytes at the end of the text, or null.
+char* OsXmlTaskText::Take(size_t a_count)
+{
+    if (!m_text || a_count >= m_text.Count() - m_length) {
+        Fail("xmltask>>> overflow...");
+        return nullptr;
+    }
+    char* const place = &m_text[m_length];
+    m_length += a_count;
+    m_text[m_length] = '\0';
+    return place;
+}
+
+bool OsXmlTaskText::Append(std::string_view a_text)
+{
+    char* const place = Take(a_text.size());
+    if (place != nullptr) {
+        Put(place, a_text);
+    }
+    return place != nullptr;
+}
+
+// A tag on a line of its own.
+void OsXmlTaskText::AppendTag(int a_tabs, std::string_view a_open, const char* a_name)
+{
+    const std::string_view name = a_name;
+    char* const place = Take(a_tabs + a_open.size() + name.size() + 2);
+    if (place != nullptr) {
+        Put(Put(Put(PutTabs(place, a_tabs), a_open), name), ">\n");
+    }
+}
+
+bool OsXmlTaskText::IsOpen()
+{
+    if (!m_isOpen) {
+        Fail(s_outOfOrder);
+    }
+    return m_isOpen;
+}
+
+template <class... Args>
+void OsXmlTaskText::Fail(const char* a_format, Args... a_args)
+{
+    OS_LOG_SEVERE(a_format, a_args...);
+    m_isError = true;
+}

@@ -1,0 +1,81 @@
+// The text behind COsXmlTask: one buffer that is written from front to end and never grows.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "os/base/os_cosmem.h"
+
+// The first line of every task. Its three numbers have 20 digits, so that they can be written
+// over in place.
+struct OsXmlTaskEnvelope {
+    static constexpr std::string_view ms_text = "<task bytes='####################"
+                                                "' id='00000000000000000000"
+                                                "' reply='00000000000000000000'>\n";
+    static constexpr size_t ms_digits = 20;
+    static constexpr size_t ms_bytesAt = 13;
+    static constexpr size_t ms_idAt = 39;
+    static constexpr size_t ms_replyAt = 68;
+
+    static constexpr void WriteNumber(char* a_digits, uint64_t a_value)
+    {
+        for (size_t i = ms_digits; i-- > 0; a_value /= 10) {
+            a_digits[i] = static_cast<char>('0' + a_value % 10);
+        }
+    }
+};
+
+// An addition is written whole or, when it doesn't fit or is out of order, not at all; the error
+// flag then stays until Clear.
+class OsXmlTaskText {
+public:
+    OsXmlTaskText(size_t a_size, const char* a_name);
+
+    void StartTask(int a_id, int a_replyId, const char* a_status);
+    void FinalizeTask();
+    void StartNonTask(const char* a_name, int a_depth);
+    void FinalizeNonTask(const char* a_name);
+    void StartCommand(const char* a_name, int a_depth);
+    void FinalizeCommand(const char* a_name);
+
+    void AddArgument(const char* a_name, const char* a_value, bool a_noIndent);
+    void AddArgumentSafe(const char* a_name, const char* a_value);
+    void AddArgumentCheck(const char* a_name, const char* a_value);
+    void AddValue(const char* a_name, std::string_view a_value, bool a_noIndent);
+    void AddStatus(const char* a_word);
+    void AddPassThrough(const char* a_text, size_t a_length, int a_tabs);
+
+    char* GetTaskBuffer() { return m_text.Get(); }
+    size_t Size() const { return m_length; }
+    bool IsError(bool a_clear);
+    void Clear();
+
+    int SetTaskBuffer(const char* a_text);
+    void SetId(int a_id);
+    void SetReplyId(int a_replyId);
+    void SetBytes();
+
+private:
+    char* Take(size_t a_count);
+    bool Append(std::string_view a_text);
+    void AppendTag(int a_tabs, std::string_view a_open, const char* a_name);
+    void AddElement(const char* a_name, std::string_view a_before, std::string_view a_value,
+                    std::string_view a_after, bool a_noIndent);
+    void AppendIndented(std::string_view a_text, int a_tabs);
+    bool IsOpen();
+    void SetNumber(size_t a_position, uint64_t a_value);
+    size_t FindNumber(std::string_view a_attribute) const;
+    template <class... Args>
+    void Fail(const char* a_format, Args... a_args);
+
+    OsBuffer<char> m_text; // always terminated
+    size_t m_length = 0;
+    size_t m_bytesAt = 0; // where the numbers of the envelope stand; 0: there is none
+    size_t m_idAt = 0;
+    size_t m_replyAt = 0;
+    int m_depth = 0;
+    bool m_isOpen = false;
+    bool m_isError = false;
+};
