@@ -55,16 +55,16 @@ enum : unsigned { OS_SHAREFLAG_ALTSEARCH = 1 };
 
 // One entry of a folder. Type, size, access and times are those of a link's target.
 struct OsFileInfo {
-    char name[g_osPathSize];
-    char lowerName[g_osPathSize];
-    char fullPath[g_osPathSize];
-    uint32_t size;
-    EOSFILETYPE type;
-    EOSFILEACCESS access;
-    OsTimeRecord accessed;
-    OsTimeRecord modified;
-    void* folder; // a listing in progress
-    char pattern[g_osPathSize];
+    char name[g_osPathSize] = {};
+    char lowerName[g_osPathSize] = {};
+    char fullPath[g_osPathSize] = {};
+    uint32_t size = 0;
+    EOSFILETYPE type = OS_FILETYPE_UNDEFINED;
+    EOSFILEACCESS access = OS_FILEACCESS_READ;
+    OsTimeRecord accessed = {};
+    OsTimeRecord modified = {};
+    void* folder = nullptr; // a listing in progress
+    char pattern[g_osPathSize] = {};
 };
 
 class COsThread;
@@ -171,11 +171,12 @@ private:
 };
 
 // Calls a_visit for every entry of a folder but "." and "..", links to nothing included, in the
-// order of the system, until it gives false. False when the folder cannot be listed.
+// order of the system, until it gives false. The folder is read to its end first, so a_visit may
+// change it. False when the folder cannot be listed.
 struct OsFolderEntry {
     std::string name;
     std::string path;
-    EOSFILETYPE type; // of the entry itself
+    EOSFILETYPE type; // of the entry itself: a link is a file, wherever it leads
     bool isLink;
 };
 bool OsForEachEntry(const std::string& a_folder,

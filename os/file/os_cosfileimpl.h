@@ -1,0 +1,80 @@
+// What stands behind a COsFile: its open file with the ranges locked in it, and its library.
+
+#pragma once
+
+#include <mutex>
+#include <sys/types.h>
+#include <vector>
+
+#include "os/base/os_cosmem.h"
+#include "os/file/os_cosfile.h"
+#include "os/file/os_descriptor.h"
+
+class COsFileImpl {
+public:
+    static constexpr const char* ms_missing = "m_posfileimpl is null...";
+
+    ~COsFileImpl();
+
+    EOSSTS Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_access,
+                EOSFILESHARE a_share);
+    EOSSTS Close();
+    bool IsOpen() const { return static_cast<bool>(m_file); }
+    bool IsStillNamed() const; // nobody deleted or replaced it since it was opened
+    EOSSTS GetName(char* a_buffer, size_t a_size) const;
+    EOSSTS Read(void* a_buffer, size_t a_count, size_t* a_read);
+    EOSSTS Write(const void* a_buffer, size_t a_count, size_t* a_written);
+    int Print(const char* a_format, va_list a_args) __attribute__((format(printf, 2, 0)));
+    int SetPrintBufferSize(int a_size);
+    EOSSTS Size(uint64_t* a_bytes) const;
+    EOSSTS SetFilePointer(EOSFILEPOINTER a_origin, int64_t a_offset);
+    EOSSTS GetFilePointer(uint64_t* a_offset) const;
+    EOSSTS SetEndOfFile();
+    bool Empty() { return OsEmptyFile(m_file.Get()); }
+    EOSSTS Flush();
+    EOSSTS GetFileTicks(uint64_t* a_accessed, uint64_t* a_modified) const;
+    EOSSTS GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modified) const;
+    EOSSTS SetFileTimes(const OsTimeRecord* a_accessed, const OsTimeRecord* a_modified);
+
+    // Files below the root folder are shared by users and services: they get the configured
+    // permissions, whatever the mask of the process that makes them.
+    static void SharePermissions(const std::string& a_name, int a_fd);
+
+    EOSSTS Lock(uint32_t a_offset, uint32_t a_length, int a_milliseconds, const char* a_label,
+                bool a_logBusy, bool a_release);
+    EOSSTS Unlock(uint32_t a_offset, uint32_t a_length);
+    EOSSTS TestLock(uint32_t a_offset, uint32_t a_length);
+
+    EOSSTS LoadLibrary(const char* a_name, EOSFILEOPEN a_mode, const char* a_alternate,
+                       unsigned a_flags);
+    void* GetProcedure(const char* a_procedure, void* a_module, EOSFILEMANGLE a_mangle) const;
+    bool HasLibrary() const { return m_library != nullptr; }
+    void FreeLibrary();
+
+private:
+    struct Range {
+        uint32_t offset;
+        uint32_t length;
+        bool operator==(const Range&) const = default;
+    };
+
+    bool NeedsOpenFile() const;
+    EOSSTS CheckRange(uint32_t a_length) const;
+    EOSSTS LockOnce(const Range& a_range, bool a_release);
+
+    EOSSTS LoadAlternate(const std::string& a_name, EOSFILEOPEN a_mode, unsigned a_flags);
+
+    std::string m_name; // as the caller gave it
+    OsDescriptor m_file;
+    bool m_deleteAtClose = false;
+    int m_printSize = 65536;
+    OsBuffer<char> m_print;
+
+    std::mutex m_rangesMutex; // guards m_ranges, and keeps them equal to what the system holds
+    std::vector<Range> m_ranges;
+
+    void* m_library = nullptr;
+};
+
+// The type that a file's mode stands for. A link itself counts as a file.
+EOSFILETYPE OsFileTypeFromMode(mode_t a_mode);

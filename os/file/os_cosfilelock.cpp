@@ -1,0 +1,108 @@
+// Byte ranges of a COsFile that are locked against every other open of the file. The locks
+// belong to the open file, not to the process: closing another descriptor keeps them.
+
+#define OS_SOURCE "os_cosfile"
+#include "os/file/os_cosfileimpl.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <fcntl.h>
+#include <thread>
+
+// How many ranges one object may hold.
+static constexpr size_t s_mostRanges = 64;
+
+static bool SetLock(int a_fd, short a_type, uint32_t a_offset, uint32_t a_length)
+{
+    struct flock lock = {};
+    lock.l_type = a_type;
+    lock.l_whence = SEEK_SET;
+    lock.l_start = a_offset;
+    lock.l_len = a_length;
+    return fcntl(a_fd, F_OFD_SETLK, &lock) == 0;
+}
+
+EOSSTS COsFileImpl::CheckRange(uint32_t a_length) const
+{
+    if (NeedsOpenFile()) {
+        return OS_STS_FAILED;
+    }
+    if (a_length == 0) {
+        OS_LOG_ERROR("a_sizetRegion must be greater than zero...");
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+// One attempt. The range is recorded under the same lock under which the system gives it, so
+// that two threads of one object never disagree about what is held.
+EOSSTS COsFileImpl::LockOnce(const Range& a_range, bool a_release)
+{
+    std::lock_guard guard(m_rangesMutex);
+    if (std::find(m_ranges.begin(), m_ranges.end(), a_range) != m_ranges.end()) {
+        return OS_STS_SUCCESS;
+    }
+    if (m_ranges.size() == s_mostRanges) {
+        OS_LOG_ERROR("lock slots are all full...");
+        return OS_STS_FAILED;
+    }
+    const int fd = m_file.Get();
+    // A file that is open for reading only can exclude writers, not readers.
+    const bool isHeld = SetLock(fd, F_WRLCK, a_range.offset, a_range.length) ||
+                        (errno == EBADF && SetLock(fd, F_RDLCK, a_range.offset, a_range.length));
+    if (!isHeld) {
+        if (errno == EAGAIN || errno == EACCES) {
+            return OS_STS_BUSY;
+        }
+        OS_LOG_DEBUG("We have a problem...%d", errno);
+        return OS_STS_FAILED;
+    }
+    if (a_release) {
+        SetLock(fd, F_UNLCK, a_range.offset, a_range.length);
+    } else {
+        m_ranges.push_back(a_range);
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsFileImpl::Lock(uint32_t a_offset, uint32_t a_length, int a_milliseconds,
+                         const char* a_label, bool a_logBusy, bool a_release)
+{
+    using Clock = std::chrono::steady_clock;
+    constexpr Clock::duration pause = std::chrono::milliseconds(100);
+
+    if (CheckRange(a_length) != OS_STS_SUCCESS) {
+        return OS_STS_FAILED;
+    }
+    const Clock::time_point end = Clock::now() + std::chrono::milliseconds(a_milliseconds);
+    EOSSTS status = LockOnce({a_offset, a_length}, a_release);
+    while (status == OS_STS_BUSY && Clock::now() < end) {
+        std::this_thread::sleep_for(std::min(pause, end - Clock::now()));
+        status = LockOnce({a_offset, a_length}, a_release);
+    }
+    if (status == OS_STS_BUSY && a_logBusy) {
+        OS_LOG_DEBUG("File is already locked...<%s>",
+                     a_label == nullptr ? "(not specified)" : a_label);
+    }
+    return status;
+}
+
+EOSSTS COsFileImpl::Unlock(uint32_t a_offset, uint32_t a_length)
+{
+    if (CheckRange(a_length) != OS_STS_SUCCESS) {
+        return OS_STS_FAILED;
+    }
+    std::lock_guard guard(m_rangesMutex);
+    if (std::erase(m_ranges, Range{a_offset, a_length}) != 0) {
+        SetLock(m_file.Get(), F_UNLCK, a_offset, a_length);
+    }
+    return OS_STS_SUCCESS;
+}
+
+// A range that this object holds itself is free afterwards.
+EOSSTS COsFileImpl::TestLock(uint32_t a_offset, uint32_t a_length)
+{
+    const EOSSTS status = Lock(a_offset, a_length, 0, nullptr, true, false);
+    return status == OS_STS_SUCCESS ? Unlock(a_offset, a_length) : status;
+}

@@ -1,0 +1,381 @@
+// The open file of a COsFile. It works on the descriptor: what was written is in the file at
+// once, and a read sees what others wrote before it.
+
+#define OS_SOURCE "os_cosfile"
+#include "os/file/os_cosfileimpl.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "os/base/os_cosstring.h"
+#include "os/config/os_coscfg.h"
+
+namespace {
+
+struct OpenMode {
+    const char* name; // as the log shows it
+    int flags;
+};
+
+// A row for each access, a column for each way to open. Who only wants to read creates nothing.
+constexpr OpenMode s_modes[3][4] = {
+    // CREATE                   EXISTING           ALWAYS                    TEMPORARY
+    {{"r+", O_RDWR}, {"r", O_RDONLY}, {"r", O_RDONLY}, {"r+", O_RDWR}},
+    {{"w", O_WRONLY | O_CREAT},
+     {"r+", O_RDWR},
+     {"r+", O_RDWR | O_CREAT},
+     {"w", O_WRONLY | O_CREAT}},
+    {{"w+", O_RDWR | O_CREAT}, {"r+", O_RDWR}, {"r+", O_RDWR | O_CREAT}, {"w+", O_RDWR | O_CREAT}},
+};
+
+// True while the name still leads to the open file.
+bool LeadsTo(const std::string& a_name, int a_fd)
+{
+    struct stat named;
+    struct stat opened;
+    return stat(a_name.c_str(), &named) == 0 && fstat(a_fd, &opened) == 0 &&
+           named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
+}
+
+// Opens the file and, for a share of NONE, takes it for us alone.
+EOSSTS OpenDescriptor(const char* a_name, int a_flags, EOSFILESHARE a_share, OsDescriptor* a_file)
+{
+    constexpr int tries = 100;
+    for (int i = 0; i < tries; ++i) {
+        *a_file = OsDescriptor(open(a_name, a_flags | O_CLOEXEC, 0666));
+        if (!*a_file) {
+            return OsStatusFromErrno(errno);
+        }
+        if (a_share != OS_FILESHARE_NONE) {
+            return OS_STS_SUCCESS;
+        }
+        if (flock(a_file->Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
+            break;
+        }
+        if (LeadsTo(a_name, a_file->Get())) {
+            return OS_STS_SUCCESS;
+        }
+        // Its last owner deleted it between our open and our lock.
+    }
+    OS_LOG_DEBUG("file inuse...<%s>", a_name);
+    return OS_STS_FILEINUSE;
+}
+
+EOSSTS CheckArguments(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_access,
+                      EOSFILESHARE a_share)
+{
+    const char* fault = nullptr;
+    if (a_name == nullptr) {
+        fault = "a_szFilename is null...";
+    } else if (a_open < OS_FILEOPEN_CREATE || a_open > OS_FILEOPEN_FOLDER) {
+        fault = "a_eosfileopen is bad...";
+    } else if (a_access < OS_FILEACCESS_READ || a_access > OS_FILEACCESS_EXECUTE) {
+        fault = "a_eosfileaccess is bad...";
+    } else if (a_share < OS_FILESHARE_NONE || a_share > OS_FILESHARE_READWRITE) {
+        fault = "a_eosfileshare is bad...";
+    } else {
+        return OS_STS_SUCCESS;
+    }
+    OS_LOG_ERROR("%s", fault);
+    return OS_STS_BADARGUMENT;
+}
+
+} // namespace
+
+COsFileImpl::~COsFileImpl()
+{
+    Close();
+    FreeLibrary();
+}
+
+void COsFileImpl::SharePermissions(const std::string& a_name, int a_fd)
+{
+    if (g_poscfg == nullptr) {
+        return;
+    }
+    const std::string root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
+    if (root.empty() || a_name.find(root) == std::string::npos) {
+        return;
+    }
+    constexpr long everybody = 0777;
+    const long configured = COsCfg::GetLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody);
+    const mode_t wanted = static_cast<mode_t>(configured == 0 ? everybody : configured);
+    struct stat state;
+    if (fstat(a_fd, &state) == 0 && (state.st_mode & 07777) != wanted) {
+        fchmod(a_fd, wanted);
+    }
+}
+
+// Nothing is cut before the file is ours: a refused open leaves its holder's content alone.
+EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_access,
+                         EOSFILESHARE a_share)
+{
+    if (CheckArguments(a_name, a_open, a_access, a_share) != OS_STS_SUCCESS) {
+        return OS_STS_BADARGUMENT;
+    }
+    Close();
+    if (a_open == OS_FILEOPEN_FOLDER || a_access == OS_FILEACCESS_EXECUTE) {
+        OS_LOG_DEBUG("fopen failed...%s <%s>", "", a_name);
+        return OS_STS_FAILED;
+    }
+    const OpenMode& mode = s_modes[a_access - 1][a_open - 1];
+    OsDescriptor file;
+    EOSSTS status = OpenDescriptor(a_name, mode.flags, a_share, &file);
+    const bool empties = mode.name[0] == 'w';
+    if (status == OS_STS_SUCCESS && empties && !OsEmptyFile(file.Get())) {
+        status = OsStatusFromErrno(errno);
+    }
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("fopen failed...%s <%s>", mode.name, a_name);
+        return status;
+    }
+    SharePermissions(a_name, file.Get());
+    m_file = std::move(file);
+    m_name = a_name;
+    m_deleteAtClose = a_open == OS_FILEOPEN_TEMPORARY;
+    return OS_STS_SUCCESS;
+}
+
+// A temporary file is deleted while we still hold it: afterwards somebody else could be its owner.
+EOSSTS COsFileImpl::Close()
+{
+    if (m_deleteAtClose && IsStillNamed()) {
+        unlink(m_name.c_str());
+    }
+    m_deleteAtClose = false;
+    const bool isComplete = m_file.Close();
+    m_ranges.clear(); // the system has dropped them
+    m_print.Free();
+    if (!isComplete) {
+        OS_LOG_ERROR("close failed...%d <%s>", errno, m_name.c_str());
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+bool COsFileImpl::IsStillNamed() const { return LeadsTo(m_name, m_file.Get()); }
+
+bool COsFileImpl::NeedsOpenFile() const
+{
+    if (!IsOpen()) {
+        OS_LOG_ERROR("Need to open a file first...");
+    }
+    return !IsOpen();
+}
+
+EOSSTS COsFileImpl::GetName(char* a_buffer, size_t a_size) const
+{
+    if (a_buffer == nullptr) {
+        OS_LOG_SEVERE("a_szName is null...");
+        return OS_STS_FAILED;
+    }
+    if (!IsOpen()) {
+        OS_LOG_ERROR("file must be open to get the name...");
+        return OS_STS_FAILED;
+    }
+    COsString::SStrCpy(a_buffer, a_size, m_name.c_str());
+    return m_name.size() < a_size ? OS_STS_SUCCESS : OS_STS_NOROOM;
+}
+
+// A short read leaves a terminated text, so that a small file can be read into a larger buffer.
+EOSSTS COsFileImpl::Read(void* a_buffer, size_t a_count, size_t* a_read)
+{
+    if (NeedsOpenFile()) {
+        return OS_STS_BADARGUMENT;
+    }
+    if (a_buffer == nullptr) {
+        OS_LOG_ERROR("a_pBuffer is NULL...");
+        return OS_STS_BADARGUMENT;
+    }
+    size_t count = 0;
+    const bool isGood = OsReadFully(m_file.Get(), a_buffer, a_count, &count);
+    if (!isGood) {
+        OS_LOG_DEBUG("read failed...%d <%s>", errno, m_name.c_str());
+    }
+    if (count < a_count) {
+        static_cast<char*>(a_buffer)[count] = '\0';
+    }
+    if (a_read != nullptr) {
+        *a_read = count;
+    }
+    return isGood ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
+EOSSTS COsFileImpl::Write(const void* a_buffer, size_t a_count, size_t* a_written)
+{
+    if (NeedsOpenFile()) {
+        return OS_STS_BADARGUMENT;
+    }
+    if (a_buffer == nullptr) {
+        OS_LOG_ERROR("a_pBuffer is NULL...");
+        return OS_STS_BADARGUMENT;
+    }
+    size_t count = 0;
+    const bool isGood = OsWriteFully(m_file.Get(), a_buffer, a_count, &count);
+    if (!isGood) {
+        OS_LOG_DEBUG("write failed...%d <%s>", errno, m_name.c_str());
+    }
+    if (a_written != nullptr) {
+        *a_written = count;
+    }
+    return isGood ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
+int COsFileImpl::Print(const char* a_format, va_list a_args)
+{
+    if (a_format == nullptr) {
+        OS_LOG_ERROR("a_szFormat is null...");
+        return -1;
+    }
+    if (!m_print && (m_printSize < 1 ||
+                     !m_print.Alloc(static_cast<size_t>(m_printSize), OS_SOURCE, __LINE__))) {
+        OS_LOG_SEVERE("OsMemAlloc failed...");
+        return -1;
+    }
+    const int length = COsString::SStrVprintf(m_print.Get(), m_print.Count(), a_format, a_args);
+    if (length < 1 ||
+        Write(m_print.Get(), static_cast<size_t>(length), nullptr) != OS_STS_SUCCESS) {
+        return -1;
+    }
+    return length;
+}
+
+int COsFileImpl::SetPrintBufferSize(int a_size)
+{
+    m_print.Free();
+    return std::exchange(m_printSize, a_size);
+}
+
+EOSSTS COsFileImpl::Size(uint64_t* a_bytes) const
+{
+    if (a_bytes == nullptr) {
+        OS_LOG_SEVERE("a_pu64Bytes is null...");
+        return OS_STS_FAILED;
+    }
+    if (NeedsOpenFile()) {
+        return OS_STS_BADARGUMENT;
+    }
+    struct stat state;
+    if (fstat(m_file.Get(), &state) != 0) {
+        return OS_STS_FAILED;
+    }
+    *a_bytes = static_cast<uint64_t>(state.st_size);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsFileImpl::SetFilePointer(EOSFILEPOINTER a_origin, int64_t a_offset)
+{
+    if (NeedsOpenFile()) {
+        return OS_STS_BADARGUMENT;
+    }
+    if (a_origin < OS_FILEPOINTER_START || a_origin > OS_FILEPOINTER_END) {
+        OS_LOG_SEVERE("Unrecognized a_eosfilepointer...%d", a_origin);
+        return OS_STS_FAILED;
+    }
+    constexpr int origins[] = {SEEK_SET, SEEK_CUR, SEEK_END};
+    const off_t offset = lseek(m_file.Get(), a_offset, origins[a_origin - OS_FILEPOINTER_START]);
+    return offset < 0 ? OS_STS_FAILED : OS_STS_SUCCESS;
+}
+
+EOSSTS COsFileImpl::GetFilePointer(uint64_t* a_offset) const
+{
+    if (NeedsOpenFile()) {
+        return OS_STS_BADARGUMENT;
+    }
+    const off_t offset = lseek(m_file.Get(), 0, SEEK_CUR);
+    *a_offset = static_cast<uint64_t>(offset);
+    return offset < 0 ? OS_STS_FAILED : OS_STS_SUCCESS;
+}
+
+EOSSTS COsFileImpl::SetEndOfFile()
+{
+    if (NeedsOpenFile()) {
+        return OS_STS_BADARGUMENT;
+    }
+    if (ftruncate(m_file.Get(), lseek(m_file.Get(), 0, SEEK_CUR)) != 0) {
+        OS_LOG_DEBUG("ftruncate failed...");
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsFileImpl::Flush()
+{
+    if (NeedsOpenFile()) {
+        return OS_STS_BADARGUMENT;
+    }
+    // What is no file on a disk has nothing to flush.
+    if (fdatasync(m_file.Get()) != 0 && errno != EINVAL) {
+        OS_LOG_ERROR("flush failed...%d <%s>", errno, m_name.c_str());
+        return OsStatusFromErrno(errno);
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsFileImpl::GetFileTicks(uint64_t* a_accessed, uint64_t* a_modified) const
+{
+    struct stat state;
+    if (NeedsOpenFile()) {
+        return OS_STS_BADARGUMENT;
+    }
+    if (fstat(m_file.Get(), &state) != 0) {
+        return OS_STS_FAILED;
+    }
+    const auto ticks = [](const timespec& a_time) { // of 100 nanoseconds
+        return static_cast<uint64_t>(a_time.tv_sec) * 10'000'000 +
+               static_cast<uint64_t>(a_time.tv_nsec) / 100;
+    };
+    if (a_accessed != nullptr) {
+        *a_accessed = ticks(state.st_atim);
+    }
+    if (a_modified != nullptr) {
+        *a_modified = ticks(state.st_mtim);
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsFileImpl::GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modified) const
+{
+    uint64_t accessed = 0;
+    uint64_t modified = 0;
+    const EOSSTS status = GetFileTicks(&accessed, &modified);
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    const auto convert = [](uint64_t a_ticks, OsTimeRecord* a_record) {
+        const int64_t seconds = static_cast<int64_t>(a_ticks / 10'000'000);
+        return a_record == nullptr ? OS_STS_SUCCESS
+                                   : COsTime::ConvertTimetToSystem(&seconds, a_record);
+    };
+    const EOSSTS first = convert(accessed, a_accessed);
+    const EOSSTS second = convert(modified, a_modified);
+    return first != OS_STS_SUCCESS ? first : second;
+}
+
+EOSSTS COsFileImpl::SetFileTimes(const OsTimeRecord* a_accessed, const OsTimeRecord* a_modified)
+{
+    if (NeedsOpenFile()) {
+        return OS_STS_BADARGUMENT;
+    }
+    timespec times[2] = {{0, UTIME_OMIT}, {0, UTIME_OMIT}};
+    const OsTimeRecord* const records[2] = {a_accessed, a_modified};
+    for (int i = 0; i < 2; ++i) {
+        int64_t seconds = 0;
+        if (records[i] == nullptr) {
+            continue;
+        }
+        if (COsTime::ConvertSystemToTimet(records[i], &seconds) != OS_STS_SUCCESS) {
+            return OS_STS_FAILED;
+        }
+        times[i] = {static_cast<time_t>(seconds), 0};
+    }
+    if (futimens(m_file.Get(), times) != 0) {
+        OS_LOG_DEBUG("futimens failed...%d <%s>", errno, m_name.c_str());
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}

@@ -1,0 +1,169 @@
+// Folders with everything below them: made, deleted, opened and closed to others.
+
+#define OS_SOURCE "os_cosfile"
+#include "os/file/os_cosfileimpl.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <sys/stat.h>
+
+#include "os/base/os_cosstring.h"
+#include "os/config/os_coscfg.h"
+
+// The type by which callers know a name: that of a link's target; a link to nothing is a file.
+static EOSFILETYPE TypeOf(const std::string& a_path)
+{
+    struct stat state;
+    const bool exists = stat(a_path.c_str(), &state) == 0 || lstat(a_path.c_str(), &state) == 0;
+    return exists ? OsFileTypeFromMode(state.st_mode) : OS_FILETYPE_UNDEFINED;
+}
+
+// A file to which the attempts to make what is there already are reported.
+static void TraceExisting(const char* a_folder)
+{
+    static const std::string s_trace = [] {
+        const char* name = std::getenv("TAV_TRACE_COSFILE_CREATE");
+        return std::string(name == nullptr ? "" : name);
+    }();
+    if (s_trace.empty()) {
+        return;
+    }
+    COsFileImpl file;
+    if (file.Open(s_trace.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_WRITE,
+                  OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
+        return;
+    }
+    char fields[64];
+    snprintf(fields, sizeof(fields), "exists: %15.15s %15.15s ", "", "");
+    const std::string line = std::string(fields) + a_folder + "\r\n";
+    file.SetFilePointer(OS_FILEPOINTER_END, 0);
+    file.Write(line.data(), line.size(), nullptr);
+}
+
+// Open to everybody, whatever the mask of the process: users and services share the folders.
+static EOSSTS MakeFolder(const std::string& a_path)
+{
+    const int error = mkdir(a_path.c_str(), 0777) == 0 ? 0 : errno;
+    struct stat state = {};
+    const bool isFolder = stat(a_path.c_str(), &state) == 0 && S_ISDIR(state.st_mode);
+    if (error == 0 && (state.st_mode & 0777) != 0777) {
+        chmod(a_path.c_str(), (state.st_mode & 07777) | 0777);
+    }
+    if (error == 0 || isFolder) {
+        return OS_STS_SUCCESS;
+    }
+    return error == EEXIST ? OS_STS_FAILED : OsStatusFromErrno(error);
+}
+
+EOSSTS COsFile::Create(const char* a_folder, void*)
+{
+    if (a_folder == nullptr) {
+        OS_LOG_ERROR("a_szDirectory is NULL...");
+        return OS_STS_FAILED;
+    }
+    if (Exists(a_folder)) {
+        TraceExisting(a_folder);
+        return OS_STS_ALREADYEXISTS;
+    }
+    OS_LOG_DEBUG("Creating directory...<%s>", a_folder);
+    std::string path = a_folder;
+    path.resize(static_cast<size_t>(PathNormalize(path.data(), '/') - path.data()));
+    size_t end = path.find_first_not_of("./");
+    if (end == std::string::npos) {
+        return OS_STS_ALREADYEXISTS;
+    }
+    EOSSTS status = OS_STS_SUCCESS;
+    while (status == OS_STS_SUCCESS && end != std::string::npos) {
+        end = path.find('/', end + 1);
+        status = MakeFolder(path.substr(0, end));
+    }
+    return status;
+}
+
+// Links below a_path, and a_path itself when it is one, go without what they lead to.
+static EOSSTS DeleteOne(const std::string& a_path, EOSFILETYPE a_type, bool a_recurse)
+{
+    OS_LOG_DEBUG("Delete: <%s> %d %d", a_path.c_str(), a_type, a_recurse);
+    const bool isFolder = a_type == OS_FILETYPE_FOLDER;
+    if ((!isFolder && a_type != OS_FILETYPE_FILE) || TypeOf(a_path) != a_type) {
+        return OS_STS_FAILED;
+    }
+    std::error_code error;
+    if (isFolder && a_recurse) {
+        std::filesystem::remove_all(a_path, error);
+    } else {
+        std::filesystem::remove(a_path, error);
+    }
+    if (error) {
+        OS_LOG_DEBUG("%s failed...%s", isFolder ? "RemoveDirectory" : "DeleteFile", a_path.c_str());
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsFile::Delete(const char* a_name, EOSFILETYPE a_type, EOSBOOL a_recurse, bool a_pattern)
+{
+    if (a_name == nullptr) {
+        OS_LOG_ERROR("a_szFilename is null...");
+        return OS_STS_BADARGUMENT;
+    }
+    const std::string name = a_name;
+    const bool recurse = a_recurse != OS_BOOL_FALSE;
+    if (a_pattern) {
+        const size_t slash = name.rfind('/');
+        const std::string folder = slash == std::string::npos ? "." : name.substr(0, slash + 1);
+        const std::string pattern = name.substr(slash + 1); // npos + 1 is 0
+        OsForEachEntry(folder, [&](const OsFolderEntry& a_entry) {
+            if (COsString::StrWildCmp(pattern.c_str(), a_entry.name.c_str()) == 0) {
+                DeleteOne(a_entry.path, a_type, recurse);
+            }
+            return true;
+        });
+        return OS_STS_SUCCESS;
+    }
+    if (name.find('*') != std::string::npos) {
+        OS_LOG_DEBUG("we don't support deleting with wildcards...");
+        return OS_STS_BADARGUMENT;
+    }
+    return DeleteOne(name, a_type, recurse);
+}
+
+EOSSTS COsFile::SetFileAccess(const char* a_path, EOSFILEACCESS a_access, bool a_recurse,
+                              int a_depth)
+{
+    if (a_path == nullptr) {
+        OS_LOG_ERROR("a_szFilename is null...");
+        return OS_STS_BADARGUMENT;
+    }
+    std::string path = a_path;
+    path.resize(path.find_last_not_of("/\\") + 1); // npos + 1 is 0
+    const EOSFILETYPE type = TypeOf(path);
+    if (type == OS_FILETYPE_UNDEFINED) {
+        OS_LOG_ERROR("Can't find file to set its access: %s", a_path);
+        return OS_STS_FILENOTFOUND;
+    }
+    if (a_access != OS_FILEACCESS_READ && a_access != OS_FILEACCESS_READWRITE) {
+        OS_LOG_DEBUG("Invalid file access for SetFileAccess: %d", a_access);
+        return OS_STS_BADARGUMENT;
+    }
+    const bool isFolder = type == OS_FILETYPE_FOLDER;
+    if (a_recurse && isFolder) {
+        OsForEachEntry(path, [&](const OsFolderEntry& a_entry) {
+            if (!a_entry.isLink) {
+                SetFileAccess(a_entry.path.c_str(), a_access, true, a_depth + 1);
+            }
+            return true;
+        });
+    }
+    // A folder that can be read must also be entered, or nothing in it can.
+    const mode_t readOnly = isFolder ? 0555 : 0444;
+    const mode_t mode = a_access == OS_FILEACCESS_READ ? readOnly : 0770;
+    return chmod(path.c_str(), mode) == 0 ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
+EOSSTS COsFile::SetAccess(const char* a_path, EOSFILEACCESS a_access)
+{
+    return COsCfg::SetAccess(a_path, a_access);
+}

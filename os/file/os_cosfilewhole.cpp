@@ -1,0 +1,185 @@
+// Whole files in one call: read, written, copied, moved.
+
+#define OS_SOURCE "os_cosfile"
+#include "os/file/os_cosfileimpl.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+// Opens the file and locks its first byte, by which all who share a file exclude each other.
+static EOSSTS OpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
+                         EOSFILEACCESS a_access, EOSLOGFLAG a_flag, int a_lock)
+{
+    constexpr int tries = 100;
+    for (int i = 0; i < tries; ++i) {
+        if (a_file->Open(a_name, a_open, a_access, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
+            OS_LOG(a_flag, "Open failed...<%s>", a_name);
+            return OS_STS_FAILED;
+        }
+        if (a_lock < 0) {
+            return OS_STS_SUCCESS;
+        }
+        const EOSSTS status = a_file->Lock(0, 1, a_lock, nullptr, true, false);
+        if (status == OS_STS_BUSY) {
+            OS_LOG_DEBUG("Lock timeout...<%s>", a_name);
+            return status;
+        }
+        if (status != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("Lock failed...<%s> %d", a_name, status);
+            return status;
+        }
+        if (a_file->IsStillNamed()) {
+            return OS_STS_SUCCESS;
+        }
+        // While we waited, the file was deleted or replaced: what we hold is nobody's any more.
+    }
+    return OS_STS_BUSY;
+}
+
+EOSSTS COsFile::ReadFile(const char* a_name, char** a_text, bool a_quiet, uint32_t a_size,
+                         uint32_t* a_length, int a_lock)
+{
+    OS_LOG_DEBUG("OsLogReadFile(%s)", a_name == nullptr ? "" : a_name);
+    if (a_name == nullptr || a_text == nullptr) {
+        OS_LOG_ERROR("null argument...");
+        return OS_STS_FAILED;
+    }
+    if (a_size > 0) {
+        std::memset(*a_text, 0, a_size);
+    } else {
+        *a_text = nullptr;
+    }
+    if (a_length != nullptr) {
+        *a_length = 0;
+    }
+    if (!Exists(a_name)) {
+        return OS_STS_FILENOTFOUND;
+    }
+    const EOSLOGFLAG flag = a_quiet ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR;
+    COsFileImpl file;
+    const EOSSTS status =
+        OpenLocked(&file, a_name, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, flag, a_lock);
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    uint64_t bytes = 0;
+    if (file.Size(&bytes) != OS_STS_SUCCESS) {
+        OS_LOG(flag, "Size failed...<%s>", a_name);
+        return OS_STS_FAILED;
+    }
+    OsBuffer<char> text;
+    if (a_size > 0) {
+        bytes = std::min<uint64_t>(bytes, a_size - 1);
+    } else if (bytes >= UINT32_MAX || !text.Alloc(bytes + 1, OS_SOURCE, __LINE__)) {
+        OS_LOG_ERROR("OsMemAlloc failed...");
+        return OS_STS_FAILED;
+    }
+    size_t count = 0;
+    if (file.Read(a_size > 0 ? *a_text : text.Get(), bytes, &count) != OS_STS_SUCCESS) {
+        OS_LOG(flag, "Read failed...<%s>", a_name);
+        return OS_STS_FAILED;
+    }
+    if (a_size == 0) {
+        *a_text = text.Release();
+    }
+    if (a_length != nullptr) {
+        *a_length = static_cast<uint32_t>(count);
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsFile::WriteFile(const char* a_name, const char* a_text, bool a_quiet, bool a_flush,
+                          int a_lock, uint32_t a_length)
+{
+    OS_LOG_DEBUG("OsLogWriteFile(%s)", a_name == nullptr ? "" : a_name);
+    if (a_name == nullptr || a_text == nullptr) {
+        OS_LOG_ERROR("null argument...");
+        return OS_STS_FAILED;
+    }
+    const EOSLOGFLAG flag = a_quiet ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR;
+    COsFileImpl file;
+    const EOSSTS status =
+        OpenLocked(&file, a_name, OS_FILEOPEN_ALWAYS, OS_FILEACCESS_WRITE, flag, a_lock);
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    const size_t length = a_length == 0 ? std::strlen(a_text) : a_length;
+    const bool isWritten = file.Empty() && file.Write(a_text, length, nullptr) == OS_STS_SUCCESS &&
+                           (!a_flush || file.Flush() == OS_STS_SUCCESS);
+    if (file.Close() != OS_STS_SUCCESS || !isWritten) {
+        OS_LOG(flag, "Write failed...<%s>", a_name);
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+// a_from and a_to must be different files; what a_to held is lost.
+static bool CopyContent(int a_from, int a_to)
+{
+    constexpr size_t piece = 2 * 1024 * 1024;
+    OsBuffer<char> buffer;
+    struct stat from;
+    struct stat to;
+    if (!buffer.Alloc(piece, OS_SOURCE, __LINE__) || fstat(a_from, &from) != 0 ||
+        fstat(a_to, &to) != 0 || S_ISDIR(from.st_mode) ||
+        (from.st_dev == to.st_dev && from.st_ino == to.st_ino) || !OsEmptyFile(a_to)) {
+        return false;
+    }
+    size_t got = 0;
+    size_t put = 0;
+    do {
+        if (!OsReadFully(a_from, buffer.Get(), piece, &got) ||
+            !OsWriteFully(a_to, buffer.Get(), got, &put)) {
+            return false;
+        }
+    } while (got == piece);
+    return true;
+}
+
+EOSSTS COsFile::Copy(const char* a_source, const char* a_destination)
+{
+    if (a_source == nullptr) {
+        OS_LOG_ERROR("a_szFilename is null...");
+        return OS_STS_BADARGUMENT;
+    }
+    if (a_destination == nullptr) {
+        OS_LOG_ERROR("a_szNewFilename is NULL...");
+        return OS_STS_BADARGUMENT;
+    }
+    const OsDescriptor from(open(a_source, O_RDONLY | O_CLOEXEC));
+    OsDescriptor to(from ? open(a_destination, O_WRONLY | O_CREAT | O_CLOEXEC, 0666) : -1);
+    const bool isCopied = to && CopyContent(from.Get(), to.Get());
+    if (!to.Close() || !isCopied) {
+        OS_LOG_DEBUG("CopyFile failed...");
+        OS_LOG_DEBUG("src: %s", a_source);
+        OS_LOG_DEBUG("dst: %s", a_destination);
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsFile::ProtectedModeCopy(const char* a_source, const char* a_destination)
+{
+    return Copy(a_source, a_destination);
+}
+
+EOSSTS COsFile::Move(const char* a_old, const char* a_new)
+{
+    if (a_old == nullptr) {
+        OS_LOG_ERROR("a_szFilename is null...");
+        return OS_STS_BADARGUMENT;
+    }
+    if (a_new == nullptr) {
+        OS_LOG_ERROR("a_szNewFilename is NULL...");
+        return OS_STS_BADARGUMENT;
+    }
+    if (rename(a_old, a_new) != 0) {
+        OS_LOG_ERROR("rename failed...%d <%s> <%s>", errno, a_old, a_new);
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}

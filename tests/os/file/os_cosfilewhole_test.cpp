@@ -1,0 +1,105 @@
+#include "os/file/os_cosfile.h"
+
+#include <csignal>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "os/base/os_cosmem.h"
+#include "tests/support/installed_tree.h"
+
+namespace {
+
+mode_t ModeOf(const std::string& a_path)
+{
+    struct stat state = {};
+    lstat(a_path.c_str(), &state);
+    return state.st_mode & 07777;
+}
+
+class WholeFile : public testing::Test {
+protected:
+    WholeFile() : m_name(m_tree.Path("file.txt")) {}
+
+    // From here on no file can grow above a_bytes, as on a full disk.
+    static void FillDisk(rlim_t a_bytes)
+    {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit = {a_bytes, a_bytes};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+
+    InstalledTree m_tree;
+    std::string m_name;
+};
+
+TEST_F(WholeFile, ReadsIntoItsOwnBufferOrTheCallers)
+{
+    const std::string content(300, 'x');
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(m_name.c_str(), content.c_str()));
+
+    char buffer[256];
+    char* text = buffer;
+    uint32_t length = 0;
+    EXPECT_EQ(OS_STS_SUCCESS,
+              COsFile::ReadFile(m_name.c_str(), &text, true, sizeof(buffer), &length));
+    EXPECT_EQ(content.substr(0, 255), buffer);
+    EXPECT_EQ(255u, length);
+
+    EXPECT_EQ(OS_STS_FILENOTFOUND,
+              COsFile::ReadFile(m_tree.Path("missing").c_str(), &text, true, 0, &length));
+    EXPECT_EQ(nullptr, text);
+    EXPECT_EQ(0u, length);
+}
+
+TEST_F(WholeFile, ReplaceKeepsLinkAndPermissionsAndLeavesNothingBeside)
+{
+    InstalledTree::Write(m_name, "old");
+    chmod(m_name.c_str(), 0640);
+    const std::string link = m_tree.Path("link.txt");
+    ASSERT_EQ(0, symlink("file.txt", link.c_str()));
+
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(link.c_str(), "new", 3));
+    EXPECT_EQ("new", InstalledTree::Read(m_name));
+    EXPECT_EQ(0640u, ModeOf(m_name));
+    EXPECT_TRUE(OsForEachEntry(m_tree.Root(), [](const OsFolderEntry& a_entry) {
+        EXPECT_TRUE(a_entry.name == "file.txt" || a_entry.name == "link.txt" ||
+                    a_entry.name == "override.ini")
+            << a_entry.name;
+        EXPECT_EQ(a_entry.name == "link.txt", a_entry.isLink);
+        return true;
+    }));
+}
+
+TEST_F(WholeFile, AFullDiskIsReportedAndLeavesTheOldContentOfAReplacedFile)
+{
+    const std::string large(100'000, 'x');
+    const std::string other = m_tree.Path("other.txt");
+    InstalledTree::Write(m_name, "old");
+    InstalledTree::Write(m_tree.Path("large.txt"), large);
+    FillDisk(50'000);
+
+    EXPECT_EQ(OS_STS_FAILED, COsFile::ReplaceFile(m_name.c_str(), large.data(), large.size()));
+    EXPECT_EQ("old", InstalledTree::Read(m_name));
+    EXPECT_EQ(OS_STS_FAILED, COsFile::WriteFile(other.c_str(), large.c_str()));
+    EXPECT_EQ(OS_STS_FAILED, COsFile::Copy(m_tree.Path("large.txt").c_str(), other.c_str()));
+}
+
+TEST_F(WholeFile, FoldersAreMadeWithTheirParentsAndOpenToEverybody)
+{
+    umask(077);
+    const std::string folder = m_tree.Path("a/b/c");
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::Create(folder.c_str()));
+    EXPECT_EQ(0777u, ModeOf(m_tree.Path("a")));
+    EXPECT_EQ(0777u, ModeOf(folder));
+    EXPECT_EQ(OS_STS_ALREADYEXISTS, COsFile::Create(folder.c_str()));
+    EXPECT_EQ(OS_STS_ALREADYEXISTS, COsFile::Create("./"));
+
+    // What is in the way is no folder, and doesn't become one.
+    ASSERT_EQ(0, symlink("nothing", m_tree.Path("dead").c_str()));
+    EXPECT_EQ(OS_STS_FAILED, COsFile::Create(m_tree.Path("dead").c_str()));
+    EXPECT_EQ(OS_STS_FAILED, COsFile::Create(m_tree.Path("override.ini/x").c_str()));
+}
+
+} // namespace
