@@ -11,6 +11,7 @@
 
 #include "os/base/os_coslog.h"
 #include "os/base/os_cosmem.h"
+#include "os/base/os_utf8.h"
 
 namespace {
 
@@ -144,6 +145,21 @@ int COsString::SStrLen(const char* a_buffer, size_t a_max)
         return -1;
     }
     return static_cast<int>(length);
+}
+
+int COsString::SUtf8Len(const char* a_text)
+{
+    int characters = 0;
+    for (const char* next = a_text; *next != 0; ++characters) {
+        uint32_t value = 0;
+        const int bytes = OsUtf8Decode(next, &value);
+        if (bytes == 0 || bytes != OsUtf8Size(value) || value > 0x10FFFF || OsIsSurrogate(value)) {
+            OS_LOG_SEVERE("MultiByteToWideChar failed <%s>", a_text);
+            return 0;
+        }
+        next += bytes;
+    }
+    return characters;
 }
 
 char* COsString::SStrTok(char* a_text, const char* a_delimiters, char** a_save)

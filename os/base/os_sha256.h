@@ -1,0 +1,11 @@
+// SHA-256, as FIPS 180-4 has it.
+
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+using OsSha256Digest = std::array<uint8_t, 32>;
+
+OsSha256Digest OsSha256(const void* a_data, size_t a_length);
