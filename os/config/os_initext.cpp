@@ -1,0 +1,162 @@
+#include "os/config/os_initext.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdint>
+#include <strings.h>
+
+static bool StartsWithCaseless(std::string_view a_text, std::string_view a_start)
+{
+    return a_text.size() >= a_start.size() &&
+           strncasecmp(a_text.data(), a_start.data(), a_start.size()) == 0;
+}
+
+static bool IsSection(std::string_view a_line) { return a_line.starts_with('['); }
+
+static bool IsKey(std::string_view a_line)
+{
+    return !a_line.starts_with(';') && a_line.find('=') != std::string_view::npos;
+}
+
+static std::string SectionLine(std::string_view a_section)
+{
+    return '[' + std::string(a_section) + ']';
+}
+
+static std::string KeyStart(std::string_view a_key) { return std::string(a_key) + '='; }
+
+// The number of a key like "@2"; one beyond all lines when it is too large for a number.
+static std::optional<size_t> LineNumber(std::string_view a_key)
+{
+    size_t number = SIZE_MAX;
+    const char* const end = a_key.data() + a_key.size();
+    const bool isNumber = a_key.size() > 1 && a_key.front() == '@' &&
+                          std::from_chars(a_key.data() + 1, end, number).ptr == end;
+    return isNumber ? std::optional(number) : std::nullopt;
+}
+
+OsIniText::OsIniText(std::string_view a_file) : m_isCut(a_file.size() > ms_most)
+{
+    if (m_isCut) { // half a value would read like a whole one
+        a_file = a_file.substr(0, a_file.substr(0, ms_most).rfind('\n') + 1);
+    }
+    static constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+    if (a_file.starts_with(byteOrderMark)) {
+        a_file.remove_prefix(byteOrderMark.size());
+    }
+    while (!a_file.empty()) {
+        const size_t length = std::min(a_file.find('\n'), a_file.size());
+        std::string line(a_file.substr(0, length));
+        std::erase(line, '\r');
+        if (!line.empty()) {
+            m_lines.push_back(std::move(line));
+        }
+        a_file.remove_prefix(std::min(length + 1, a_file.size()));
+    }
+}
+
+std::optional<std::string_view> OsIniText::Get(std::string_view a_section,
+                                               std::string_view a_key) const
+{
+    const std::optional<Range> range = FindSection(a_section);
+    if (!range || a_key.empty()) {
+        return std::nullopt;
+    }
+    if (const std::optional<size_t> number = LineNumber(a_key)) {
+        const bool isInside = *number < range->end - range->begin;
+        const std::string_view line = isInside ? m_lines[range->begin + *number] : "";
+        const size_t sign = line.find('=');
+        return sign == std::string_view::npos ? std::nullopt : std::optional(line.substr(sign + 1));
+    }
+    const std::optional<size_t> line = FindKey(*range, a_key);
+    return line ? std::optional(std::string_view(m_lines[*line]).substr(a_key.size() + 1))
+                : std::nullopt;
+}
+
+bool OsIniText::Set(std::string_view a_section, std::string_view a_key, std::string_view a_value)
+{
+    OsIniText changed = *this;
+    std::vector<std::string>& lines = changed.m_lines;
+    const std::string line = KeyStart(a_key).append(a_value);
+    const std::optional<Range> range = FindSection(a_section);
+    const std::optional<size_t> found = range ? FindKey(*range, a_key) : std::nullopt;
+    if (found) {
+        lines[*found].replace(a_key.size() + 1, std::string::npos, a_value);
+    } else if (range) {
+        lines.insert(lines.begin() + PlaceForKey(*range), line);
+    } else {
+        lines.insert(lines.end(), {SectionLine(a_section), line});
+    }
+    if (m_isCut || changed.ToFile().size() > ms_most) {
+        return false;
+    }
+    *this = std::move(changed);
+    return true;
+}
+
+bool OsIniText::Delete(std::string_view a_section, std::string_view a_key)
+{
+    const std::optional<Range> range = FindSection(a_section);
+    const std::optional<size_t> line = range ? FindKey(*range, a_key) : std::nullopt;
+    if (line && !m_isCut) {
+        m_lines.erase(m_lines.begin() + *line);
+    }
+    return !m_isCut;
+}
+
+// Empty lines part the sections, and set comments off from the keys before them.
+std::string OsIniText::ToFile() const
+{
+    std::string file;
+    bool isInSection = false;
+    bool isAfterKey = false;
+    for (const std::string& line : m_lines) {
+        const bool isSection = IsSection(line);
+        const bool isKey = !isSection && IsKey(line);
+        if ((isSection && isInSection) || (!isKey && isAfterKey)) {
+            file += '\n';
+        }
+        file.append(line) += '\n';
+        isInSection = isInSection || isSection;
+        isAfterKey = isKey;
+    }
+    return file;
+}
+
+std::optional<OsIniText::Range> OsIniText::FindSection(std::string_view a_section) const
+{
+    const std::string wanted = SectionLine(a_section);
+    const auto name = std::find_if(m_lines.begin(), m_lines.end(), [&](const std::string& a_line) {
+        return a_line.size() == wanted.size() && StartsWithCaseless(a_line, wanted);
+    });
+    if (name == m_lines.end()) {
+        return std::nullopt;
+    }
+    const auto next = std::find_if(name + 1, m_lines.end(), IsSection);
+    return Range{static_cast<size_t>(name + 1 - m_lines.begin()),
+                 static_cast<size_t>(next - m_lines.begin())};
+}
+
+std::optional<size_t> OsIniText::FindKey(Range a_range, std::string_view a_key) const
+{
+    const std::string start = KeyStart(a_key);
+    for (size_t i = a_range.begin; i < a_range.end; ++i) {
+        if (StartsWithCaseless(m_lines[i], start)) {
+            return i;
+        }
+    }
+    return std::nullopt;
+}
+
+// Behind the last key. Comments that follow it belong to the section after this one.
+size_t OsIniText::PlaceForKey(Range a_range) const
+{
+    if (a_range.end == m_lines.size()) {
+        return a_range.end;
+    }
+    size_t place = a_range.end;
+    while (place > a_range.begin && !IsKey(m_lines[place - 1])) {
+        place--;
+    }
+    return place;
+}

@@ -1,0 +1,41 @@
+// The text of an INI file as lines: sections, keys and what else stands there.
+
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Names of sections and keys are compared without regard to case, to the letter otherwise: a
+// blank before "=" belongs to the key.
+class OsIniText {
+public:
+    // Files are read so far and no farther. A longer one can be read, not changed: writing it
+    // would lose its rest.
+    static constexpr size_t ms_most = 8192;
+
+    OsIniText() = default;
+    explicit OsIniText(std::string_view a_file);
+
+    // A key "@2" is the line with that number in the section, counted from 0, whatever its name.
+    std::optional<std::string_view> Get(std::string_view a_section, std::string_view a_key) const;
+    // False when the file is, or would become, too long; nothing is changed then.
+    bool Set(std::string_view a_section, std::string_view a_key, std::string_view a_value);
+    bool Delete(std::string_view a_section, std::string_view a_key);
+
+    std::string ToFile() const;
+
+private:
+    // The lines of a section, without its name.
+    struct Range {
+        size_t begin;
+        size_t end;
+    };
+    std::optional<Range> FindSection(std::string_view a_section) const;
+    std::optional<size_t> FindKey(Range a_range, std::string_view a_key) const;
+    size_t PlaceForKey(Range a_range) const;
+
+    std::vector<std::string> m_lines;
+    bool m_isCut = false;
+};

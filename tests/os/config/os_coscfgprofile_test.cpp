@@ -1,0 +1,252 @@
+#include <gtest/gtest.h>
+
+#include <random>
+#include <string>
+#include <sys/stat.h>
+
+#include "os/config/os_coscfg.h"
+#include "tests/support/installed_tree.h"
+#include "tests/support/second_process.h"
+
+namespace {
+
+class Profile : public testing::Test {
+protected:
+    std::string Get(const char* a_section, const char* a_key, const char* a_file = nullptr)
+    {
+        char value[64] = "old";
+        const EOSSTS status = COsCfg::ProfileGet(a_file == nullptr ? m_file.c_str() : a_file,
+                                                 a_section, a_key, value, sizeof(value));
+        if (status != OS_STS_SUCCESS) {
+            EXPECT_STREQ("", value);
+            return "(none)";
+        }
+        return value;
+    }
+    EOSSTS Set(const char* a_section, const char* a_key, const char* a_value)
+    {
+        return COsCfg::ProfileSet(m_file.c_str(), a_section, a_key, a_value);
+    }
+    EOSSTS Flush() { return COsCfg::ProfileFlush(m_file.c_str()); }
+    void Write(const std::string& a_content) { InstalledTree::Write(m_file, a_content); }
+    std::string Read() const { return InstalledTree::Read(m_file); }
+
+    InstalledTree m_tree;
+    std::string m_file = m_tree.Path("test.ini");
+};
+
+TEST_F(Profile, ReadsKeys)
+{
+    Write("\xEF\xBB\xBF[Main]\r\n\r\nDebug=1\r\nblank =2\r\n;note=x\r\nplain\r\nempty=\r\n"
+          "path=a=b \r\n[other]\r\nDebug=3\r\n[main]\r\nlate=4\r\nlast=5");
+    const struct {
+        const char* section;
+        const char* key;
+        const char* value;
+    } cases[] = {
+        {"main", "debug", "1"},  {"main", "blank", "(none)"},
+        {"main", "blank ", "2"}, {"main", "path", "a=b "},
+        {"main", "empty", ""},   {"main", "late", "(none)"},
+        {"OTHER", "DEBUG", "3"}, {"none", "debug", "(none)"},
+        {"main", "", "(none)"},  {"main", "@0", "1"},
+        {"main", "@2", "x"},     {"main", "@3", "(none)"},
+        {"main", "@5", "a=b "},  {"main", "@6", "(none)"},
+        {"main", "@", "(none)"}, {"main", "@99999999999999999999", "(none)"},
+    };
+    for (const auto& each : cases) {
+        EXPECT_EQ(each.value, Get(each.section, each.key)) << each.section << '/' << each.key;
+    }
+    char small[4] = "old";
+    EXPECT_EQ(OS_STS_SUCCESS, COsCfg::ProfileGet(m_file.c_str(), "main", "path", small, 4));
+    EXPECT_STREQ("", small); // found, but it doesn't fit
+}
+
+TEST_F(Profile, WritesKeysBackInTheirPlaces)
+{
+    Write("; head\n[one]\na=1\n;about two\n[two]\nb=2\n; tail\n");
+    EXPECT_EQ(OS_STS_SUCCESS, Set("ONE", "A", "longer"));
+    EXPECT_EQ(OS_STS_SUCCESS, Set("one", "new", "x"));
+    EXPECT_EQ(OS_STS_SUCCESS, Set("two", "c", ""));
+    EXPECT_EQ(OS_STS_SUCCESS, Set("three", "d", "4"));
+    EXPECT_EQ(OS_STS_SUCCESS, COsCfg::ProfileDelete(m_file.c_str(), "two", "B"));
+    EXPECT_EQ(OS_STS_SUCCESS, COsCfg::ProfileDelete(m_file.c_str(), "none", "b"));
+    EXPECT_EQ("4", Get("three", "d"));
+    EXPECT_EQ("; head\n[one]\na=1\n;about two\n[two]\nb=2\n; tail\n", Read());
+    EXPECT_EQ(OS_STS_SUCCESS, Flush());
+    EXPECT_EQ("; head\n[one]\na=longer\nnew=x\n\n;about two\n\n[two]\n; tail\nc=\n\n[three]\nd=4\n",
+              Read());
+    struct stat state;
+    ASSERT_EQ(0, stat(m_file.c_str(), &state));
+    EXPECT_EQ(0777u, state.st_mode & 0777); // the next user edits it too
+}
+
+TEST_F(Profile, CreatesAFile)
+{
+    EXPECT_EQ("(none)", Get("main", "key"));
+    EXPECT_EQ(OS_STS_SUCCESS, Set("main", "key", "1"));
+    EXPECT_EQ(OS_STS_SUCCESS, Flush());
+    EXPECT_EQ("[main]\nkey=1\n", Read());
+    EXPECT_EQ(OS_STS_FAILED, COsCfg::ProfileFlush(m_tree.Path("unknown.ini").c_str()));
+}
+
+TEST_F(Profile, RefusesWhatWouldNotReadBack)
+{
+    Write("[main]\nkey=1\n");
+    EXPECT_EQ(OS_STS_FAILED, Set("main", "key", "2\n[other]\nkey=3"));
+    EXPECT_EQ(OS_STS_FAILED, Set("main", "key\nother", "2"));
+    EXPECT_EQ(OS_STS_FAILED, Set("main", "", "2"));
+    EXPECT_EQ(OS_STS_FAILED, Set("main", "key", nullptr));
+    EXPECT_EQ(OS_STS_FAILED, COsCfg::ProfileSet("", "main", "key", "2"));
+    EXPECT_EQ("1", Get("main", "key"));
+    EXPECT_EQ(OS_STS_SUCCESS, Flush());
+    EXPECT_EQ("[main]\nkey=1\n", Read());
+}
+
+// What another process writes in the meantime, even within the same second, is seen and kept.
+TEST_F(Profile, MergesWithOtherWriters)
+{
+    Write("[main]\na=1\nb=1\n");
+    EXPECT_EQ("1", Get("main", "a"));
+    Write("[main]\na=2\nb=1\n");
+    EXPECT_EQ("2", Get("main", "a"));
+    Set("main", "b", "mine");
+    Write("[main]\na=30\nb=1\n");
+    EXPECT_EQ("30", Get("main", "a"));
+    EXPECT_EQ("mine", Get("main", "b"));
+    Write("[main]\na=400\nb=1\n");
+    EXPECT_EQ(OS_STS_SUCCESS, Flush());
+    EXPECT_EQ("[main]\na=400\nb=mine\n", Read());
+}
+
+TEST_F(Profile, KeepsTheRestOfALargeFile)
+{
+    std::string large = "[main]\nfirst=1\n";
+    large.append(8192 - large.size() - 8, 'x') += "\nkey=value\n[late]\nkey=1\n";
+    Write(large);
+    EXPECT_EQ("1", Get("main", "first"));
+    EXPECT_EQ("(none)", Get("main", "key")); // cut in the middle: no value at all
+    EXPECT_EQ(OS_STS_FAILED, Set("main", "first", "2"));
+    EXPECT_EQ(OS_STS_FAILED, COsCfg::ProfileDelete(m_file.c_str(), "main", "first"));
+    Flush();
+    EXPECT_EQ(large, Read());
+
+    // A file may grow until it is full, and can then still be read whole.
+    Write("[main]\n");
+    int count = 0;
+    while (Set("main", ("key" + std::to_string(count)).c_str(), "value") == OS_STS_SUCCESS) {
+        count++;
+    }
+    EXPECT_EQ(OS_STS_SUCCESS, Flush());
+    EXPECT_GE(8192u, Read().size());
+    EXPECT_LT(8150u, Read().size());
+    EXPECT_EQ("value", Get("main", ("key" + std::to_string(count - 1)).c_str()));
+}
+
+TEST_F(Profile, WritesChangedFilesBeforeItForgetsThem)
+{
+    Set("main", "key", "1");
+    for (int i = 0; i < 8; ++i) {
+        Get("main", "key", m_tree.Path(std::to_string(i)).c_str());
+    }
+    EXPECT_EQ("[main]\nkey=1\n", Read());
+    EXPECT_EQ("1", Get("main", "key"));
+}
+
+TEST_F(Profile, KeepsTheUsersConstantsInAFileOfTheirOwn)
+{
+    COsCfg config("tav", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr);
+    const std::string shared = m_tree.Path("shared.ini");
+    const auto get = [&](const char* a_key) {
+        char value[64];
+        config.ConstIniGet("main", a_key, value, sizeof(value));
+        return std::string(value);
+    };
+    config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_CONST_INI, m_file.c_str());
+    config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_CONST_INI_SHARED, shared.c_str());
+
+    EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniFlush()); // nothing to write
+    EXPECT_EQ("", Read());
+    InstalledTree::Write(shared, "[main]\na=1\n");
+    EXPECT_EQ("1", get("a"));
+    EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniSet("main", "b", "2"));
+    EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniFlush());
+    EXPECT_EQ("[main]\na=1\nb=2\n", Read());
+    InstalledTree::Write(shared, "[main]\na=3\n");
+    EXPECT_EQ("1", get("a"));
+
+    unlink(m_file.c_str());
+    unlink(shared.c_str());
+    EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniSet("main", "b", "4"));
+    EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniFlush());
+    EXPECT_NE(std::string::npos, Read().find("b=4\n"));
+    g_poscfg = nullptr;
+}
+
+TEST_F(Profile, ReadsTheRegistryFile)
+{
+    COsCfg config("tav", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr);
+    config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_SYSTEM_DIRECTORY, m_tree.Root().c_str());
+    config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODEL_DIRECTORY, "tav100");
+    char value[16] = "";
+    EXPECT_EQ(OS_STS_FAILED, config.GetRegistry(1, "a", value, sizeof(value), 0));
+    InstalledTree::Write(m_tree.Path("tav100/registry.ini"), "[machine]\nA_b_1=m\n[user]\na=u\n");
+    EXPECT_EQ(OS_STS_SUCCESS, config.GetRegistry(1, "a\\b 1", value, sizeof(value), 0));
+    EXPECT_STREQ("m", value);
+    EXPECT_EQ(OS_STS_SUCCESS, config.GetRegistry(2, "a", value, sizeof(value), 0));
+    EXPECT_STREQ("u", value);
+    EXPECT_EQ(OS_STS_BADARGUMENT, config.GetRegistry(3, "a", value, sizeof(value), 0));
+    g_poscfg = nullptr;
+}
+
+SECOND_PROCESS(ProfileWriter)
+{
+    const std::string values[] = {std::string(7000, 'a'), std::string(3000, 'b')};
+    for (int i = 0;; ++i) {
+        COsCfg::ProfileSet(a_args[0].c_str(), "main", "key", values[i % 2].c_str());
+        if (COsCfg::ProfileFlush(a_args[0].c_str()) == OS_STS_SUCCESS && i == 0) {
+            puts("ready");
+            fflush(stdout);
+        }
+    }
+}
+
+TEST_F(Profile, IsWholeWhereverItsWriterIsKilled)
+{
+    for (int i = 0; i < 10; ++i) {
+        SecondProcess writer("ProfileWriter", {m_file});
+        ASSERT_EQ("ready", writer.ReadLine());
+        usleep(2000 + 1700 * i);
+        writer.Kill();
+        writer.Wait();
+        const std::string text = Read();
+        EXPECT_TRUE(text == "[main]\nkey=" + std::string(7000, 'a') + "\n" ||
+                    text == "[main]\nkey=" + std::string(3000, 'b') + "\n")
+            << text.size();
+    }
+}
+
+// Whatever a file holds: it is read without a crash, and what is set reads back.
+TEST_F(Profile, TakesAnyFile)
+{
+    std::mt19937 random(7);
+    const std::string alphabet("[]=;@a\n\r\xEF\xBB\xBF \0main", 18);
+    for (int i = 0; i < 500; ++i) {
+        std::string content(random() % (i % 20 == 0 ? 20000 : 200), '\0');
+        for (char& each : content) {
+            each = i % 3 == 0 ? static_cast<char>(random()) : alphabet[random() % alphabet.size()];
+        }
+        Write(content);
+        Get("main", "a");
+        Get("a", "@1");
+        const std::string value = std::to_string(i);
+        if (Set("main", "key", value.c_str()) == OS_STS_SUCCESS) {
+            ASSERT_EQ(OS_STS_SUCCESS, Flush());
+            ASSERT_EQ(value, Get("main", "key"));
+            ASSERT_NE(std::string::npos, Read().find("key=" + value + "\n"));
+        } else {
+            ASSERT_LT(7000u, content.size());
+        }
+    }
+}
+
+} // namespace
