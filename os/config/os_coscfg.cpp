@@ -72,8 +72,14 @@ T ReadAddress(const char* a_arguments, const char* a_element)
 
 long OsCfgToLong(const char* a_text, long a_fallback)
 {
+    if (*a_text == '\0') {
+        return a_fallback;
+    }
     // By way of 64 bits, so that a mask such as 0xFFFFFFFF has the same 32 bits in every build.
-    return *a_text == '\0' ? a_fallback : static_cast<long>(std::strtoll(a_text, nullptr, 0));
+    char* end = nullptr;
+    const long long number = std::strtoll(a_text, &end, 0);
+    const bool isDecimal = *end >= '0' && *end <= '9'; // versions are written as 08 and 09
+    return static_cast<long>(isDecimal ? std::strtoll(a_text, nullptr, 10) : number);
 }
 
 COsCfgImpl::COsCfgImpl(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,
@@ -141,6 +147,53 @@ const char* COsCfgImpl::GetByName(const char* a_section, const char* a_tag)
     return Get(FindName(s_sections, a_section), FindName(s_tags, a_tag));
 }
 
+void COsCfgImpl::ForEachValue(const Visit& a_visit)
+{
+    const auto visit = [&](const OsCfgName* a_sections, const OsCfgName* a_tags) {
+        for (; a_sections->name != nullptr; ++a_sections) {
+            for (const OsCfgName* tag = a_tags; tag->name != nullptr; ++tag) {
+                const char** place = Find(a_sections->id, tag->id);
+                if (place != nullptr && *place != nullptr) {
+                    a_visit(a_sections->name, tag->name, *place);
+                }
+            }
+        }
+    };
+    visit(s_sections, s_tags);
+    if (m_caller.values != nullptr) {
+        visit(m_caller.sections, m_caller.tags);
+    }
+}
+
+// What a line of a file says: the key may be one of ours, the caller's, or both.
+void COsCfgImpl::LoadKey(const std::string& a_section, const std::string& a_key,
+                         const char* a_value)
+{
+    const unsigned tag = FindName(s_tags, a_key.c_str());
+    if (tag != 0) {
+        Set(FindName(s_sections, a_section.c_str()), tag, a_value);
+    }
+    if (m_caller.values == nullptr) {
+        return;
+    }
+    const unsigned callerSection = FindName(m_caller.sections, a_section.c_str());
+    const unsigned callerTag = FindName(m_caller.tags, a_key.c_str());
+    if (callerSection != 0 && callerTag != 0) {
+        const char** place = Find(callerSection, callerTag);
+        m_replaced.push_back({place, *place});
+        *place = a_value;
+    }
+}
+
+// The caller's array outlives the texts of the files.
+COsCfgImpl::~COsCfgImpl()
+{
+    while (!m_replaced.empty()) {
+        *m_replaced.back().place = m_replaced.back().value;
+        m_replaced.pop_back();
+    }
+}
+
 EOSSTS COsCfgImpl::Set(unsigned a_section, unsigned a_tag, const char* a_value)
 {
     const char** place = Find(a_section, a_tag);
@@ -151,9 +204,14 @@ EOSSTS COsCfgImpl::Set(unsigned a_section, unsigned a_tag, const char* a_value)
     return OS_STS_SUCCESS;
 }
 
+const char* COsCfgImpl::Keep(std::string a_text)
+{
+    return m_texts.emplace_front(std::move(a_text)).c_str();
+}
+
 void COsCfgImpl::SetOwn(unsigned a_section, unsigned a_tag, std::string a_value)
 {
-    Set(a_section, a_tag, m_texts.emplace_front(std::move(a_value)).c_str());
+    Set(a_section, a_tag, Keep(std::move(a_value)));
 }
 
 void COsCfgImpl::SetDefaults()
@@ -163,8 +221,6 @@ void COsCfgImpl::SetDefaults()
         m_values[row.section][row.tag] = row.value;
     }
 }
-
-void COsCfgImpl::Load() { SetDefaults(); }
 
 COsCfg::COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,
                const OsCfgVersion* a_version, bool a_forceSetAccess, const char* a_application)
@@ -204,6 +260,39 @@ const char* COsCfg::GetText(unsigned a_section, unsigned a_tag)
 long COsCfg::GetLong(unsigned a_section, unsigned a_tag, long a_fallback)
 {
     return OsCfgToLong(GetText(a_section, a_tag), a_fallback);
+}
+
+void COsCfg::SetModelName(const char* a_name)
+{
+    constexpr size_t longest = 511;
+    Forward(m_impl, &COsCfgImpl::SetOwn, OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODEL_DIRECTORY,
+            std::string(a_name == nullptr ? "" : a_name, 0, longest));
+}
+
+const char* COsCfg::InfoGetString(EOSCFGINFO a_item, int a_index, bool) const
+{
+    return m_impl == nullptr ? "(nodata)" : m_impl->GetInfo().GetString(a_item, a_index);
+}
+
+long long COsCfg::InfoGetLongLong(EOSCFGINFO a_item, int a_index, bool) const
+{
+    return m_impl == nullptr ? 0 : m_impl->GetInfo().GetNumber(a_item, a_index);
+}
+
+long COsCfg::InfoGetLong(EOSCFGINFO a_item, int a_index, bool a_reserved) const
+{
+    return static_cast<long>(InfoGetLongLong(a_item, a_index, a_reserved));
+}
+
+bool COsCfg::InfoGetBool(EOSCFGINFO a_item, int a_index, bool a_reserved) const
+{
+    return InfoGetLongLong(a_item, a_index, a_reserved) != 0;
+}
+
+bool OsIsScannerService()
+{
+    return std::strstr(COsCfg::GetText(OS_CFGTAG_APPLICATION), "vuscannerservice") != nullptr ||
+           COsCfg::GetEnvLong("TAV_RAVTSTASVUSCANNERSERVICE", 0) != 0;
 }
 
 char** COsCfg::GetThrowAwayPointer()

@@ -121,9 +121,10 @@ public:
 
     // Brand and version.
     const char* GetVersion() const;
-    const char* BrandGetCopyright() const;
+    static bool BrandGetCopyright(char* a_buffer, size_t a_size); // false: there is none
     static int TlsSecurityLevel();
-    void* PramuxGetReportFunctions() { return nullptr; }
+    // The reply of a plug-in that offers functions; there is none, so it lists none.
+    static const char* PramuxGetReportFunctions() { return "<task>\n</task>"; }
     void Dump(const char* a_name); // into the folder TAV_OSCFGDIR
 
     // The environment.

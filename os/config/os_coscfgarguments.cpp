@@ -4,7 +4,6 @@
 #define OS_SOURCE "os_coscfg"
 
 #include <atomic>
-#include <cinttypes>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -70,15 +69,6 @@ std::string ThreadVariable(const char* a_variable)
                   static_cast<unsigned long long>(getpid()),
                   static_cast<unsigned long long>(gettid()));
     return name;
-}
-
-// An unchanged variable is left alone: the host may be reading its environment.
-void SetVariable(const std::string& a_name, const std::string& a_value)
-{
-    const char* value = getenv(a_name.c_str());
-    if (value == nullptr || a_value != value) {
-        COsCfg::SetEnv(a_name.c_str(), a_value.c_str());
-    }
 }
 
 void RemoveThreadVariables()
@@ -153,10 +143,10 @@ void COsCfg::OsCfgServicesArgumentsSetAndLock(bool a_lock)
     OS_LOG_DEBUG("TAV_OSSERVICESARGUMENTS set...<%s>", text.c_str());
     if (!text.empty()) {
         std::lock_guard guard(s_lock);
-        SetVariable(ThreadVariable(s_variableUnicode), text);
-        SetVariable(ThreadVariable(s_variable), text);
-        SetVariable(s_variableUnicode, text);
-        SetVariable(s_variable, text);
+        SetEnv(ThreadVariable(s_variableUnicode).c_str(), text.c_str());
+        SetEnv(ThreadVariable(s_variable).c_str(), text.c_str());
+        SetEnv(s_variableUnicode, text.c_str());
+        SetEnv(s_variable, text.c_str());
     }
 }
 

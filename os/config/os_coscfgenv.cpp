@@ -98,6 +98,10 @@ EOSSTS COsCfg::SetEnv(const char* a_name, const char* a_value)
         unsetenv(a_name);
         return OS_STS_SUCCESS;
     }
+    const char* current = getenv(a_name);
+    if (current != nullptr && std::strcmp(current, a_value) == 0) {
+        return OS_STS_SUCCESS; // the host may be reading its environment: leave it alone
+    }
     if (setenv(a_name, a_value, 1) != 0) {
         OS_LOG_ERROR("SetEnv error...<%s> <%s>", a_name, a_value);
         return OS_STS_NOROOM;

@@ -3,9 +3,14 @@
 #pragma once
 
 #include <forward_list>
+#include <functional>
+#include <initializer_list>
+#include <map>
 #include <string>
+#include <vector>
 
 #include "os/config/os_coscfg.h"
+#include "os/config/os_coscfginfo.h"
 
 // The number that a value or an environment variable holds, in any base; the fallback for an
 // empty text.
@@ -17,11 +22,18 @@ public:
 
     COsCfgImpl(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,
                const OsCfgVersion* a_version, bool a_forceSetAccess, const char* a_application);
+    ~COsCfgImpl();
 
     const char* Get(unsigned a_section, unsigned a_tag);
     const char* GetByName(const char* a_section, const char* a_tag);
     EOSSTS Set(unsigned a_section, unsigned a_tag, const char* a_value);
+    // The same for a text that the configuration keeps as long as it lives.
+    void SetOwn(unsigned a_section, unsigned a_tag, std::string a_value);
     void Load();
+
+    const COsCfgInfo& GetInfo() const { return m_info; }
+    const char* GetVersion() { return m_versionText.c_str(); }
+    void Dump(const char* a_name);
 
 private:
     static constexpr unsigned ms_sections = 6;
@@ -37,19 +49,55 @@ private:
         unsigned sectionCount = 0;
         unsigned tagCount = 0;
     };
+    struct CallerValue {
+        const char** place;
+        const char* value;
+    };
 
     void ReadCallerTable(const char* a_arguments);
     const char** Find(unsigned a_section, unsigned a_tag);
+    const char* Keep(std::string a_text);
+    long GetLong(EOSCFGTAG a_tag) { return OsCfgToLong(Get(OS_CFGSECTION_DSIDENTITY, a_tag), 0); }
+    bool IsUtility() const
+    {
+        return m_entity == OS_CFGENTITY_UTILITY || m_entity == OS_CFGENTITY_APPUTILITY;
+    }
+
+    // The steps of the load, in their order.
+    EOSSTS SetDirectories();
     void SetDefaults();
-    // Sets a key to a text that the configuration keeps as long as it lives.
-    void SetOwn(unsigned a_section, unsigned a_tag, std::string a_value);
+    void SetStartValues();
+    void LoadFiles();
+    EOSSTS LoadFile(const char* a_path);
+    using Visit =
+        std::function<void(const char* a_section, const char* a_tag, const char* a_value)>;
+    void ForEachValue(const Visit& a_visit);
+    void LoadKey(const std::string& a_section, const std::string& a_key, const char* a_value);
+    void SetFolders();
+    void SetupLog();
+    void SetBrand();
+    void SetVersion();
+    void SetFile(EOSCFGTAG a_tag, const char* a_name);
+    void SetSystem();
+    void SetApplication();
+
+    // The steps of the folders.
+    EOSSTS FindModel(std::string* a_model) const;
+    void SetFolder(std::initializer_list<EOSCFGTAG> a_tags, const std::string& a_path);
+    const char* GetFolder(EOSCFGTAG a_tag) const { return m_folders.at(a_tag); }
+    void CreateFolders();
 
     std::string m_uniqueName;
     EOSCFGENTITY m_entity;
     OsCfgVersion m_version{};
     bool m_forceSetAccess;
     std::string m_application;
+    COsCfgInfo m_info;
     CallerTable m_caller;
+    std::vector<CallerValue> m_replaced; // what a caller's keys held before a file set them
     const char* m_values[ms_sections][ms_tags] = {};
-    std::forward_list<std::string> m_texts; // what SetOwn keeps: readers may hold old values
+    std::map<EOSCFGTAG, const char*> m_folders;
+    bool m_isVersionForced = false; // by a file
+    std::string m_versionText;
+    std::forward_list<std::string> m_texts; // all that Keep was given: readers may hold old values
 };

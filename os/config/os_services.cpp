@@ -3,14 +3,300 @@
 
 #include "os/config/os_services.h"
 
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <filesystem>
+#include <initializer_list>
+#include <string>
+#include <sys/resource.h>
+#include <utility>
+
 #include "os/base/os_coslocale.h"
 #include "os/base/os_coslog.h"
 #include "os/base/os_cosmem.h"
 #include "os/base/os_cosstring.h"
+#include "os/base/os_object.h"
+#include "os/base/os_strlower.h"
 #include "os/config/os_coscfg.h"
+#include "os/config/os_coscfgroots.h"
+#include "os/config/os_logdirectories.h"
+#include "os/config/os_servicesstate.h"
+#include "os/file/os_cosfile.h"
+#include "os/process/os_costhread.h"
+
+namespace fs = std::filesystem;
 
 COsString* g_posstring = nullptr;
 COsLog* g_poslog = nullptr;
 COsMem* g_posmem = nullptr;
 COsCfg* g_poscfg = nullptr;
 COsLocale* g_poslocale = nullptr;
+
+const char* g_szOsXml = "<arguments>\n"
+                        "\t<uniquename>driver</uniquename>\n"
+                        "\t<entity>utility</entity>\n"
+                        "\t<loglevel>0</loglevel>\n"
+                        "\t<version>\n"
+                        "\t\t<major>11</major>\n"
+                        "\t\t<minor>14</minor>\n"
+                        "\t\t<patch>0</patch>\n"
+                        "\t\t<build>0</build>\n"
+                        "\t\t<year>2020</year>\n"
+                        "\t\t<month>4</month>\n"
+                        "\t\t<day>28</day>\n"
+                        "\t</version>\n"
+                        "</arguments>";
+
+namespace {
+
+// Who has started and not stopped yet: inside one process a collector or a compiler may use the
+// services beside a driver, and must not take them away from it.
+int s_users = 0;
+
+struct StartArguments {
+    std::string uniqueName;
+    EOSCFGENTITY entity = OS_CFGENTITY_UNDEFINED;
+    std::string logFile;
+    std::string logFilter;
+    unsigned debugLevel = 0;
+    EOSMEMMETHOD memoryMethod = OS_MEM_METHOD_GLOBALALLOC;
+    bool forceSetAccess = false;
+    OsCfgVersion version{};
+    std::string application;
+    bool IsUtility() const
+    {
+        return entity == OS_CFGENTITY_UTILITY || entity == OS_CFGENTITY_APPUTILITY;
+    }
+};
+
+// The number of a word's row, from 1; an unknown word is the caller's mistake, and 0.
+int FindWord(const std::string& a_word, std::initializer_list<const char*> a_words)
+{
+    int number = 0;
+    for (const char* word : a_words) {
+        ++number;
+        if (a_word == word) {
+            return number;
+        }
+    }
+    COsLog::Assert();
+    return 0;
+}
+
+// A unique name of '*' is the name of the library's file.
+std::string UniqueName(const std::string& a_name)
+{
+    if (!a_name.starts_with('*')) {
+        return a_name;
+    }
+    char path[g_osPathSize];
+    COsCfg::GetCurrentBinaryPath(path, sizeof path);
+    const std::string name = OsStrLower(fs::path(path).filename().string());
+    return name.substr(0, std::min(name.find("wia.dll", 1), name.find('.')));
+}
+
+OsCfgVersion ReadVersion(const char* a_xml)
+{
+    OsCfgVersion version{};
+    const struct {
+        const char* element;
+        char (&text)[16];
+        const char* format;
+    } fields[] = {
+        {"major", version.major, "%02d"}, {"minor", version.minor, "%02d"},
+        {"patch", version.patch, "%02d"}, {"build", version.build, "%02d"},
+        {"day", version.day, "%02d"},     {"month", version.month, "%02d"},
+        {"year", version.year, "%04d"},
+    };
+    const bool isGiven = std::strstr(a_xml, "<version>") != nullptr;
+    for (const auto& [element, text, format] : fields) {
+        const std::string value = OsServicesElement(a_xml, element);
+        if (!isGiven || !value.empty()) {
+            std::snprintf(text, sizeof text, format, isGiven ? std::atoi(value.c_str()) : 0);
+        }
+    }
+    return version;
+}
+
+StartArguments ReadArguments(const char* a_xml)
+{
+    StartArguments arguments;
+    arguments.uniqueName = UniqueName(OsServicesElement(a_xml, "uniquename"));
+    arguments.entity = static_cast<EOSCFGENTITY>(
+        FindWord(OsServicesElement(a_xml, "entity"),
+                 {"application", "driver", "utility", "apputility", "dll"}));
+    arguments.logFile = OsServicesValue(a_xml, "logfile");
+    arguments.logFilter = OsServicesValue(a_xml, "logfilter");
+    arguments.debugLevel = static_cast<unsigned>(
+        COsCfg::GetEnvLong("TAV_DEBUG", 0) |
+        std::strtol(OsServicesElement(a_xml, "loglevel").c_str(), nullptr, 0));
+    const std::string method = OsServicesElement(a_xml, "memorymethod");
+    const int number =
+        method.empty() ? 0
+                       : FindWord(method, {"OS_MEM_METHOD_MALLOC", "OS_MEM_METHOD_GLOBALALLOC"});
+    arguments.memoryMethod =
+        number == OS_MEM_METHOD_MALLOC ? OS_MEM_METHOD_MALLOC : OS_MEM_METHOD_GLOBALALLOC;
+    arguments.forceSetAccess = OsServicesElement(a_xml, "forcesetaccess") == "true";
+    arguments.version = ReadVersion(a_xml);
+    return arguments;
+}
+
+// A utility logs below the folder of whoever started it; without such a one, below its model's.
+// False when the library lies in no model's folder.
+bool Inherit(StartArguments* a_arguments)
+{
+    OsServicesState& state = OsServices();
+    const std::string model = OsCfgModel();
+    if (model.empty()) {
+        return false;
+    }
+    if (OsServicesArguments().empty() || a_arguments->entity == OS_CFGENTITY_APPUTILITY) {
+        COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
+    }
+    state.isTopMost = OsServicesArguments().empty();
+    if (state.isTopMost) {
+        const std::string root = OsCfgFindRoots().data;
+        const std::string logPath = root + "/" + model + "/isis/log";
+        OsServicesSetArguments(logPath.c_str(), model.c_str(), "0", nullptr, root.c_str(), false,
+                               a_arguments->forceSetAccess);
+        COsCfg::OsCfgServicesArgumentsSetAndLock(true);
+        COsCfg::OsCfgServicesArgumentsSetAndLock(false);
+    }
+
+    const std::string text = OsServicesArguments();
+    const std::string logPath = OsServicesValue(text.c_str(), "logpath");
+    if (!logPath.empty()) {
+        const std::string folder = logPath + "/" + a_arguments->uniqueName;
+        COsFile::Create(folder.c_str());
+        a_arguments->logFile = folder + "/" + a_arguments->uniqueName + "_" + model + ".log";
+    }
+    if (a_arguments->debugLevel == 0) {
+        a_arguments->debugLevel = static_cast<unsigned>(
+            std::strtoul(OsServicesElement(text.c_str(), "loglevel").c_str(), nullptr, 0));
+    }
+    state.inheritedRoot = OsServicesValue(text.c_str(), "rootpath");
+    const std::string caller = OsServicesElement(text.c_str(), "callersuniquename");
+    state.callersUniqueName = caller.empty() ? state.callersUniqueName : caller;
+    const std::string application = OsServicesElement(text.c_str(), "app");
+    a_arguments->application = application == "(null oscfg)" ? "" : application;
+    return true;
+}
+
+void CreateObjects(const StartArguments& a_arguments, const char* a_callerTable)
+{
+    const char* name = a_arguments.uniqueName.c_str();
+    g_posstring = OS_NEW(COsString).release();
+    g_poslog = OS_NEW(COsLog, name, a_arguments.logFile.c_str(), a_arguments.debugLevel,
+                      a_arguments.logFilter.c_str())
+                   .release();
+    g_posmem = OS_NEW(COsMem, a_arguments.memoryMethod, 1).release();
+    g_poscfg = OS_NEW(COsCfg, name, a_arguments.entity, a_callerTable, &a_arguments.version,
+                      a_arguments.forceSetAccess, a_arguments.application.c_str())
+                   .release();
+    g_poslocale = OS_NEW(COsLocale).release();
+}
+
+// For the programs and libraries that are started from here.
+void Publish(const StartArguments& a_arguments)
+{
+    const char* logDirectory = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
+    const char* root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
+    const bool force = a_arguments.forceSetAccess;
+    if (!a_arguments.IsUtility()) {
+        const bool isDriver = a_arguments.entity == OS_CFGENTITY_DRIVER;
+        const char* model = isDriver ? COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) : "";
+        OsServicesSetArguments(logDirectory, model, nullptr, nullptr, root, false, force);
+    } else if (OsServices().isConstIniMissing) {
+        const std::string folder = fs::path(logDirectory).parent_path();
+        OsServicesSetArguments(folder.c_str(), nullptr, nullptr, nullptr, root, true, force);
+    } else {
+        return;
+    }
+    COsCfg::OsCfgServicesArgumentsSetAndLock(true);
+    COsCfg::OsCfgServicesArgumentsSetAndLock(false);
+}
+
+template <class T>
+void Delete(T*& a_global)
+{
+    OsPtr<T>(a_global, OsObjectDelete(OS_SOURCE, __LINE__)).reset();
+    a_global = nullptr;
+}
+
+} // namespace
+
+void OsServicesStart(const char* a_callerTable)
+{
+    if (s_users++ > 0) {
+        return;
+    }
+    tzset();
+    OsServicesState& state = OsServices();
+    state.callersUniqueName = std::exchange(state.openingCaller, {});
+    state.inheritedRoot.clear();
+    constexpr long dumpCore = 0x1000;
+    if ((COsCfg::GetEnvLong("TAV_DEBUG", 0) & dumpCore) != 0) {
+        const rlimit unlimited = {RLIM_INFINITY, RLIM_INFINITY};
+        setrlimit(RLIMIT_CORE, &unlimited);
+    }
+
+    StartArguments arguments = ReadArguments(g_szOsXml);
+    state.uniqueName = arguments.uniqueName;
+    if (arguments.IsUtility()) {
+        if (!Inherit(&arguments)) {
+            COsLog::Assert();
+            return;
+        }
+    } else {
+        OsServicesKeepArguments({});
+        state.isTopMost = true;
+    }
+    CreateObjects(arguments, a_callerTable);
+
+    const bool isDebugging = g_poslog != nullptr && g_poslog->GetDebugLevel() != 0;
+    if (isDebugging && g_poscfg != nullptr) {
+        if (std::strcmp(COsCfg::GetText(OS_CFGTAG_DEBUG), "0") == 0) {
+            g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG, "1");
+        }
+        g_poscfg->Dump(arguments.uniqueName.c_str());
+    }
+    OS_LOG_DEBUG("%s before...<%s>", state.argumentsVariable.c_str(),
+                 OsServicesArguments().c_str());
+    Publish(arguments);
+    OS_LOG_DEBUG("%s after...<%s>", state.argumentsVariable.c_str(), OsServicesArguments().c_str());
+
+    const long processors = COsCfg::GetLong(OS_CFGTAG_FORCE_THREAD_AFFINITY, 0);
+    if (processors != 0) {
+        OS_LOG_DEBUG("ForceThreadAffinity set to %ld...", processors);
+        COsThread::AffinitySetMaskCurrentThread(static_cast<uint64_t>(processors));
+    }
+    if (g_posmem != nullptr) {
+        g_posmem->GlobalStart();
+    }
+}
+
+void OsServicesStop()
+{
+    if (s_users == 0 || --s_users > 0) {
+        return;
+    }
+    constexpr int textAndVariables = 3;
+    OsProcessReapOrphans();
+    if (g_posmem != nullptr) {
+        g_posmem->GlobalStop();
+    }
+    COsCfg::OsCfgServicesArgumentsClear(textAndVariables);
+    OsLogDirectoriesStop();
+    COsFile::CleanStatic();
+    OsThreadCleanupStatic();
+
+    Delete(g_poslocale);
+    Delete(g_poscfg);
+    Delete(g_posmem);
+    Delete(g_poslog);
+    Delete(g_posstring);
+    COsFile::Shutdown();
+}

@@ -8,7 +8,8 @@
 struct OsServicesState {
     std::string uniqueName;
     std::string callersUniqueName;
-    std::string writeableRoot; // RootPath of the program that started this one
+    std::string openingCaller; // who opens the driver, for the start that follows
+    std::string inheritedRoot; // RootPath of whoever started us
     std::string argumentsVariable = "TAV_OSSERVICESARGUMENTS"; // where the arguments were found
     bool isTopMost = false;         // nobody above has started the services
     bool isConstIniMissing = false; // of the program that opened the driver
@@ -18,3 +19,8 @@ OsServicesState& OsServices();
 // The <arguments> text that this process inherited or made, for what it starts.
 std::string OsServicesArguments();
 void OsServicesKeepArguments(std::string a_text);
+
+// The content of the first element of that name; empty when there is none.
+std::string OsServicesElement(const char* a_xml, const char* a_name);
+// The same for a value that may be written as in source code: _T("text"), or 0 or NULL for none.
+std::string OsServicesValue(const char* a_xml, const char* a_name);

@@ -1,0 +1,15 @@
+// A text in lower case: ASCII letters only, whatever the locale.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+inline std::string OsStrLower(std::string_view a_text)
+{
+    std::string text(a_text);
+    for (char& c : text) {
+        c = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+    }
+    return text;
+}

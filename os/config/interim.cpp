@@ -1,0 +1,45 @@
+// Stands in for what is still being written, so that the services start; weak, so that the real
+// thing replaces it. Named as the linker names them: their classes are incomplete here.
+
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <string>
+
+#include "os/config/os_coscfg.h"
+#include "os/config/os_cosresource.h"
+
+#define INTERIM extern "C" __attribute__((weak))
+#pragma GCC diagnostic ignored "-Wunused-parameter"
+
+INTERIM void _Z20OsLogDirectoriesStopv() {}
+INTERIM void _Z21OsLogDirectoriesStartRKNSt7__cxx1112basic_stringIcSt11char_traitsIcESaIcEEElb() {}
+INTERIM void _Z20OsProcessReapOrphansv() {}
+INTERIM void _ZN6COsMem11GlobalStartEv() {}
+INTERIM void _ZN6COsMem10GlobalStopEv() {}
+INTERIM void _ZN9COsLocaleC1Ev() {}
+INTERIM void _ZN9COsLocaleD1Ev() {}
+INTERIM int _ZN9COsThread5SpawnEjPKcS1_z() { return OS_STS_FAILED; }
+INTERIM int _ZN9COsThread13SpawnReadLineEPhjPji() { return OS_STS_FAILED; }
+INTERIM void _ZN9COsThread9SpawnStopEi() {}
+INTERIM int _ZN9COsThread28AffinitySetMaskCurrentThreadEm() { return OS_STS_FAILED; }
+INTERIM int _ZN9COsThread28AffinitySetMaskCurrentThreadEy() { return OS_STS_FAILED; }
+INTERIM void _ZN11COsResourceC1Ev(void* a_this) { std::memset(a_this, 0, sizeof(COsResource)); }
+INTERIM void _ZN11COsResourceD1Ev() {}
+INTERIM int _ZN11COsResource4OpenEPKcS1_15EOSRESOURCETYPE() { return OS_STS_NOTAVAILABLE; }
+INTERIM int _ZN11COsResource10GetVersionEPKcPcmS1_b() { return OS_STS_NOTAVAILABLE; }
+INTERIM int _ZN11COsResource10GetVersionEPKcPcjS1_b() { return OS_STS_NOTAVAILABLE; }
+INTERIM std::string_view _ZNK11COsResource7GetTextEv() { return {}; }
+
+__attribute__((weak)) EOSSTS COsCfg::ProfileGet(const char* a_file, const char*, const char* a_key,
+                                                char* a_out, size_t a_size, bool)
+{
+    std::ifstream file(a_file);
+    for (std::string line; std::getline(file, line);) {
+        if (line.starts_with(std::string(a_key) + "=")) {
+            std::snprintf(a_out, a_size, "%s", line.c_str() + std::strlen(a_key) + 1);
+            return OS_STS_SUCCESS;
+        }
+    }
+    return OS_STS_FAILED;
+}

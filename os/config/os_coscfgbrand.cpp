@@ -1,0 +1,97 @@
+// Brand and version.
+
+#define OS_SOURCE "os_coscfg"
+
+#include "os/config/os_coscfgbrand.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "os/base/os_cosstring.h"
+#include "os/base/os_strlower.h"
+#include "os/config/os_coscfgimpl.h"
+#include "os/config/os_coscfgroots.h"
+#include "os/config/os_cosresource.h"
+#include "os/config/os_servicesstate.h"
+#include "os/file/os_cosfile.h"
+
+static std::string ReadBrand()
+{
+    COsResource resource;
+    return resource.Open(g_osResourceLocal, "BRAND") == OS_STS_SUCCESS
+               ? std::string(resource.GetText())
+               : std::string();
+}
+
+std::string OsBrandGet(const char* a_element)
+{
+    static const std::string s_brand = ReadBrand();
+    return OsServicesElement(s_brand.c_str(), a_element);
+}
+
+std::string OsBrandShortName()
+{
+    const char* name = getenv("TAV_COMPANYNAMESHORT");
+    return name != nullptr && *name != '\0' ? name : OsBrandGet("companynameshort");
+}
+
+std::string OsBrandFolder()
+{
+    const std::string name = OsStrLower(OsBrandShortName());
+    return name.empty() ? "morva" : name;
+}
+
+std::string OsBrandSetting(const char* a_key)
+{
+    char text[1024];
+    size_t length = 0;
+    COsFile file;
+    const std::string path = OsCfgSystemFolder() + "/common/const.ini";
+    if (!COsFile::Exists(path.c_str()) ||
+        file.Open(path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE) !=
+            OS_STS_SUCCESS ||
+        file.Read(text, sizeof text - 1, &length) != OS_STS_SUCCESS) {
+        return {};
+    }
+    const std::string settings = OsStrLower({text, length});
+    const std::string start = std::string("\n") + a_key + "=";
+    const size_t found = settings.find(start);
+    if (found == std::string::npos) {
+        return {};
+    }
+    const size_t begin = found + start.size();
+    return settings.substr(begin, settings.find_first_of("\r\n", begin) - begin);
+}
+
+int COsCfg::TlsSecurityLevel()
+{
+    static const int s_level = [] {
+        const std::string level = OsBrandSetting("tlssecuritylevel");
+        return level == "0" || level == "2" ? std::atoi(level.c_str()) : 1;
+    }();
+    return s_level;
+}
+
+bool COsCfg::BrandGetCopyright(char* a_buffer, size_t a_size)
+{
+    const std::string copyright = OsBrandGet("copyright");
+    return !copyright.empty() && a_buffer != nullptr && OsStrCut(a_buffer, a_size, copyright);
+}
+
+const char* COsCfg::GetVersion() const { return Forward(m_impl, &COsCfgImpl::GetVersion); }
+
+// The version of the library, or what a constants file claims.
+void COsCfgImpl::SetVersion()
+{
+    char text[32] = {};
+    if (m_isVersionForced) {
+        COsString::StrConvertVersionFromFields(
+            text, sizeof text, true, static_cast<int>(GetLong(OS_CFGTAG_VERSION_MAJOR_NUM)),
+            static_cast<int>(GetLong(OS_CFGTAG_VERSION_MINOR_NUM)),
+            static_cast<int>(GetLong(OS_CFGTAG_VERSION_PATCH_NUM)),
+            static_cast<int>(GetLong(OS_CFGTAG_VERSION_BUILD_NUM)));
+    } else {
+        COsResource::GetVersion(g_osResourceLocal, text, sizeof text, "VERSION", true);
+    }
+    m_versionText = text;
+}

@@ -1,0 +1,28 @@
+// The configuration as a text file, for people who look for the reason of something.
+
+#define OS_SOURCE "os_coscfg"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "os/config/os_coscfgimpl.h"
+#include "os/file/os_cosfile.h"
+
+void COsCfgImpl::Dump(const char* a_name)
+{
+    const char* folder = getenv("TAV_OSCFGDIR");
+    if (folder == nullptr || *folder == '\0') {
+        return;
+    }
+    std::string text;
+    ForEachValue([&](const char* a_section, const char* a_key, const char* a_value) {
+        const bool isSecret = std::strstr(a_key, "Password") != nullptr && *a_value != '\0';
+        text +=
+            std::string(a_section) + " " + a_key + "=<" + (isSecret ? "********" : a_value) + ">\n";
+    });
+    const std::string path = std::string(folder) + "/tavoscfg_" + a_name + ".txt";
+    COsFile::WriteFile(path.c_str(), text.c_str());
+}
+
+void COsCfg::Dump(const char* a_name) { Forward(m_impl, &COsCfgImpl::Dump, a_name); }

@@ -1,0 +1,232 @@
+// The folders of the configuration: computed once, while it loads, from the place of the library
+// and the kind of program.
+
+#define OS_SOURCE "os_coscfg"
+
+#include <filesystem>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "os/base/os_coslog.h"
+#include "os/base/os_costime.h"
+#include "os/base/os_strlower.h"
+#include "os/config/os_coscfgbrand.h"
+#include "os/config/os_coscfgimpl.h"
+#include "os/config/os_coscfgroots.h"
+#include "os/file/os_cosfile.h"
+#include "os/process/os_costhread.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string LogFile()
+{
+    char path[g_osPathSize] = {};
+    if (g_poslog != nullptr) {
+        g_poslog->GetFilename(path, sizeof path);
+    }
+    return path;
+}
+
+// A start of its own logs into a folder of its own.
+std::string NewLogFolder(const std::string& a_userFolder)
+{
+    const char* variable = getenv("TAV_LOGDIR");
+    if (variable != nullptr && *variable != '\0') {
+        constexpr std::string_view mark = "@@@BRAND@@@";
+        std::string folder = variable;
+        const size_t found = folder.find(mark);
+        if (found != std::string::npos) {
+            folder.replace(found, mark.size(), OsBrandFolder());
+        }
+        return OsStrLower(folder);
+    }
+    OsTimeRecord now{};
+    char stamp[32] = {};
+    COsTime::GetLocalTime(&now);
+    COsTime::GetStringTimeEx(&now, static_cast<uint64_t>(getpid()), stamp, sizeof stamp);
+    return a_userFolder + "/log." + stamp;
+}
+
+std::string ReadDesktop()
+{
+    constexpr const char* program = "/usr/bin/xdg-user-dir";
+    constexpr int milliseconds = 2000;
+    COsThread child;
+    unsigned char line[g_osPathSize] = {};
+    unsigned length = 0;
+    if (!COsFile::Exists(program) ||
+        child.Spawn(OS_SPAWNFLAGS_PIPES, program, program, "DESKTOP", nullptr) != OS_STS_SUCCESS) {
+        return {};
+    }
+    child.SpawnReadLine(line, sizeof line, &length, milliseconds);
+    child.SpawnStop(0);
+    const std::string path(reinterpret_cast<char*>(line));
+    return path.substr(0, path.find_first_of("\r\n"));
+}
+
+std::string FindDesktop()
+{
+    const std::string desktop = ReadDesktop();
+    const char* home = getenv("HOME");
+    return desktop.empty() && home != nullptr ? std::string(home) + "/Desktop" : desktop;
+}
+
+// A constants file that somebody has saved with a text editor counts too.
+std::string ConstIni(const std::string& a_folder)
+{
+    const std::string path = a_folder + "/const.ini";
+    const std::string text = path + ".txt";
+    return !COsFile::Exists(path.c_str()) && COsFile::Exists(text.c_str()) ? text : path;
+}
+
+} // namespace
+
+// The folder of the data belongs to a model, or to the application.
+EOSSTS COsCfgImpl::FindModel(std::string* a_model) const
+{
+    switch (m_entity) {
+    case OS_CFGENTITY_APPLICATION:
+    case OS_CFGENTITY_DLL:
+        *a_model = m_uniqueName;
+        return OS_STS_SUCCESS;
+    case OS_CFGENTITY_DRIVER:
+        *a_model = fs::path(GetFolder(OS_CFGTAG_HOME_DIRECTORY)).filename();
+        if (a_model->empty()) {
+            OS_LOG_SEVERE("OsFilePathSplit failed...<%s>", GetFolder(OS_CFGTAG_DRIVER_PATH));
+        }
+        return a_model->empty() ? OS_STS_FAILED : OS_STS_SUCCESS;
+    case OS_CFGENTITY_UTILITY:
+    case OS_CFGENTITY_APPUTILITY: {
+        // .../<model>/<caller>/log/<name>/<name>_<model>.log
+        const std::string log = LogFile();
+        *a_model = fs::path(log).parent_path().parent_path().parent_path().parent_path().filename();
+        if (a_model->empty()) {
+            OS_LOG_SEVERE("slash not found...<%s>", log.c_str());
+        }
+        return a_model->empty() ? OS_STS_FAILED : OS_STS_SUCCESS;
+    }
+    default:
+        OS_LOG_SEVERE("Unsupported m_eoscfgentity...%d", m_entity);
+        return OS_STS_FAILED;
+    }
+}
+
+void COsCfgImpl::SetFolder(std::initializer_list<EOSCFGTAG> a_tags, const std::string& a_path)
+{
+    const char* path = Keep(a_path);
+    for (const EOSCFGTAG tag : a_tags) {
+        m_folders[tag] = path;
+        Set(OS_CFGSECTION_DSIDENTITY, tag, path);
+    }
+}
+
+EOSSTS COsCfgImpl::SetDirectories()
+{
+    char library[g_osPathSize];
+    COsCfg::GetCurrentBinaryPath(library, sizeof library);
+    const fs::path file = library;
+    SetFolder({OS_CFGTAG_DRIVER_PATH}, file);
+    SetFolder({OS_CFGTAG_DRIVER_NAME}, file.filename());
+    SetFolder({OS_CFGTAG_HOME_DIRECTORY}, file.parent_path());
+    SetFolder({OS_CFGTAG_HOME_NAME}, OsStrLower(file.filename().string()));
+
+    std::string model;
+    if (FindModel(&model) != OS_STS_SUCCESS) {
+        return OS_STS_FAILED;
+    }
+    const OsCfgRoots roots = OsCfgFindRoots();
+    const std::string common = roots.data + "/common";
+    const std::string data = roots.data + "/" + model;
+    const std::string log = LogFile();
+    // Programs keep their files under their name, utilities under its first word.
+    const std::string own = data + "/" + (m_uniqueName == "tav" ? "twain" : m_uniqueName);
+    const std::string ownShort = data + "/" + m_uniqueName.substr(0, m_uniqueName.find('_'));
+    const std::string user = IsUtility() ? fs::path(log).parent_path().string() : own;
+    const std::string logFolder = IsUtility() ? user : NewLogFolder(user);
+    const std::string shared = IsUtility() ? ownShort : data + "/common";
+    const std::string device = roots.isOneUsers ? shared : data + "/device";
+    const std::string constIni = ConstIni(IsUtility() ? ownShort : own);
+
+    SetFolder({OS_CFGTAG_ROOT_PATH, OS_CFGTAG_ROOT_PATH_SHARED, OS_CFGTAG_ROOT_PATH_LEGACY,
+               OS_CFGTAG_ROOT_PATH_USER},
+              roots.data);
+    SetFolder({OS_CFGTAG_ROOT_COMMON_DIRECTORY, OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED,
+               OS_CFGTAG_ROOT_COMMON_DIRECTORY_LEGACY, OS_CFGTAG_ROOT_COMMON_DIRECTORY_USER},
+              common);
+    SetFolder({OS_CFGTAG_ROOT_MODEL_DIRECTORY, OS_CFGTAG_ROOT_MODEL_DIRECTORY_SHARED,
+               OS_CFGTAG_ROOT_MODEL_DIRECTORY_LEGACY, OS_CFGTAG_ROOT_MODEL_DIRECTORY_USER},
+              data);
+    SetFolder({OS_CFGTAG_COMMON_DIRECTORY}, shared);
+    SetFolder({OS_CFGTAG_USER_DIRECTORY, OS_CFGTAG_DRIVER_DIRECTORY}, user);
+    SetFolder({OS_CFGTAG_LOG_DIRECTORY}, logFolder);
+    SetFolder({OS_CFGTAG_TMP_DIRECTORY}, logFolder + "/tmp");
+    SetFolder({OS_CFGTAG_USERNAME_DIRECTORY_LEGACY}, common + "/vuscannerservice/users");
+    SetFolder({OS_CFGTAG_USERNAME}, m_info.GetString(OS_CFGINFO_OS_USERNAME));
+    SetFolder({OS_CFGTAG_DEVICE_DIRECTORY_SHARED, OS_CFGTAG_DEVICE_DIRECTORY_LEGACY}, device);
+    SetFolder({OS_CFGTAG_MODEL_DIRECTORY}, model);
+    SetFolder({OS_CFGTAG_MODEL_DIRECTORY_REAL}, IsUtility() ? OsCfgModel() : model);
+    SetFolder({OS_CFGTAG_SYSTEM_DIRECTORY}, roots.system);
+    SetFolder({OS_CFGTAG_MULTIMEDIA_DIRECTORY}, roots.system + "/" + model + "/sounds");
+    SetFolder({OS_CFGTAG_LOCAL_LOW_DIRECTORY}, "");
+    SetFolder({OS_CFGTAG_CONST_INI, OS_CFGTAG_CONST_INI_SHARED}, constIni);
+    SetFolder({OS_CFGTAG_TAV_LOG}, IsUtility() ? log : logFolder + "/" + m_uniqueName + ".log");
+    const std::string desktop = FindDesktop();
+    SetFolder({OS_CFGTAG_DESKTOP_DIRECTORY_REAL}, desktop);
+    SetFolder({OS_CFGTAG_DESKTOP_DIRECTORY},
+              roots.isMoved || desktop.empty() ? data + "/userfiles" : desktop);
+    CreateFolders();
+    return OS_STS_SUCCESS;
+}
+
+void COsCfgImpl::CreateFolders()
+{
+    if (COsCfg::GetEnvLong("TAV_NOLOGGING", 0) != 0) {
+        return;
+    }
+    for (const EOSCFGTAG tag :
+         {OS_CFGTAG_ROOT_PATH, OS_CFGTAG_ROOT_COMMON_DIRECTORY, OS_CFGTAG_COMMON_DIRECTORY,
+          OS_CFGTAG_USER_DIRECTORY, OS_CFGTAG_LOG_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY}) {
+        if (!COsFile::Exists(GetFolder(tag))) {
+            COsFile::Create(GetFolder(tag));
+        }
+    }
+    const char* isForced = getenv("TAV_FORCESETACCESS");
+    if (m_forceSetAccess || (isForced != nullptr && *isForced == '1')) {
+        COsFile::SetAccess(GetFolder(OS_CFGTAG_ROOT_PATH), OS_FILEACCESS_READWRITE);
+    }
+}
+
+EOSSTS COsCfg::SetFolders(bool, bool)
+{
+    OS_LOG_SEVERE("Not supported");
+    return OS_STS_FAILED;
+}
+
+EOSSTS COsCfg::SetAccess(const char* a_path, int a_access)
+{
+    // The bits that each access adds and takes away.
+    static constexpr struct {
+        mode_t added;
+        mode_t removed;
+    } rules[] = {{}, {0440, 0220}, {0220, 0440}, {0660, 0}, {0110, 0}};
+    if (a_access < OS_FILEACCESS_READ || a_access > OS_FILEACCESS_EXECUTE) {
+        OS_LOG_SEVERE("unrecognized a_eosfileaccess...%d", a_access);
+        return OS_STS_FAILED;
+    }
+    struct stat status {};
+    if (a_path == nullptr || stat(a_path, &status) != 0) {
+        OS_LOG_DEBUG("file not found...<%s>", a_path == nullptr ? "" : a_path);
+        return OS_STS_FAILED;
+    }
+    // A folder that is opened is opened to everybody, as a new one is.
+    const bool isOpened = S_ISDIR(status.st_mode) && a_access == OS_FILEACCESS_READWRITE;
+    const auto& rule = rules[a_access];
+    const mode_t mode = isOpened ? 0777 : ((status.st_mode & 07777) | rule.added) & ~rule.removed;
+    if (chmod(a_path, mode) != 0) {
+        OS_LOG_DEBUG("chmod failed...<%s>", a_path);
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}

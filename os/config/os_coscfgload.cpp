@@ -1,0 +1,224 @@
+// How the configuration fills: folders, built-in values, files, brand, and what the system tells.
+
+#define OS_SOURCE "os_coscfg"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+
+#include "os/base/os_strlower.h"
+#include "os/config/os_coscfgbrand.h"
+#include "os/config/os_coscfgimpl.h"
+#include "os/config/os_logdirectories.h"
+#include "os/config/os_servicesstate.h"
+#include "os/file/os_cosfile.h"
+
+namespace fs = std::filesystem;
+
+void COsCfgImpl::Load()
+{
+    if (SetDirectories() != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("SetDirectories failed...");
+        std::memset(m_values, 0, sizeof m_values);
+        return;
+    }
+    OS_LOG_DEBUG("Setting configuration defaults...");
+    SetDefaults();
+    SetStartValues();
+    LoadFiles();
+    OS_LOG_DEBUG("Done setting configuration defaults...");
+    SetFolders();
+    SetupLog();
+    SetBrand();
+    SetVersion();
+    SetFile(OS_CFGTAG_SETUP001_INI, "setup001.ini");
+    SetFile(OS_CFGTAG_RAMSCAN_TXT, "ramscan.txt");
+    SetSystem();
+    SetApplication();
+    OsLogDirectoriesStart(GetFolder(OS_CFGTAG_LOG_DIRECTORY), GetLong(OS_CFGTAG_LOG_BACKUP),
+                          OsServices().isTopMost);
+}
+
+void COsCfgImpl::SetStartValues()
+{
+    const struct {
+        EOSCFGTAG tag;
+        const char* value;
+    } values[] = {
+        {OS_CFGTAG_DEBUG, "0"},
+        {OS_CFGTAG_DEBUG_FILTER, ""},
+        {OS_CFGTAG_DEBUG_DISPLAY_LENGTH, "512"},
+        {OS_CFGTAG_FORCE_SOCKET_MONITOR_TIMEOUT, "10"},
+        {OS_CFGTAG_FORCE_USB_MONITOR_TIMEOUT, "10"},
+        {OS_CFGTAG_UI_TIMEOUT, "0"},
+        {OS_CFGTAG_VERSION_MAJOR_NUM, m_version.major},
+        {OS_CFGTAG_VERSION_MINOR_NUM, m_version.minor},
+        {OS_CFGTAG_VERSION_PATCH_NUM, m_version.patch},
+        {OS_CFGTAG_VERSION_BUILD_NUM, m_version.build},
+        {OS_CFGTAG_VERSION_DAY, m_version.day},
+        {OS_CFGTAG_VERSION_MONTH, m_version.month},
+        {OS_CFGTAG_VERSION_YEAR, m_version.year},
+    };
+    for (const auto& [tag, value] : values) {
+        Set(OS_CFGSECTION_DSIDENTITY, tag, value);
+    }
+}
+
+void COsCfgImpl::LoadFiles()
+{
+    const long major = GetLong(OS_CFGTAG_VERSION_MAJOR_NUM);
+    const long minor = GetLong(OS_CFGTAG_VERSION_MINOR_NUM);
+    if (COsCfg::UseUsersFolder() != 0) {
+        LoadFile(GetFolder(OS_CFGTAG_CONST_INI));
+    }
+    LoadFile(GetFolder(OS_CFGTAG_CONST_INI_SHARED)); // the last word is the shared file's
+    m_isVersionForced = major != GetLong(OS_CFGTAG_VERSION_MAJOR_NUM) ||
+                        minor != GetLong(OS_CFGTAG_VERSION_MINOR_NUM);
+}
+
+EOSSTS COsCfgImpl::LoadFile(const char* a_path)
+{
+    constexpr size_t longest = 65535;
+    COsFile file;
+    if (!COsFile::Exists(a_path) || file.Open(a_path, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
+                                              OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
+        return OS_STS_FILENOTFOUND;
+    }
+    std::string text(longest, '\0');
+    size_t length = 0;
+    file.Read(text.data(), text.size(), &length);
+    if (length == 0) {
+        OS_LOG_ERROR("fread failed...<%s>", a_path);
+        return OS_STS_FAILED;
+    }
+    text.resize(length);
+
+    std::string section;
+    for (size_t begin = 0, end = 0; begin < text.size(); begin = end + 1) {
+        end = std::min(text.find_first_of("\r\n", begin), text.size());
+        const std::string line = text.substr(begin, end - begin);
+        const size_t equals = line.find('=');
+        if (line.starts_with('[')) {
+            section = line.substr(1, line.find(']') - 1);
+        } else if (!line.starts_with(';') && equals != std::string::npos) {
+            const size_t value = std::min(line.find_first_not_of(" \t", equals + 1), line.size());
+            LoadKey(section, line.substr(0, equals), Keep(line.substr(value)));
+        }
+    }
+    return OS_STS_SUCCESS;
+}
+
+// The files can't change the folders, but for the desktop.
+void COsCfgImpl::SetFolders()
+{
+    const std::string desktop = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DESKTOP_DIRECTORY);
+    if (!desktop.empty()) {
+        SetFolder({OS_CFGTAG_DESKTOP_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY_REAL}, desktop);
+    }
+    for (const auto& [tag, path] : m_folders) {
+        Set(OS_CFGSECTION_DSIDENTITY, tag, path);
+    }
+}
+
+void COsCfgImpl::SetupLog()
+{
+    if (g_poslog != nullptr) {
+        g_poslog->Setup(GetFolder(OS_CFGTAG_TAV_LOG),
+                        static_cast<unsigned>(GetLong(OS_CFGTAG_DEBUG)) | g_poslog->GetDebugLevel(),
+                        Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG_FILTER), nullptr);
+    }
+    const char* mirel = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MIREL_LOGPATH);
+    if (m_entity == OS_CFGENTITY_DRIVER && *mirel == '\0') {
+        SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MIREL_LOGPATH,
+               std::string(GetFolder(OS_CFGTAG_LOG_DIRECTORY)) + "/mirel");
+    }
+}
+
+void COsCfgImpl::SetBrand()
+{
+    static constexpr struct {
+        EOSCFGTAG tag;
+        const char* element;
+    } texts[] = {
+        {OS_CFGTAG_COMPANY_NAME, "companyname"},
+        {OS_CFGTAG_COPYRIGHT, "copyright"},
+        {OS_CFGTAG_PRODUCT_FAMILY, "productfamily"},
+        {OS_CFGTAG_PRODUCT_NAME, "productname"},
+        {OS_CFGTAG_URL_COMPANY, "urlcompany"},
+        {OS_CFGTAG_URL_SUPPORT, "urlsupport"},
+        {OS_CFGTAG_URL_SUPPORT_MODEL, "urlsupportmodel"},
+        {OS_CFGTAG_MAC_MFG_IDENTITY, "macmfgidentity"},
+        {OS_CFGTAG_SERVICE_NAME, "servicename"},
+    };
+    const auto set = [this](unsigned a_section, EOSCFGTAG a_tag, const std::string& a_value) {
+        if (!a_value.empty()) {
+            SetOwn(a_section, a_tag, a_value);
+        }
+    };
+    for (const auto& [tag, element] : texts) {
+        set(OS_CFGSECTION_BRAND, tag, OsBrandGet(element));
+    }
+    set(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANY_NAME_SHORT, OsBrandShortName());
+    set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MANUFACTURER, OsBrandGet("companyname"));
+}
+
+// A file that lies beside the others, unless a constants file gives another path.
+void COsCfgImpl::SetFile(EOSCFGTAG a_tag, const char* a_name)
+{
+    const EOSCFGTAG folder =
+        m_entity == OS_CFGENTITY_UTILITY ? OS_CFGTAG_COMMON_DIRECTORY : OS_CFGTAG_USER_DIRECTORY;
+    if (*Get(OS_CFGSECTION_DSIDENTITY, a_tag) == '\0') {
+        SetOwn(OS_CFGSECTION_DSIDENTITY, a_tag, std::string(GetFolder(folder)) + "/" + a_name);
+    }
+}
+
+void COsCfgImpl::SetSystem()
+{
+    Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_OS_NAME, m_info.GetString(OS_CFGINFO_OS_NAME));
+    if (!COsFile::Exists(Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_RAMSCAN_TXT))) {
+        SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_RAMSCAN_TXT,
+               std::string(GetFolder(OS_CFGTAG_HOME_DIRECTORY)) + "/ramscan.txt");
+    }
+    if (GetLong(OS_CFGTAG_SANE_TWAIN_VERSION) == 0) {
+        char version[32];
+        COsCfg::GetEnv("SANETWAIN_VERSION", "00000000", sizeof version, version);
+        SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_SANE_TWAIN_VERSION, version);
+    }
+}
+
+// The program that uses the driver; some of them need special treatment.
+void COsCfgImpl::SetApplication()
+{
+    const auto flag = [this](EOSCFGTAG a_tag) { Set(OS_CFGSECTION_DSIDENTITY, a_tag, "1"); };
+
+    std::error_code ignored;
+    const std::string self = fs::read_symlink("/proc/self/exe", ignored);
+    const std::string host = OsStrLower(fs::path(self).filename().string());
+    if (host.find("driverravexe") != std::string::npos) {
+        flag(OS_CFGTAG_APPLICATION_DRIVERRAVEXE);
+    } else if (host.find("ravexe") != std::string::npos) {
+        flag(OS_CFGTAG_APPLICATION_RAVEXE);
+    }
+
+    std::string program = m_application.empty() ? self : m_application;
+    std::replace(program.begin(), program.end(), '\\', '/');
+    const char* forced = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PROGRAM_NAME);
+    if (*forced != '\0') {
+        OS_LOG_DEBUG("Real program is...<%s>", program.c_str());
+        program = forced;
+    }
+    OS_LOG_DEBUG("Program is...<%s>", program.c_str());
+    SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_APPLICATION, program);
+
+    const std::string name = fs::path(program).filename();
+    if (name == "dbc") {
+        flag(OS_CFGTAG_APPLICATION_DBC);
+    } else if (name == "xsane") {
+        flag(OS_CFGTAG_APPLICATION_XSANE);
+    } else if (OsStrLower(name) == "scantwain") {
+        flag(OS_CFGTAG_APPLICATION_SCAN_TWAIN);
+    } else if (program.find("TWAINBridge.app") != std::string::npos) {
+        flag(OS_CFGTAG_APPLICATION_TWAIN_BRIDGE);
+    }
+}

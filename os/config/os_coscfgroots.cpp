@@ -1,0 +1,188 @@
+// Finds the installed tree and the root of the data, for this process or for another user.
+
+#define OS_SOURCE "os_coscfg"
+
+#include "os/config/os_coscfgroots.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <pwd.h>
+#include <unistd.h>
+#include <vector>
+
+#include "os/base/os_strlower.h"
+#include "os/config/os_coscfg.h"
+#include "os/config/os_coscfgbrand.h"
+#include "os/config/os_servicesstate.h"
+#include "os/file/os_cosfile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string Variable(const char* a_name)
+{
+    const char* value = getenv(a_name);
+    return value == nullptr ? "" : value;
+}
+
+fs::path OwnFile()
+{
+    char path[g_osPathSize];
+    COsCfg::GetCurrentBinaryPath(path, sizeof path);
+    return path;
+}
+
+// A root as the prefix of absolute paths: "/" is the empty one.
+std::string Root(std::string a_path)
+{
+    std::replace(a_path.begin(), a_path.end(), '\\', '/');
+    while (a_path.ends_with('/')) {
+        a_path.pop_back();
+    }
+    return a_path;
+}
+
+std::string ReadMain(const std::string& a_file, const char* a_key)
+{
+    char value[g_osPathSize];
+    if (!COsFile::Exists(a_file.c_str()) ||
+        COsCfg::ProfileGet(a_file.c_str(), "main", a_key, value, sizeof value) != OS_STS_SUCCESS) {
+        return {};
+    }
+    return Root(value);
+}
+
+// What the developers' and testers' switches say; mostly nothing.
+struct Overrides {
+    std::string root;      // of the installed tree and of the data
+    std::string writeable; // of the data alone
+    bool isOneUsers = false;
+};
+
+Overrides FindOverrides()
+{
+    constexpr const char* variable = "TAV_OVERRIDEINI";
+    fs::path file = OwnFile();
+    file.replace_filename(file.stem().string() + "_override.ini");
+
+    Overrides found;
+    found.root = ReadMain(file, "root");
+    if (!found.root.empty()) {
+        COsCfg::SetEnv(variable, found.root.c_str()); // for child processes
+        return found;
+    }
+    // The path of another such file; or the root itself, which a parent has found.
+    const std::string inherited = Variable(variable);
+    std::error_code ignored;
+    found.root =
+        fs::is_directory(inherited, ignored) ? Root(inherited) : ReadMain(inherited, "root");
+    if (!found.root.empty()) {
+        return found;
+    }
+    found.writeable = ReadMain(file, "writeable");
+    if (found.writeable.empty()) {
+        found.writeable = Root(Variable("TAV_SHGETFOLDERPATH"));
+        found.isOneUsers = !found.writeable.empty();
+    }
+    return found;
+}
+
+// Where the data lies when the owner of that home runs the driver.
+std::string DataRoot(const Overrides& a_overrides, const std::string& a_home)
+{
+    std::string root = a_overrides.root;
+    if (root.empty() && COsFile::Exists(a_overrides.writeable.c_str())) {
+        root = a_overrides.writeable;
+    }
+    const bool isInHome = root.empty() && COsCfg::UseUsersFolder() != 0 && !a_home.empty();
+    return (isInHome ? a_home + "/.scannerlogs/" : root + "/var/") + OsBrandFolder();
+}
+
+std::string HomeOf(const char* a_user)
+{
+    passwd entry{};
+    passwd* found = nullptr;
+    std::vector<char> texts(16384);
+    getpwnam_r(a_user, &entry, texts.data(), texts.size(), &found);
+    return found == nullptr ? std::string() : found->pw_dir;
+}
+
+struct UsersFolder {
+    int decision = 0; // bit 0: wanted; bit 1: this is a service, which has no user
+    int useLocal = 0;
+};
+
+UsersFolder DecideUsersFolder()
+{
+    UsersFolder folder;
+    folder.decision = COsCfg::IsService(true) ? 2 : 0;
+    folder.useLocal = static_cast<int>(COsCfg::GetEnvLong("TAV_USEUSERSFOLDERLOCAL", 0));
+    if (!Variable("TAV_USEUSERSFOLDER").empty()) {
+        folder.decision |= static_cast<int>(COsCfg::GetEnvLong("TAV_USEUSERSFOLDER", 0));
+        return folder;
+    }
+    const std::string useLocal = OsBrandSetting("uselocal");
+    if (!useLocal.empty()) {
+        folder.useLocal = useLocal.front() == '1' ? 1 : 0;
+    }
+    folder.decision |= OsBrandSetting("useusersfolder").starts_with('1') ? 1 : 0;
+    return folder;
+}
+
+} // namespace
+
+OsCfgRoots OsCfgFindRoots()
+{
+    const Overrides overrides = FindOverrides();
+    const std::string& inherited = OsServices().inheritedRoot;
+    return {overrides.root + "/opt/" + OsBrandFolder(),
+            inherited.empty() ? DataRoot(overrides, Variable("HOME")) : inherited,
+            !overrides.root.empty(), overrides.isOneUsers};
+}
+
+std::string OsCfgSystemFolder() { return FindOverrides().root + "/opt/" + OsBrandFolder(); }
+
+std::string OsCfgModel()
+{
+    const fs::path folder = OwnFile().parent_path();
+    const bool isLib = OsStrLower(folder.filename().string()) == "lib";
+    return (isLib ? folder.parent_path() : folder).filename();
+}
+
+int COsCfg::UseUsersFolder(bool a_raw, int* a_useLocal)
+{
+    static const UsersFolder s_folder = DecideUsersFolder();
+    if (a_useLocal != nullptr) {
+        *a_useLocal = s_folder.useLocal;
+    }
+    return a_raw || s_folder.decision == 1 ? s_folder.decision : 0;
+}
+
+// The folder that holds the user's data when he runs the driver: RootPath, or with a_model
+// RootModelDirectory, as he sees them.
+bool COsCfg::GetUsersFolder(const char* a_user, char* a_buffer, size_t a_size, bool a_model)
+{
+    if (a_buffer == nullptr || a_size == 0) {
+        return false;
+    }
+    *a_buffer = '\0';
+    std::string folder;
+    if (a_user == nullptr || *a_user == '\0') {
+        folder = OsCfgFindRoots().data;
+    } else {
+        const std::string home = HomeOf(a_user);
+        if (home.empty()) {
+            OS_LOG_ERROR("unknown user...<%s>", a_user);
+            return false;
+        }
+        folder = DataRoot(FindOverrides(), home);
+    }
+    if (a_model) {
+        folder += std::string("/") + GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    }
+    COsFile::PathSet(a_buffer, a_size, folder.c_str());
+    return *a_buffer != '\0' && COsFile::Exists(a_buffer);
+}
