@@ -3,8 +3,10 @@
 
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
+#include <vector>
 
 #include "os/base/os_status.h"
 
@@ -208,9 +210,23 @@ public:
     static int CopyMultibyteFromString(char* a_dst, int a_size, const char* a_src);
 
 private:
+    enum State : uint8_t {
+        UNREGISTERED = 0, // the host has not said which languages it wants
+        INCLUDED = 1,     // by its neutral language
+        REGISTERED = 2,
+        UNSUPPORTED = 3,
+    };
+    static constexpr size_t ms_rows = OS_LANGUAGE_LAST + 1;
+
+    bool IsUsable(EOSLANGUAGE a_language) const { return m_states[a_language] != UNSUPPORTED; }
+    std::vector<EOSLANGUAGE> Candidates(EOSLANGFIND a_mode) const;
+
     EOSLANGUAGE m_language = OS_LANGUAGE_EN_USA;
     bool m_isSet = false;
     EOSLANGUAGE m_systemLanguage = OS_LANGUAGE_NONE; // none: not looked up yet
+    std::array<State, ms_rows> m_states{};
+    char m_langInfo[512] = {};
+    EOSLANGUAGE m_langInfoLanguage = OS_LANGUAGE_NONE; // what m_langInfo tells about
 };
 
 extern COsLocale* g_poslocale;

@@ -25,15 +25,17 @@ class COsTimeImpl;
 
 class COsTime {
 public:
+    using Callback = EOSSTS (*)(void* a_arg);
+
     COsTime();
     ~COsTime();
 
     // A timer calls back once a period, on a thread of its own, until the callback gives
     // something other than OS_STS_SUCCESS or TimerStop is called.
-    EOSSTS TimerStart(int a_milliseconds, EOSSTS (*a_callback)(void*), void* a_arg);
+    EOSSTS TimerStart(int a_milliseconds, Callback a_callback, void* a_arg);
     EOSSTS TimerStop();
     int TimerStatus();
-    EOSSTS (*TimerGetCallBack())(void*);
+    Callback TimerGetCallBack();
     void* TimerGetArg();
 
     static EOSSTS GetSystemTime(OsTimeRecord* a_record, uint64_t* a_reserved = nullptr);

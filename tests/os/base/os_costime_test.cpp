@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -108,6 +109,48 @@ TEST(Time, GivesTheEndOfAWait)
     COsTime::Sleep(-5);
     COsTime::Sleep(20);
     EXPECT_GE(OsTimeGetPerformanceDiff(start), 0.019);
+}
+
+// Gives a status other than success at its last call.
+struct Countdown {
+    std::atomic<int> left;
+    static EOSSTS Call(void* a_self)
+    {
+        return --static_cast<Countdown*>(a_self)->left == 0 ? OS_STS_FAILED : OS_STS_SUCCESS;
+    }
+};
+
+void WaitForEnd(COsTime& a_timer)
+{
+    for (int i = 0; i < 5000 && a_timer.TimerStatus() == 2; ++i) {
+        COsTime::Sleep(1);
+    }
+    EXPECT_EQ(1, a_timer.TimerStatus());
+}
+
+TEST(Timer, CallsBackUntilItIsToldToEnd)
+{
+    COsTime timer;
+    EXPECT_EQ(1, timer.TimerStatus());
+    EXPECT_EQ(OS_STS_FAILED, timer.TimerStart(0, &Countdown::Call, nullptr));
+    EXPECT_EQ(OS_STS_FAILED, timer.TimerStart(1, nullptr, nullptr));
+
+    for (int round = 0; round < 2; ++round) { // a timer that ended can start again
+        Countdown three{3};
+        ASSERT_EQ(OS_STS_SUCCESS, timer.TimerStart(2, &Countdown::Call, &three));
+        WaitForEnd(timer);
+        EXPECT_EQ(0, three.left);
+    }
+
+    Countdown never{1};
+    ASSERT_EQ(OS_STS_SUCCESS, timer.TimerStart(600'000, &Countdown::Call, &never));
+    EXPECT_EQ(2, timer.TimerStatus());
+    EXPECT_EQ(&never, timer.TimerGetArg());
+    EXPECT_EQ(OS_STS_FAILED, timer.TimerStart(1, &Countdown::Call, &never));
+    EXPECT_EQ(OS_STS_SUCCESS, timer.TimerStop());
+    WaitForEnd(timer);
+    EXPECT_EQ(1, never.left);
+    EXPECT_EQ(nullptr, timer.TimerGetArg());
 }
 
 } // namespace

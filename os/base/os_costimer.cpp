@@ -1,0 +1,101 @@
+// Timers: a thread that calls back once a period.
+
+#define OS_SOURCE "os_costime"
+
+#include <cxxabi.h>
+
+#include "os/base/os_costime.h"
+#include "os/process/os_costhread.h"
+
+class COsTimeImpl {
+public:
+    static constexpr const char* ms_missing = "m_postimeimpl is null...";
+
+    EOSSTS Start(int a_milliseconds, COsTime::Callback a_callback, void* a_arg);
+    EOSSTS Stop();
+    int GetStatus() const { return m_thread.GetStatus(); }
+    COsTime::Callback GetCallBack() const { return IsRunning() ? m_callback : nullptr; }
+    void* GetArg() const { return IsRunning() ? m_arg : nullptr; }
+
+private:
+    static void* Run(void* a_thread);
+    void Loop();
+    bool IsRunning() const { return m_thread.GetState() == OS_THREADSTATE_RUNNING; }
+
+    int m_milliseconds = 0;
+    COsTime::Callback m_callback = nullptr;
+    void* m_arg = nullptr;
+    COsThread m_thread; // the last member: it ends before what it uses
+};
+
+EOSSTS COsTimeImpl::Start(int a_milliseconds, COsTime::Callback a_callback, void* a_arg)
+{
+    if (a_milliseconds < 1) {
+        OS_LOG_SEVERE("we don't timetravel, and we don't do a timer of 0...");
+        return OS_STS_FAILED;
+    }
+    if (a_callback == nullptr) {
+        OS_LOG_SEVERE("a_oscallbackTimer is null");
+        return OS_STS_FAILED;
+    }
+    if (IsRunning()) {
+        OS_LOG_ERROR("There's already a timer started on this object...");
+        return OS_STS_FAILED;
+    }
+    m_milliseconds = a_milliseconds;
+    m_callback = a_callback;
+    m_arg = a_arg;
+    return m_thread.Start("Timer", &COsTimeImpl::Run, this);
+}
+
+// It ends at its next wake-up, which the command makes an immediate one.
+EOSSTS COsTimeImpl::Stop()
+{
+    m_thread.SetCommand(OS_THREADCMD_HALT, true);
+    return OS_STS_SUCCESS;
+}
+
+void* COsTimeImpl::Run(void* a_thread)
+{
+    OS_LOG_DEBUG("OsTimerProcStart started...");
+    try {
+        static_cast<COsTimeImpl*>(static_cast<COsThread*>(a_thread)->GetArg())->Loop();
+    } catch (abi::__forced_unwind&) {
+        throw; // a cancelled thread must get through
+    } catch (...) {
+        OS_LOG_ERROR("Exception in OsTimerProcStart...");
+    }
+    return nullptr;
+}
+
+void COsTimeImpl::Loop()
+{
+    for (;;) {
+        const EOSSTS status = m_thread.WaitForEvent(m_milliseconds, OS_SOURCE, __LINE__);
+        if (m_thread.GetCommand() != OS_THREADCMD_RUN || status == OS_STS_SUCCESS) {
+            OS_LOG_DEBUG("OsTimerProcStart exiting...");
+            return;
+        }
+        if (status != OS_STS_TIMEOUT) {
+            OS_LOG_ERROR("OsTimerProcStart failed...");
+            return;
+        }
+        OS_LOG_DEBUG("OsTimerProcStart running callback...");
+        if (m_callback(m_arg) != OS_STS_SUCCESS) {
+            OS_LOG_DEBUG("OsTimerProcStart ended by callback...");
+            return;
+        }
+    }
+}
+
+COsTime::COsTime() : m_impl(OS_NEW(COsTimeImpl)) {}
+COsTime::~COsTime() = default;
+
+EOSSTS COsTime::TimerStart(int a_milliseconds, Callback a_callback, void* a_arg)
+{
+    return Forward(m_impl, &COsTimeImpl::Start, a_milliseconds, a_callback, a_arg);
+}
+EOSSTS COsTime::TimerStop() { return ForwardOr(OS_STS_SUCCESS, m_impl, &COsTimeImpl::Stop); }
+int COsTime::TimerStatus() { return ForwardOr(1, m_impl, &COsTimeImpl::GetStatus); }
+COsTime::Callback COsTime::TimerGetCallBack() { return Forward(m_impl, &COsTimeImpl::GetCallBack); }
+void* COsTime::TimerGetArg() { return Forward(m_impl, &COsTimeImpl::GetArg); }
