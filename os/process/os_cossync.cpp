@@ -4,9 +4,15 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstring>
+#include <string>
 
 #include "os/base/os_cosstring.h"
-#include "os/process/os_cossyncgroup.h"
+#include "os/config/os_coscfg.h"
+#include "os/process/os_cosprocess.h"
+#include "os/process/os_cossyncdump.h"
+#include "os/process/os_cossyncfile.h"
+#include "os/process/os_costhread.h"
 
 using Clock = std::chrono::steady_clock;
 
@@ -14,38 +20,52 @@ class COsSyncImpl {
 public:
     static constexpr const char* ms_missing = "sync>>> m_possyncimpl is null...";
 
-    EOSSTS CreateUnnamedEvent();
+    ~COsSyncImpl() { Close(); }
+
+    EOSSTS Create(EOSSYNCTYPE a_type, const char* a_name, const char* a_group, bool a_deleteFirst);
+    EOSSTS Open(EOSSYNCTYPE a_type, const char* a_name);
+    EOSSTS WatchProcess(EOSSYNCTYPE a_type, uint64_t a_pid);
+    EOSSTS Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_name, size_t a_nameSize);
     EOSSTS EventSet();
     EOSSTS EventReset();
-    EOSSTS Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_name, size_t a_nameSize);
-    void Close();
+    void MutexRelease(const char* a_name);
+    void CloseAs(EOSSYNCTYPE a_type);
+
+    EOSSYNCTYPE GetType() const { return m_type; }
+    EOSSTS GetName(char* a_buffer, size_t a_size) const;
+    EOSSTS GetGroup(char* a_buffer, size_t a_size) const;
+    void DumpShare(const char* a_tag) { OsSyncDumpShare(m_group, m_file.Path(), a_tag); }
 
 private:
+    EOSSTS Begin(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name, const char* a_group);
+    EOSSTS CreateUnnamed();
+    EOSSTS CreateShared(bool a_deleteFirst);
+    EOSSTS OpenShared();
+    EOSSTS Register();
+    void Close();
+    void Unregister();
+
     bool IsType(EOSSYNCTYPE a_type) const;
-    OsSyncFlag* TakeSignalled();
+    std::string PathOf(const std::string& a_name) const;
+    OsSyncFlag* Take(bool a_tellsName);
+    bool TakeFlag(OsSyncFlag& a_flag);
+    bool HasPeerDied() const;
 
     EOSSYNCTYPE m_type = OS_SYNCTYPE_UNDEFINED;
-    OsPtr<OsSyncGroup> m_private;
+    EOSSYNCMODE m_mode = OS_SYNCMODE_UNDEFINED;
+    std::string m_name;
+    std::string m_groupName;
+    std::string m_folder;
+    uint64_t m_watchedPid = 0;
+    uint64_t m_watchedStart = 0;
+
+    OsPtr<OsSyncGroup> m_private; // of an unnamed event
+    OsSyncFile m_file;            // of any other
     OsSyncGroup* m_group = nullptr;
+    bool m_isRegistered = false;
+    unsigned m_object = 0;
     unsigned m_flag = 0;
 };
-
-EOSSTS COsSyncImpl::CreateUnnamedEvent()
-{
-    if (m_group != nullptr) {
-        OS_LOG_SEVERE("sync>>> this object is already in use...");
-        return OS_STS_FAILED;
-    }
-    m_private = OS_NEW(OsSyncGroup);
-    if (m_private == nullptr || !m_private->Initialise(OS_SYNCSTRUCT_UNNAMED)) {
-        m_private.reset();
-        return OS_STS_FAILED;
-    }
-    m_group = m_private.get();
-    m_type = OS_SYNCTYPE_EVENT;
-    m_group->flags[m_flag].type = m_type;
-    return OS_STS_SUCCESS;
-}
 
 bool COsSyncImpl::IsType(EOSSYNCTYPE a_type) const
 {
@@ -56,24 +76,187 @@ bool COsSyncImpl::IsType(EOSSYNCTYPE a_type) const
     return m_type == a_type;
 }
 
-EOSSTS COsSyncImpl::EventSet()
+std::string COsSyncImpl::PathOf(const std::string& a_name) const
 {
-    if (!IsType(OS_SYNCTYPE_EVENT)) {
+    return m_folder + (m_type == OS_SYNCTYPE_EVENT ? "/event_" : "/mutex_") + a_name;
+}
+
+EOSSTS COsSyncImpl::Create(EOSSYNCTYPE a_type, const char* a_name, const char* a_group,
+                           bool a_deleteFirst)
+{
+    OS_LOG_DEBUG("sync>>> Create(%s,%s,%s,%d)", OsSyncTypeName(a_type),
+                 a_name == nullptr ? "null" : a_name, a_group == nullptr ? "null" : a_group,
+                 a_deleteFirst);
+    if (a_name == nullptr && a_group != nullptr) {
+        OS_LOG_SEVERE("sync>>> cannot specify a group for an unnamed event...");
         return OS_STS_FAILED;
     }
-    {
-        OsSyncGroupLock lock(*m_group);
-        if (!lock) {
-            return OS_STS_FAILED;
-        }
-        m_group->flags[m_flag].condition = 1;
-        ++m_group->changes;
+    if (a_name == nullptr && a_type == OS_SYNCTYPE_MUTEX) {
+        OS_LOG_SEVERE("sync>>> a mutex must have a name...");
+        return OS_STS_FAILED;
     }
-    m_group->WakeWaiters();
+    const EOSSTS begun = Begin(OS_SYNCMODE_CREATE, a_type, a_name, a_group);
+    if (begun != OS_STS_SUCCESS) {
+        return begun;
+    }
+    const EOSSTS status = a_name == nullptr ? CreateUnnamed() : CreateShared(a_deleteFirst);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("sync>>> Create failed...");
+        Close();
+    }
+    return status;
+}
+
+EOSSTS COsSyncImpl::Open(EOSSYNCTYPE a_type, const char* a_name)
+{
+    OS_LOG_DEBUG("sync>>> Open(%s,%s)", OsSyncTypeName(a_type),
+                 a_name == nullptr ? "null" : a_name);
+    if (a_name == nullptr || *a_name == '\0') {
+        OS_LOG_SEVERE("sync>>> a_szName is null or empty...");
+        return OS_STS_FAILED;
+    }
+    const EOSSTS begun = Begin(OS_SYNCMODE_OPEN, a_type, a_name, nullptr);
+    if (begun != OS_STS_SUCCESS) {
+        return begun;
+    }
+    const EOSSTS status = OpenShared();
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("sync>>> Open failed...");
+        Close();
+    }
+    return status;
+}
+
+// Notes what the object is to be.
+EOSSTS COsSyncImpl::Begin(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
+                          const char* a_group)
+{
+    if (m_mode != OS_SYNCMODE_UNDEFINED) {
+        OS_LOG_SEVERE("sync>>> this object is already in use...");
+        return OS_STS_FAILED;
+    }
+    const std::string name = a_name == nullptr ? "" : a_name;
+    if (name.size() >= sizeof(OsSyncFlag::name)) {
+        OS_LOG_ERROR("sync>>> the name is too long...<%s>", a_name);
+        return OS_STS_FAILED;
+    }
+    m_mode = a_mode;
+    m_type = a_type;
+    m_name = name;
+    m_groupName = a_group == nullptr ? "" : a_group;
+    m_folder = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
+    if (a_name != nullptr && m_folder.empty()) {
+        OS_LOG_ERROR("sync>>> RootCommonDirectory isn't set...");
+        Close();
+        return OS_STS_FAILED;
+    }
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsSyncImpl::EventReset()
+EOSSTS COsSyncImpl::CreateUnnamed()
+{
+    m_private = OS_NEW(OsSyncGroup);
+    if (m_private == nullptr || !m_private->Initialise(OS_SYNCSTRUCT_UNNAMED)) {
+        return OS_STS_FAILED;
+    }
+    m_group = m_private.get();
+    m_group->flags[m_flag].type = m_type;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsSyncImpl::CreateShared(bool a_deleteFirst)
+{
+    const OsSyncFolderLock folder(m_folder);
+    if (!folder) {
+        return OS_STS_FAILED;
+    }
+    const bool isInGroup = !m_groupName.empty();
+    const std::string path = PathOf(m_name);
+    EOSSTS status =
+        isInGroup ? m_file.Create(m_folder + "/group_" + m_groupName, OS_SYNCSTRUCT_GROUP, false)
+                  : m_file.Create(path, OS_SYNCSTRUCT_NAMED, a_deleteFirst);
+    if (status == OS_STS_SUCCESS) {
+        status = Register();
+    }
+    return status == OS_STS_SUCCESS && isInGroup ? m_file.Link(path) : status;
+}
+
+EOSSTS COsSyncImpl::OpenShared()
+{
+    const OsSyncFolderLock folder(m_folder);
+    if (!folder) {
+        return OS_STS_FAILED;
+    }
+    const EOSSTS status = m_file.Open(PathOf(m_name));
+    return status == OS_STS_SUCCESS ? Register() : status;
+}
+
+EOSSTS COsSyncImpl::Register()
+{
+    m_group = m_file.Group();
+    const OsSyncGroupLock lock(*m_group);
+    if (!lock) {
+        return OS_STS_FAILED;
+    }
+    const EOSSTS status = m_group->Register(m_mode, m_type, m_name.c_str(), &m_object);
+    m_isRegistered = status == OS_STS_SUCCESS;
+    if (m_isRegistered) {
+        m_flag = static_cast<unsigned>(m_group->objects[m_object].flagIndex);
+    } else {
+        OS_LOG_ERROR("sync>>> RegisterObject failed...");
+    }
+    return status;
+}
+
+void COsSyncImpl::CloseAs(EOSSYNCTYPE a_type)
+{
+    if (m_type != OS_SYNCTYPE_UNDEFINED && IsType(a_type)) {
+        Close();
+    }
+}
+
+void COsSyncImpl::Close()
+{
+    if (m_isRegistered) {
+        Unregister();
+    }
+    m_file.Close();
+    m_private.reset();
+    m_group = nullptr;
+    m_flag = 0;
+    m_watchedPid = 0;
+    m_name.clear();
+    m_groupName.clear();
+    m_type = OS_SYNCTYPE_UNDEFINED;
+    m_mode = OS_SYNCMODE_UNDEFINED;
+}
+
+// Leaves the file. The last creator takes its name away, while others may still have it mapped.
+void COsSyncImpl::Unregister()
+{
+    OS_LOG(OS_LOGFLAG_TRACE, "sync>>> Close...%p (%s)", static_cast<void*>(this),
+           m_file.Path().c_str());
+    m_isRegistered = false;
+    const OsSyncFolderLock folder(m_folder);
+    bool isLast = false;
+    {
+        OsSyncGroupLock lock(*m_group);
+        if (!lock || m_group->objects[m_object].pid != COsThread::GetProcessId()) {
+            return; // we are a copy that fork made: the object is our parent's
+        }
+        m_group->Unregister(m_object);
+        isLast = !m_group->HasCreator();
+        lock.UnlockAndWake(); // somebody may wait for our mutex
+    }
+    if (folder && m_mode == OS_SYNCMODE_CREATE) {
+        m_file.RemoveLink();
+        if (isLast) {
+            m_file.RemoveFile();
+        }
+    }
+}
+
+EOSSTS COsSyncImpl::EventSet()
 {
     if (!IsType(OS_SYNCTYPE_EVENT)) {
         return OS_STS_FAILED;
@@ -82,56 +265,163 @@ EOSSTS COsSyncImpl::EventReset()
     if (!lock) {
         return OS_STS_FAILED;
     }
+    m_group->flags[m_flag].condition = 1;
+    lock.UnlockAndWake();
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsSyncImpl::EventReset()
+{
+    if (!IsType(OS_SYNCTYPE_EVENT)) {
+        return OS_STS_FAILED;
+    }
+    const OsSyncGroupLock lock(*m_group);
+    if (!lock) {
+        return OS_STS_FAILED;
+    }
     m_group->flags[m_flag].condition = 0;
     return OS_STS_SUCCESS;
 }
 
-OsSyncFlag* COsSyncImpl::TakeSignalled()
+// Takes an event that is set, or a mutex that is free.
+bool COsSyncImpl::TakeFlag(OsSyncFlag& a_flag)
+{
+    if (a_flag.type != static_cast<uint64_t>(m_type)) {
+        return false;
+    }
+    return m_type == OS_SYNCTYPE_MUTEX ? m_group->ClaimMutex(a_flag, m_object)
+                                       : std::exchange(a_flag.condition, 0) != 0;
+}
+
+// The own one first. A creator also answers for the others of its group, but a mutex of
+// another name only goes to a caller who learns that name.
+OsSyncFlag* COsSyncImpl::Take(bool a_tellsName)
 {
     OsSyncFlag& own = m_group->flags[m_flag];
-    return std::exchange(own.condition, 0) != 0 ? &own : nullptr;
+    if (TakeFlag(own)) {
+        return &own;
+    }
+    if (m_mode == OS_SYNCMODE_CREATE && (m_type == OS_SYNCTYPE_EVENT || a_tellsName)) {
+        for (unsigned i = OsSyncGroup::ms_flags; i-- > 0;) {
+            if (TakeFlag(m_group->flags[i])) {
+                return &m_group->flags[i];
+            }
+        }
+    }
+    return nullptr;
+}
+
+bool COsSyncImpl::HasPeerDied() const
+{
+    if (m_watchedPid == 0) {
+        return false;
+    }
+    const OsProcessLife life = OsProcessGetLife(m_watchedPid, m_watchedPid);
+    return !life.isAlive || life.startTicks != m_watchedStart;
 }
 
 EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_name,
                          size_t a_nameSize)
 {
-    if (m_type != a_type) {
+    if (a_type == OS_SYNCTYPE_EVENT ? m_type != a_type : !IsType(a_type)) {
+        return OS_STS_FAILED;
+    }
+    if (a_name != nullptr && a_nameSize == 0) {
+        OS_LOG_SEVERE("sync>>> a_sizetName is 0 with a non-null a_szName...");
         return OS_STS_FAILED;
     }
     using namespace std::chrono;
-    constexpr nanoseconds slice = 1s;
+    constexpr nanoseconds slice = 1s; // then we look whether those we wait for still live
     const auto end = Clock::now() + (a_milliseconds == COsSync::ms_forever
-                                         ? duration_cast<milliseconds>(hours(24 * 365))
+                                         ? duration_cast<milliseconds>(hours(365 * 24))
                                          : milliseconds(a_milliseconds));
+    bool isSliceOver = false;
     for (OsSyncGroupLock lock(*m_group); lock;) {
-        if (const OsSyncFlag* flag = TakeSignalled(); flag != nullptr) {
+        if (const OsSyncFlag* flag = Take(a_name != nullptr); flag != nullptr) {
             if (a_name != nullptr) {
                 COsString::SStrCpy(a_name, a_nameSize, flag->name);
             }
             return OS_STS_SUCCESS;
         }
         const nanoseconds left = end - Clock::now();
-        if (left <= nanoseconds::zero()) {
+        const bool isOver = left <= nanoseconds::zero();
+        if ((isOver || isSliceOver) && HasPeerDied()) {
+            OS_LOG_DEBUG("sync>>> our process died...%llu",
+                         static_cast<unsigned long long>(m_watchedPid));
+            return OS_STS_PEERDIED;
+        }
+        if (isOver) {
             return OS_STS_TIMEOUT;
         }
-        lock.WaitForChange(std::min(left, slice).count());
+        isSliceOver = !lock.WaitForChange(std::min(left, slice).count());
     }
     return OS_STS_FAILED;
 }
 
-void COsSyncImpl::Close()
+void COsSyncImpl::MutexRelease(const char* a_name)
 {
-    m_group = nullptr;
-    m_private.reset();
-    m_type = OS_SYNCTYPE_UNDEFINED;
+    if (a_name == nullptr || *a_name == '\0') {
+        OS_LOG_SEVERE("sync>>> a_szName is null...");
+        return;
+    }
+    if (!IsType(OS_SYNCTYPE_MUTEX)) {
+        return;
+    }
+    OsSyncGroupLock lock(*m_group);
+    if (!lock) {
+        return;
+    }
+    OsSyncFlag* const last = m_group->flags + OsSyncGroup::ms_flags;
+    OsSyncFlag* flag = std::find_if(m_group->flags, last, [this, a_name](const OsSyncFlag& a_flag) {
+        return a_flag.mutex == m_object + 1 && std::strcmp(a_flag.name, a_name) == 0;
+    });
+    m_group->ReleaseMutex(flag == last ? m_group->flags[m_flag] : *flag, m_object);
+    lock.UnlockAndWake();
+}
+
+EOSSTS COsSyncImpl::WatchProcess(EOSSYNCTYPE a_type, uint64_t a_pid)
+{
+    if (!IsType(a_type)) {
+        return OS_STS_FAILED;
+    }
+    m_watchedPid = 0;
+    if (a_pid == 0) {
+        return OS_STS_SUCCESS;
+    }
+    const OsProcessLife life = OsProcessGetLife(a_pid, a_pid);
+    if (!life.isAlive) {
+        OS_LOG_ERROR("sync>>> there is no process with that pid...%llu",
+                     static_cast<unsigned long long>(a_pid));
+        return OS_STS_FAILED;
+    }
+    OS_LOG_DEBUG("sync>>> watching pid %llu", static_cast<unsigned long long>(a_pid));
+    m_watchedPid = a_pid;
+    m_watchedStart = life.startTicks;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsSyncImpl::GetName(char* a_buffer, size_t a_size) const
+{
+    COsString::SStrCpy(a_buffer, a_size, m_name.c_str());
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsSyncImpl::GetGroup(char* a_buffer, size_t a_size) const
+{
+    COsString::SStrCpy(a_buffer, a_size, m_groupName.c_str());
+    return OS_STS_SUCCESS;
 }
 
 COsSync::COsSync() : m_impl(OS_NEW(COsSyncImpl)) {}
 COsSync::~COsSync() = default;
 
-EOSSTS COsSync::EventCreate(const char*, const char*, bool)
+EOSSTS COsSync::EventCreate(const char* a_name, const char* a_group, bool a_deleteFirst)
 {
-    return Forward(m_impl, &COsSyncImpl::CreateUnnamedEvent);
+    return Forward(m_impl, &COsSyncImpl::Create, OS_SYNCTYPE_EVENT, a_name, a_group, a_deleteFirst);
+}
+EOSSTS COsSync::EventOpen(const char* a_name)
+{
+    return Forward(m_impl, &COsSyncImpl::Open, OS_SYNCTYPE_EVENT, a_name);
 }
 EOSSTS COsSync::EventSet() { return Forward(m_impl, &COsSyncImpl::EventSet); }
 EOSSTS COsSync::EventReset() { return Forward(m_impl, &COsSyncImpl::EventReset); }
@@ -140,4 +430,57 @@ EOSSTS COsSync::EventWait(unsigned a_milliseconds, char* a_name, size_t a_nameSi
     return Forward(m_impl, &COsSyncImpl::Wait, OS_SYNCTYPE_EVENT, a_milliseconds, a_name,
                    a_nameSize);
 }
-void COsSync::EventClose() { Forward(m_impl, &COsSyncImpl::Close); }
+EOSSTS COsSync::EventIncludeProcessId(uint64_t a_pid, int /*a_reserved*/)
+{
+    return Forward(m_impl, &COsSyncImpl::WatchProcess, OS_SYNCTYPE_EVENT, a_pid);
+}
+void COsSync::EventClose() { Forward(m_impl, &COsSyncImpl::CloseAs, OS_SYNCTYPE_EVENT); }
+
+EOSSTS COsSync::MutexCreate(const char* a_name, const char* a_group)
+{
+    return Forward(m_impl, &COsSyncImpl::Create, OS_SYNCTYPE_MUTEX, a_name, a_group, false);
+}
+EOSSTS COsSync::MutexOpen(const char* a_name)
+{
+    return Forward(m_impl, &COsSyncImpl::Open, OS_SYNCTYPE_MUTEX, a_name);
+}
+EOSSTS COsSync::MutexClaim(unsigned a_milliseconds, char* a_name, size_t a_nameSize)
+{
+    return Forward(m_impl, &COsSyncImpl::Wait, OS_SYNCTYPE_MUTEX, a_milliseconds, a_name,
+                   a_nameSize);
+}
+void COsSync::MutexRelease(const char* a_name)
+{
+    Forward(m_impl, &COsSyncImpl::MutexRelease, a_name);
+}
+EOSSTS COsSync::MutexIncludeProcessId(uint64_t a_pid, int /*a_reserved*/)
+{
+    return Forward(m_impl, &COsSyncImpl::WatchProcess, OS_SYNCTYPE_MUTEX, a_pid);
+}
+void COsSync::MutexClose() { Forward(m_impl, &COsSyncImpl::CloseAs, OS_SYNCTYPE_MUTEX); }
+
+EOSSTS COsSync::SimpleEventOpen(const char* a_name, bool a_create)
+{
+    const bool hasName = a_name != nullptr && *a_name != '\0';
+    if (!hasName && (a_name != nullptr || !a_create)) {
+        OS_LOG_SEVERE("bad argument...");
+        return OS_STS_FAILED;
+    }
+    return a_create ? EventCreate(a_name, nullptr, true) : EventOpen(a_name);
+}
+EOSSTS COsSync::SimpleEventSet() { return EventSet(); }
+EOSSTS COsSync::SimpleEventReset() { return EventReset(); }
+EOSSTS COsSync::SimpleEventWait(unsigned a_milliseconds) { return EventWait(a_milliseconds); }
+void COsSync::SimpleEventClose() { EventClose(); }
+
+EOSSYNCTYPE COsSync::GetType() const { return Forward(m_impl, &COsSyncImpl::GetType); }
+EOSSTS COsSync::GetName(char* a_buffer, size_t a_size) const
+{
+    return Forward(m_impl, &COsSyncImpl::GetName, a_buffer, a_size);
+}
+EOSSTS COsSync::GetGroup(char* a_buffer, size_t a_size) const
+{
+    return Forward(m_impl, &COsSyncImpl::GetGroup, a_buffer, a_size);
+}
+void COsSync::Dump() { OsSyncDumpLayout(); }
+void COsSync::DumpShare(const char* a_tag) { Forward(m_impl, &COsSyncImpl::DumpShare, a_tag); }

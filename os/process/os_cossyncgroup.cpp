@@ -11,14 +11,14 @@
 
 bool OsSyncGroup::Initialise(EOSSYNCSTRUCT a_structure)
 {
-    const bool isShared = a_structure != OS_SYNCSTRUCT_UNNAMED;
     pthread_mutexattr_t attributes;
     if (pthread_mutexattr_init(&attributes) != 0) {
         return false;
     }
-    const bool isReady =
-        !isShared || (pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED) == 0 &&
-                      pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST) == 0);
+    // Robust: when a process ends while it holds the lock, the next one gets it.
+    const bool isReady = a_structure == OS_SYNCSTRUCT_UNNAMED ||
+                         (pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED) == 0 &&
+                          pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST) == 0);
     if (!isReady) {
         OS_LOG_SEVERE("sync>>> pthread_mutexattr_setpshared failed...");
     }
@@ -34,20 +34,18 @@ bool OsSyncGroup::Initialise(EOSSYNCSTRUCT a_structure)
     return true;
 }
 
-void OsSyncGroup::WakeWaiters() { syscall(SYS_futex, &changes, FUTEX_WAKE, INT_MAX, 0, 0, 0); }
-
 void OsSyncGroupLock::Lock()
 {
     m_noCancel.emplace();
     timespec deadline{};
     clock_gettime(CLOCK_MONOTONIC, &deadline);
-    deadline.tv_sec += 10; // it is never held for long, unless its owner was halted
+    deadline.tv_sec += 10; // nobody holds it for long, but a process may have been halted
     const int status = pthread_mutex_clocklock(&m_group.mutex, CLOCK_MONOTONIC, &deadline);
+    m_isHeld = status == 0 || status == EOWNERDEAD;
     if (status == EOWNERDEAD) {
         pthread_mutex_consistent(&m_group.mutex);
-    }
-    m_held = status == 0 || status == EOWNERDEAD;
-    if (!m_held) {
+        m_group.Sweep();
+    } else if (!m_isHeld) {
         m_noCancel.reset();
         OS_LOG_SEVERE("sync>>> Lock failed...%d", status);
     }
@@ -55,21 +53,30 @@ void OsSyncGroupLock::Lock()
 
 void OsSyncGroupLock::Unlock()
 {
-    if (m_held) {
-        m_held = false;
+    if (m_isHeld) {
+        m_isHeld = false;
         pthread_mutex_unlock(&m_group.mutex);
         m_noCancel.reset();
     }
 }
 
-void OsSyncGroupLock::WaitForChange(int64_t a_nanoseconds)
+bool OsSyncGroupLock::WaitForChange(int64_t a_nanoseconds)
 {
     const uint32_t seen = m_group.changes;
     Unlock();
-    // The kernel's own record of this call: two words of the machine, also where time_t is 64 bits.
+    // The kernel reads two words of the machine here, also where time_t is longer.
     const long time[2] = {static_cast<long>(a_nanoseconds / 1'000'000'000),
                           static_cast<long>(a_nanoseconds % 1'000'000'000)};
-    syscall(SYS_futex, &m_group.changes, FUTEX_WAIT, seen, time, 0, 0);
+    const bool isOver = syscall(SYS_futex, &m_group.changes, FUTEX_WAIT, seen, time, 0, 0) != 0 &&
+                        errno == ETIMEDOUT;
     pthread_testcancel();
     Lock();
+    return !isOver;
+}
+
+void OsSyncGroupLock::UnlockAndWake()
+{
+    ++m_group.changes;
+    Unlock();
+    syscall(SYS_futex, &m_group.changes, FUTEX_WAKE, INT_MAX, 0, 0, 0);
 }

@@ -1,5 +1,6 @@
 // What the processes that share a file of events and mutexes see of each other: the layout of
-// the file, the lock on it, and the wait for a change. An unnamed event has the same in memory.
+// the file, the lock on it, its register of users, and the wait for a change. An unnamed event
+// has the same in memory.
 
 #pragma once
 
@@ -18,13 +19,13 @@ enum EOSSYNCSTRUCT : int {
 };
 enum EOSSYNCMODE : int { OS_SYNCMODE_UNDEFINED, OS_SYNCMODE_CREATE, OS_SYNCMODE_OPEN };
 
-// One registered user of the file; all zero when free.
+// One registered user of the file; all zero when free. It ends with its process.
 struct OsSyncObject {
     uint64_t mode;
     uint64_t pid;
-    uint64_t tid; // of the thread that holds a mutex, else the process id
-    uint64_t object;
-    uint64_t flagIndex;
+    uint64_t tid;       // of the thread that claimed a mutex last, else the process id
+    uint64_t object;    // start time of the process: its id may be given to another one later
+    uint64_t flagIndex; // what it uses
 };
 
 // One event or mutex; all zero when free.
@@ -44,7 +45,7 @@ struct OsSyncGroup {
     static constexpr unsigned ms_objects = 16;
     static constexpr unsigned ms_flags = 8;
 
-    uint64_t size;
+    uint64_t size; // written last by the creator
     uint64_t structure;
     OsSyncObject objects[ms_objects];
     OsSyncFlag flags[ms_flags];
@@ -57,7 +58,23 @@ struct OsSyncGroup {
     unsigned char reserved[124];
 
     bool Initialise(EOSSYNCSTRUCT a_structure);
-    void WakeWaiters();
+    bool IsUsable() const { return size == sizeof(OsSyncGroup) && mutexSize == sizeof(mutex); }
+    bool HasLiveUser() const;
+
+    // The rest is called with the lock held.
+
+    // Gives the place of the new user among the objects.
+    EOSSTS Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name, unsigned* a_object);
+    void Unregister(unsigned a_object);
+    // Forgets the users whose process has ended, and what nobody uses any more.
+    void Sweep();
+    bool HasCreator() const;
+    // A mutex whose owner has ended is free.
+    bool ClaimMutex(OsSyncFlag& a_flag, unsigned a_object);
+    void ReleaseMutex(OsSyncFlag& a_flag, unsigned a_object);
+
+private:
+    void CountReferences();
 };
 static_assert(sizeof(OsSyncObject) == 40 && sizeof(OsSyncFlag) == 552);
 static_assert(offsetof(OsSyncGroup, flags) == 656 && offsetof(OsSyncGroup, mutex) == 5072);
@@ -70,11 +87,13 @@ public:
     ~OsSyncGroupLock() { Unlock(); }
     OsSyncGroupLock(const OsSyncGroupLock&) = delete;
     OsSyncGroupLock& operator=(const OsSyncGroupLock&) = delete;
-    explicit operator bool() const { return m_held; }
+    explicit operator bool() const { return m_isHeld; }
 
-    // Lets go of the lock until somebody changes the group or the time is over. A cancelled
-    // thread ends here.
-    void WaitForChange(int64_t a_nanoseconds);
+    // Lets go of the lock until the group changes; false when the time was over first. A
+    // cancelled thread ends here.
+    bool WaitForChange(int64_t a_nanoseconds);
+    // Lets go of the lock and wakes everybody who waits.
+    void UnlockAndWake();
 
 private:
     void Lock();
@@ -82,5 +101,5 @@ private:
 
     OsSyncGroup& m_group;
     std::optional<OsNoCancel> m_noCancel;
-    bool m_held = false;
+    bool m_isHeld = false;
 };

@@ -29,6 +29,8 @@ constexpr int g_joinMilliseconds = 70'000;
 // What a thread and its owner share. It lives until both have let go of it, so that a thread
 // which cannot be ended harms nobody.
 struct ThreadRecord {
+    ThreadRecord() { event.EventCreate(nullptr); }
+
     std::string name;
     OsThreadProc procedure = nullptr;
     void* arg = nullptr;
@@ -138,8 +140,7 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
     }
     Join(); // one that ended by itself
     ThreadRecord& record = *m_record;
-    record.event.EventClose();
-    if (record.event.EventCreate(nullptr) != OS_STS_SUCCESS) {
+    if (record.event.EventReset() != OS_STS_SUCCESS) {
         OS_LOG_ERROR("thr>>> EventCreate failed...");
         return OS_STS_FAILED;
     }

@@ -1,14 +1,126 @@
 #include "os/process/os_cossync.h"
 
+#include <csignal>
+#include <cstddef>
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+#include "os/config/os_coscfg.h"
+#include "os/process/os_cossyncfile.h"
+#include "tests/support/installed_tree.h"
+#include "tests/support/second_process.h"
 
 namespace {
 
-TEST(SyncEvent, ReleasesOneWaitForEachSet)
+// A process whose named objects lie in the given folder.
+class SyncFolder {
+public:
+    explicit SyncFolder(const std::string& a_folder)
+        : m_folder(a_folder), m_cfg("test", OS_CFGENTITY_UTILITY, nullptr, nullptr, false, nullptr)
+    {
+        m_cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_COMMON_DIRECTORY, m_folder.c_str());
+    }
+
+private:
+    std::string m_folder;
+    COsCfg m_cfg;
+};
+
+class Sync : public testing::Test {
+protected:
+    std::string Path(const std::string& a_name) const { return m_tree.Path("common/" + a_name); }
+
+    InstalledTree m_tree;
+    SyncFolder m_folder{m_tree.Path("common")};
+};
+
+// The kernel gives a lock back when its owner is killed. Emulators don't.
+bool HasRobustFutexes()
+{
+    void* list = nullptr;
+    size_t length = 0;
+    return syscall(SYS_get_robust_list, 0, &list, &length) == 0;
+}
+
+void Say(const char* a_text) { std::printf("%s\n", a_text), std::fflush(stdout); }
+
+} // namespace
+
+// Answers each "ping" with a "pong", until it is killed.
+SECOND_PROCESS(SyncEcho)
+{
+    const SyncFolder folder(a_args[0]);
+    COsSync ping;
+    COsSync pong;
+    if (ping.EventOpen("ping") != OS_STS_SUCCESS || pong.EventOpen("pong") != OS_STS_SUCCESS) {
+        return 1;
+    }
+    Say("ready");
+    while (ping.EventWait(COsSync::ms_forever) == OS_STS_SUCCESS) {
+        pong.EventSet();
+    }
+    return 1;
+}
+
+SECOND_PROCESS(SyncMutexHolder)
+{
+    const SyncFolder folder(a_args[0]);
+    COsSync mutex;
+    if (mutex.MutexOpen("shared") != OS_STS_SUCCESS || mutex.MutexClaim(0) != OS_STS_SUCCESS) {
+        return 1;
+    }
+    Say("held");
+    pause();
+    return 0;
+}
+
+// Holds the lock of the file itself, as for a moment every operation does.
+SECOND_PROCESS(SyncLockHolder)
+{
+    OsSyncFile file;
+    if (file.Open(a_args[0]) != OS_STS_SUCCESS) {
+        return 1;
+    }
+    const OsSyncGroupLock lock(*file.Group());
+    Say("held");
+    pause();
+    return 0;
+}
+
+// Does everything that can be done with the objects, again and again, until it is killed.
+SECOND_PROCESS(SyncBusybody)
+{
+    const SyncFolder folder(a_args[0]);
+    Say("ready");
+    for (;;) {
+        COsSync own;
+        COsSync event;
+        COsSync mutex;
+        own.EventCreate("own", "group");
+        event.EventOpen("ping");
+        mutex.MutexOpen("shared");
+        for (int i = 0; i < 20; ++i) {
+            event.EventSet();
+            own.EventWait(0);
+            mutex.MutexClaim(1);
+            mutex.MutexRelease("shared");
+        }
+    }
+}
+
+namespace {
+
+TEST_F(Sync, UnnamedEventReleasesOneWaitForEachSet)
 {
     COsSync event;
     EXPECT_EQ(OS_STS_FAILED, event.EventSet());
     ASSERT_EQ(OS_STS_SUCCESS, event.EventCreate(nullptr));
+    EXPECT_EQ(OS_STS_FAILED, event.EventCreate(nullptr));
     EXPECT_EQ(OS_STS_TIMEOUT, event.EventWait(0));
     EXPECT_EQ(OS_STS_SUCCESS, event.EventSet());
     EXPECT_EQ(OS_STS_SUCCESS, event.EventWait(COsSync::ms_forever));
@@ -16,6 +128,184 @@ TEST(SyncEvent, ReleasesOneWaitForEachSet)
     event.EventSet();
     event.EventReset();
     EXPECT_EQ(OS_STS_TIMEOUT, event.EventWait(0));
+}
+
+TEST_F(Sync, NamesAreFoundWhileTheirCreatorLives)
+{
+    COsSync unknown;
+    EXPECT_EQ(OS_STS_FILENOTFOUND, unknown.EventOpen("done"));
+    EXPECT_EQ(OS_STS_FAILED, unknown.EventCreate(nullptr, "group"));
+    EXPECT_EQ(OS_STS_FAILED, unknown.MutexCreate(nullptr));
+
+    COsSync first;
+    COsSync second;
+    COsSync other;
+    ASSERT_EQ(OS_STS_SUCCESS, first.EventCreate("done"));
+    ASSERT_EQ(OS_STS_SUCCESS, second.EventCreate("done")); // joins the first
+    ASSERT_EQ(OS_STS_SUCCESS, other.EventOpen("done"));
+    first.EventClose();
+    EXPECT_EQ(OS_STS_SUCCESS, second.EventSet());
+    EXPECT_EQ(OS_STS_SUCCESS, other.EventWait(0));
+    EXPECT_TRUE(std::filesystem::exists(Path("event_done")));
+
+    COsSync fresh;
+    ASSERT_EQ(OS_STS_SUCCESS, fresh.EventCreate("done", nullptr, true));
+    second.EventSet();
+    second.EventClose(); // must not take the name from the fresh one
+    EXPECT_EQ(OS_STS_TIMEOUT, fresh.EventWait(0));
+    COsSync last;
+    EXPECT_EQ(OS_STS_SUCCESS, last.EventOpen("done"));
+    fresh.EventClose();
+    EXPECT_FALSE(std::filesystem::exists(Path("event_done")));
+}
+
+TEST_F(Sync, CreatorOfAGroupHearsAllItsEvents)
+{
+    COsSync data;
+    COsSync cancel;
+    COsSync twin;
+    ASSERT_EQ(OS_STS_SUCCESS, data.EventCreate("data", "channel"));
+    ASSERT_EQ(OS_STS_SUCCESS, cancel.EventCreate("cancel", "channel"));
+    EXPECT_EQ(OS_STS_ALREADYEXISTS, twin.EventCreate("data", "channel"));
+
+    COsSync remote;
+    ASSERT_EQ(OS_STS_SUCCESS, remote.EventOpen("cancel"));
+    remote.EventSet(); // before anybody waits
+    char name[512];
+    ASSERT_EQ(OS_STS_SUCCESS, data.EventWait(0, name, sizeof(name)));
+    EXPECT_STREQ("cancel", name);
+    data.EventSet();
+    EXPECT_EQ(OS_STS_TIMEOUT, remote.EventWait(0)); // hears only its own
+    ASSERT_EQ(OS_STS_SUCCESS, data.EventWait(0, name, sizeof(name)));
+    EXPECT_STREQ("data", name);
+
+    data.EventClose();
+    EXPECT_EQ(OS_STS_SUCCESS, twin.EventCreate("data", "channel"));
+    twin.EventSet();
+    EXPECT_EQ(OS_STS_SUCCESS, cancel.EventWait(0)); // the group outlives its first event
+}
+
+TEST_F(Sync, PlacesAreLimitedAndGivenBack)
+{
+    COsSync events[9];
+    for (int i = 0; i < 8; ++i) {
+        ASSERT_EQ(OS_STS_SUCCESS, events[i].EventCreate(std::to_string(i).c_str(), "full"));
+    }
+    EXPECT_EQ(OS_STS_NOROOM, events[8].EventCreate("8", "full"));
+
+    COsSync users[8];
+    for (COsSync& user : users) {
+        ASSERT_EQ(OS_STS_SUCCESS, user.EventOpen("0"));
+    }
+    COsSync late;
+    EXPECT_EQ(OS_STS_NOROOM, late.EventOpen("0"));
+    users[0].EventClose();
+    for (int i = 0; i < 100; ++i) {
+        ASSERT_EQ(OS_STS_SUCCESS, late.EventOpen("0")) << i;
+        late.EventClose();
+    }
+}
+
+TEST_F(Sync, MutexPassesOnWhenItsOwnerEnds)
+{
+    COsSync mutex;
+    COsSync rival;
+    ASSERT_EQ(OS_STS_SUCCESS, mutex.MutexCreate("shared"));
+    ASSERT_EQ(OS_STS_SUCCESS, rival.MutexOpen("shared"));
+    EXPECT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(0));
+    EXPECT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(0)); // it isn't counted
+    EXPECT_EQ(OS_STS_TIMEOUT, rival.MutexClaim(10));
+    mutex.MutexRelease("shared");
+    EXPECT_EQ(OS_STS_SUCCESS, rival.MutexClaim(0));
+    EXPECT_EQ(OS_STS_TIMEOUT, mutex.MutexClaim(0));
+    rival.MutexClose(); // gives it back
+
+    std::thread([&mutex] { EXPECT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(0)); }).join();
+    ASSERT_EQ(OS_STS_SUCCESS, rival.MutexOpen("shared"));
+    EXPECT_EQ(OS_STS_SUCCESS, rival.MutexClaim(3'000));
+    rival.MutexRelease("shared");
+
+    SecondProcess holder("SyncMutexHolder", {Path("")});
+    ASSERT_EQ("held", holder.ReadLine());
+    EXPECT_EQ(OS_STS_TIMEOUT, mutex.MutexClaim(10));
+    holder.Kill();
+    EXPECT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(3'000)); // though nobody has collected it yet
+}
+
+TEST_F(Sync, TalksToAnotherProcessAndNoticesItsEnd)
+{
+    COsSync ping;
+    COsSync pong;
+    ASSERT_EQ(OS_STS_SUCCESS, ping.EventCreate("ping"));
+    ASSERT_EQ(OS_STS_SUCCESS, pong.EventCreate("pong"));
+    SecondProcess echo("SyncEcho", {Path("")});
+    ASSERT_EQ("ready", echo.ReadLine());
+    ASSERT_EQ(OS_STS_SUCCESS, pong.EventIncludeProcessId(static_cast<uint64_t>(echo.Pid())));
+    for (int i = 0; i < 1'000; ++i) {
+        ASSERT_EQ(OS_STS_SUCCESS, ping.EventSet());
+        ASSERT_EQ(OS_STS_SUCCESS, pong.EventWait(10'000)) << i;
+    }
+    echo.Kill();
+    EXPECT_EQ(OS_STS_PEERDIED, pong.EventWait(10'000));
+    EXPECT_EQ(OS_STS_FAILED, pong.EventIncludeProcessId(static_cast<uint64_t>(echo.Pid())));
+    EXPECT_EQ(128 + SIGKILL, echo.Wait()); // its exit status was left to its parent
+}
+
+TEST_F(Sync, RefusesFilesThatItCannotShare)
+{
+    COsSync event;
+    InstalledTree::Write(Path("event_short"), "12345678");
+    EXPECT_EQ(OS_STS_FAILED, event.EventOpen("short"));
+    EXPECT_EQ(OS_STS_SUCCESS, event.EventCreate("short")); // nobody uses it: begun anew
+
+    std::fstream file(Path("event_short"), std::ios::binary | std::ios::in | std::ios::out);
+    file.seekp(offsetof(OsSyncGroup, mutexSize));
+    file.put(1).flush();
+    COsSync other;
+    EXPECT_EQ(OS_STS_FAILED, other.EventOpen("short"));
+    EXPECT_EQ(OS_STS_FAILED, other.EventCreate("short"));
+}
+
+TEST_F(Sync, SurvivesAProcessKilledInsideTheLock)
+{
+    if (!HasRobustFutexes()) {
+        GTEST_SKIP() << "this system doesn't give back the locks of killed processes";
+    }
+    COsSync event;
+    ASSERT_EQ(OS_STS_SUCCESS, event.EventCreate("ping"));
+    SecondProcess holder("SyncLockHolder", {Path("event_ping")});
+    ASSERT_EQ("held", holder.ReadLine());
+    holder.Kill();
+    EXPECT_EQ(OS_STS_SUCCESS, event.EventSet());
+    EXPECT_EQ(OS_STS_SUCCESS, event.EventWait(0));
+}
+
+TEST_F(Sync, SurvivesProcessesKilledAtAnyMoment)
+{
+    if (!HasRobustFutexes()) {
+        GTEST_SKIP() << "this system doesn't give back the locks of killed processes";
+    }
+    COsSync event;
+    COsSync mutex;
+    ASSERT_EQ(OS_STS_SUCCESS, event.EventCreate("ping"));
+    ASSERT_EQ(OS_STS_SUCCESS, mutex.MutexCreate("shared"));
+    for (int i = 0; i < 40; ++i) {
+        SecondProcess one("SyncBusybody", {Path("")});
+        SecondProcess two("SyncBusybody", {Path("")});
+        ASSERT_EQ("ready", one.ReadLine());
+        ASSERT_EQ("ready", two.ReadLine());
+        std::this_thread::sleep_for(std::chrono::microseconds(37 * i));
+        one.Kill();
+        ASSERT_EQ(OS_STS_SUCCESS, event.EventWait(5'000)) << i; // from the other one
+        two.Kill();
+        ASSERT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(5'000)) << i;
+        mutex.MutexRelease("shared");
+        COsSync own;
+        ASSERT_EQ(OS_STS_SUCCESS, event.EventSet()) << i;
+        one.Wait();
+        two.Wait();
+        ASSERT_EQ(OS_STS_SUCCESS, own.EventCreate("own", "group")) << i;
+    }
 }
 
 } // namespace

@@ -1,0 +1,88 @@
+// Waking another process, there and back: a named event beside an eventfd.
+
+#include <benchmark/benchmark.h>
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <sys/eventfd.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "os/config/os_coscfg.h"
+#include "os/process/os_cossync.h"
+
+namespace {
+
+// Runs a_answer in a second process until it is killed.
+template <class Answer>
+class Peer {
+public:
+    explicit Peer(Answer a_answer) : m_pid(fork())
+    {
+        if (m_pid == 0) {
+            a_answer();
+            _exit(0);
+        }
+    }
+    ~Peer()
+    {
+        kill(m_pid, SIGKILL);
+        waitpid(m_pid, nullptr, 0);
+    }
+
+private:
+    pid_t m_pid;
+};
+
+void EventFdThereAndBack(benchmark::State& a_state)
+{
+    const int ping = eventfd(0, 0);
+    const int pong = eventfd(0, 0);
+    uint64_t count = 0;
+    const Peer peer([ping, pong] {
+        uint64_t one = 1;
+        while (read(ping, &one, sizeof(one)) > 0 && write(pong, &one, sizeof(one)) > 0) {
+        }
+    });
+    for (auto _ : a_state) {
+        count = 1;
+        if (write(ping, &count, sizeof(count)) < 0 || read(pong, &count, sizeof(count)) < 0) {
+            a_state.SkipWithError("no eventfd");
+        }
+    }
+    close(ping);
+    close(pong);
+}
+BENCHMARK(EventFdThereAndBack)->UseRealTime();
+
+void NamedEventThereAndBack(benchmark::State& a_state)
+{
+    char folder[] = "/tmp/scancore-XXXXXX";
+    COsCfg cfg("benchmark", OS_CFGENTITY_UTILITY, nullptr, nullptr, false, nullptr);
+    cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_COMMON_DIRECTORY, mkdtemp(folder));
+    {
+        COsSync ping;
+        COsSync pong;
+        ping.EventCreate("ping");
+        pong.EventCreate("pong");
+        const Peer peer([] {
+            COsSync remotePing;
+            COsSync remotePong;
+            remotePing.EventOpen("ping");
+            remotePong.EventOpen("pong");
+            while (remotePing.EventWait(COsSync::ms_forever) == OS_STS_SUCCESS) {
+                remotePong.EventSet();
+            }
+        });
+        for (auto _ : a_state) {
+            if (ping.EventSet() != OS_STS_SUCCESS || pong.EventWait(10'000) != OS_STS_SUCCESS) {
+                a_state.SkipWithError("no answer");
+            }
+        }
+    }
+    std::filesystem::remove_all(folder);
+}
+BENCHMARK(NamedEventThereAndBack)->UseRealTime();
+
+} // namespace

@@ -1,0 +1,199 @@
+// Reports about events and mutexes, written into the log folder for whoever hunts a hang.
+
+#define OS_SOURCE "os_cossync"
+#include "os/process/os_cossyncdump.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstring>
+
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
+
+namespace {
+
+constexpr const char* s_end = "\r\n";
+
+template <class... Args>
+std::string Print(const char* a_format, Args... a_args)
+{
+    char text[1024];
+    std::snprintf(text, sizeof(text), a_format, a_args...);
+    return text;
+}
+
+// A name, dots up to the column of the values, and the value.
+std::string Row(const std::string& a_name, size_t a_column, const std::string& a_value)
+{
+    const size_t dots = a_name.size() < a_column ? a_column - a_name.size() : 0;
+    return a_name + std::string(dots, '.') + a_value + s_end;
+}
+
+std::string Row(const std::string& a_name, size_t a_column, uint64_t a_value)
+{
+    return Row(a_name, a_column, std::to_string(a_value));
+}
+
+std::string Title(const std::string& a_text, size_t a_width)
+{
+    return a_text + s_end + std::string(a_width, '~') + s_end;
+}
+
+void Write(const std::string& a_name, const std::string& a_text)
+{
+    const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/" + a_name;
+    if (COsFile::WriteFile(path.c_str(), a_text.c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("sync>>> unable to dump ossync.txt file...<%s>", path.c_str());
+    }
+}
+
+struct Field {
+    const char* record; // null for a further field of the same record
+    size_t recordSize;
+    const char* name;
+    size_t offset;
+    size_t size;
+    size_t count;
+};
+
+#define RECORD(a_type, a_title) a_title, sizeof(a_type)
+#define MORE nullptr, 0
+#define FIELD(a_type, a_field, a_name) a_name, offsetof(a_type, a_field), sizeof(a_type::a_field), 1
+constexpr size_t s_privateOffset = offsetof(OsSyncGroup, mutex);
+constexpr size_t s_waitOffset = offsetof(OsSyncGroup, changes) - s_privateOffset;
+constexpr Field s_fields[] = {
+    {RECORD(OsSyncObject, "OsSyncObject"), FIELD(OsSyncObject, mode, "u64OsSyncMode")},
+    {MORE, FIELD(OsSyncObject, pid, "u64Pid")},
+    {MORE, FIELD(OsSyncObject, tid, "u64Tid")},
+    {MORE, FIELD(OsSyncObject, object, "u64Object")},
+    {MORE, FIELD(OsSyncObject, flagIndex, "u64FlagIndex")},
+    {RECORD(OsSyncFlag, "OsSyncFlag"), FIELD(OsSyncFlag, type, "u64OsSyncType")},
+    {MORE, FIELD(OsSyncFlag, name, "szName")},
+    {MORE, FIELD(OsSyncFlag, referenceCount, "u64ReferenceCount")},
+    {MORE, FIELD(OsSyncFlag, condition, "vi64Condition")},
+    {MORE, FIELD(OsSyncFlag, manualReset, "vi64ManualReset")},
+    {MORE, FIELD(OsSyncFlag, mutex, "vu64Mutex")},
+    {"OsSyncPublic", s_privateOffset, FIELD(OsSyncGroup, size, "u64Size")},
+    {MORE, FIELD(OsSyncGroup, structure, "u64OsSyncStruct")},
+    {MORE, "aossyncobject", offsetof(OsSyncGroup, objects), sizeof(OsSyncGroup::objects),
+     OsSyncGroup::ms_objects},
+    {MORE, "aossyncflag", offsetof(OsSyncGroup, flags), sizeof(OsSyncGroup::flags),
+     OsSyncGroup::ms_flags},
+    {"OsSyncPrivate", sizeof(OsSyncGroup) - s_privateOffset, "pthreadmutext", 0, s_waitOffset, 1},
+    {MORE, "pthreadcondt", s_waitOffset, s_waitOffset, 1},
+    {RECORD(OsSyncGroup, "OsSyncGroup"), "ossyncpublic", 0, s_privateOffset, 1},
+    {MORE, "ossyncprivate", s_privateOffset, sizeof(OsSyncGroup) - s_privateOffset, 1},
+};
+#undef FIELD
+#undef MORE
+#undef RECORD
+
+template <class T>
+bool IsUsed(const T& a_record)
+{
+    static constexpr T empty{};
+    return std::memcmp(&a_record, &empty, sizeof(T)) != 0;
+}
+
+const char* ModeName(uint64_t a_mode)
+{
+    constexpr const char* names[] = {"Undefined", "Create", "Open", "Last"};
+    return names[a_mode < std::size(names) ? a_mode : 0];
+}
+
+const char* StructName(uint64_t a_structure)
+{
+    constexpr const char* names[] = {"Undefined", "Unnamed", "Named", "Group", "Last"};
+    return names[a_structure < std::size(names) ? a_structure : 0];
+}
+
+std::string ShowObjects(const OsSyncGroup& a_group)
+{
+    constexpr size_t column = 23;
+    std::string text;
+    for (unsigned i = 0; i < OsSyncGroup::ms_objects; ++i) {
+        const OsSyncObject& object = a_group.objects[i];
+        if (IsUsed(object)) {
+            const std::string number = Print("%02u ", i);
+            text += Row(number + "u64OsSyncMode", column, ModeName(object.mode)) +
+                    Row(number + "u64Pid", column, object.pid) +
+                    Row(number + "u64Tid", column, object.tid) +
+                    Row(number + "u64Object", column, object.object) +
+                    Row(number + "u64FlagIndex", column, object.flagIndex) + s_end;
+        }
+    }
+    return text;
+}
+
+std::string ShowFlags(const OsSyncGroup& a_group)
+{
+    constexpr size_t column = 23;
+    std::string text;
+    for (unsigned i = 0; i < OsSyncGroup::ms_flags; ++i) {
+        const OsSyncFlag& flag = a_group.flags[i];
+        if (IsUsed(flag)) {
+            const std::string number = Print("%02u ", i);
+            text += Row(number + "u64OsSyncType", column, OsSyncTypeName(flag.type)) +
+                    Row(number + "szName", column, flag.name) +
+                    Row(number + "u64ReferenceCount", column, flag.referenceCount) +
+                    Row(number + "vi64Condition", column, flag.condition) +
+                    Row(number + "vi64ManualReset", column, flag.manualReset) +
+                    Row(number + "vu64Mutex", column, flag.mutex) + s_end;
+        }
+    }
+    return text;
+}
+
+std::string ShowBytes(const OsSyncGroup& a_group, size_t a_offset)
+{
+    std::string text;
+    for (size_t i = 0; i < s_waitOffset; ++i) {
+        text += Print("%02x ", reinterpret_cast<const unsigned char*>(&a_group)[a_offset + i]);
+    }
+    return text + s_end;
+}
+
+} // namespace
+
+const char* OsSyncTypeName(uint64_t a_type)
+{
+    constexpr const char* names[] = {"Undefined", "Event", "Mutex", "Last"};
+    return names[a_type < std::size(names) ? a_type : 0];
+}
+
+void OsSyncDumpLayout()
+{
+    std::string text;
+    for (const Field& field : s_fields) {
+        if (field.record != nullptr) {
+            text += text.empty() ? "" : s_end;
+            text += Title(Print("%s(%zu)", field.record, field.recordSize), 32);
+        }
+        std::string value = Print("%5zu %5zu", field.offset, field.size);
+        if (field.count > 1) {
+            value += Print(" [%zu][%zu]", field.count, field.size / field.count);
+        }
+        text += Row(field.name, 21, value);
+    }
+    Write("ossync.txt", text + s_end);
+}
+
+void OsSyncDumpShare(const OsSyncGroup* a_group, const std::string& a_path, const char* a_tag)
+{
+    static std::atomic<unsigned> s_reports{0};
+    const std::string tag = a_tag == nullptr || *a_tag == '\0' ? "" : std::string("_") + a_tag;
+    const std::string name = Print("ossync%03u", ++s_reports) + tag + ".txt";
+    if (a_group == nullptr) {
+        Write(name, std::string("We don't have a pointer to a group object...") + s_end);
+        return;
+    }
+    constexpr size_t column = 23;
+    constexpr size_t width = 48;
+    Write(name,
+          Title("OsSyncPublic(" + a_path + ")", width) + Row("u64Size", column, a_group->size) +
+              Row("u64OsSyncStruct", column, StructName(a_group->structure)) + s_end +
+              Title("OsSyncObject", width) + ShowObjects(*a_group) + Title("OsSyncFlag", width) +
+              ShowFlags(*a_group) + Title("OsSyncPrivate", width) +
+              Row("pthreadmutext", column, ShowBytes(*a_group, s_privateOffset)) +
+              Row("pthreadcondt", column, ShowBytes(*a_group, s_privateOffset + s_waitOffset)));
+}

@@ -1,0 +1,168 @@
+// The files in which processes share events and mutexes: made, mapped and removed.
+
+#define OS_SOURCE "os_cossync"
+#include "os/process/os_cossyncfile.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "os/base/os_costime.h"
+#include "os/file/os_cosfile.h"
+
+namespace {
+
+OsDescriptor OpenExisting(const std::string& a_path)
+{
+    return OsDescriptor(open(a_path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW));
+}
+
+// A new file that everybody may open, whatever mask this process has.
+OsDescriptor OpenNew(const std::string& a_path)
+{
+    OsDescriptor file(open(a_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    if (file) {
+        fchmod(file.Get(), 0666);
+    }
+    return file;
+}
+
+OsDescriptor OpenLockFile(const std::string& a_path)
+{
+    OsDescriptor file = OpenExisting(a_path);
+    if (!file && errno == ENOENT) {
+        file = OpenNew(a_path);
+    }
+    return !file && errno == EEXIST ? OpenExisting(a_path) : std::move(file);
+}
+
+} // namespace
+
+OsSyncFolderLock::OsSyncFolderLock(const std::string& a_folder)
+{
+    const std::string path = a_folder + "/ossync.lock";
+    OsDescriptor file = OpenLockFile(path);
+    if (!file && errno == ENOENT) {
+        COsFile::Create(a_folder.c_str());
+        file = OpenLockFile(path);
+    }
+    if (!file) {
+        OS_LOG_ERROR("sync>>> fopen failed...<%s>", path.c_str());
+        return;
+    }
+    constexpr int limit = 10'000; // milliseconds: its owner may have been halted
+    for (int waited = 0; flock(file.Get(), LOCK_EX | LOCK_NB) != 0; ++waited) {
+        if (waited == limit) {
+            OS_LOG_ERROR("sync>>> Lock failed...<%s>", path.c_str());
+            return;
+        }
+        COsTime::Sleep(1);
+    }
+    m_file = std::move(file);
+}
+
+EOSSTS OsSyncFile::Map(int a_fd)
+{
+    struct stat state;
+    if (fstat(a_fd, &state) != 0 || state.st_size < static_cast<off_t>(sizeof(OsSyncGroup))) {
+        return OS_STS_FAILED;
+    }
+    void* memory = mmap(nullptr, sizeof(OsSyncGroup), PROT_READ | PROT_WRITE, MAP_SHARED, a_fd, 0);
+    if (memory == MAP_FAILED) {
+        OS_LOG_ERROR("sync>>> mmap failed...<%s>", m_path.c_str());
+        return OS_STS_FAILED;
+    }
+    m_group = static_cast<OsSyncGroup*>(memory);
+    m_device = state.st_dev;
+    m_inode = state.st_ino;
+    return OS_STS_SUCCESS;
+}
+
+void OsSyncFile::Close()
+{
+    if (m_group != nullptr) {
+        munmap(m_group, sizeof(OsSyncGroup));
+        m_group = nullptr;
+    }
+}
+
+EOSSTS OsSyncFile::CheckLayout() const
+{
+    if (!m_group->IsUsable()) {
+        OS_LOG_ERROR("sync>>> made by a program of another word size...<%s>", m_path.c_str());
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS OsSyncFile::Create(const std::string& a_path, EOSSYNCSTRUCT a_structure, bool a_isNew)
+{
+    m_path = a_path;
+    const OsDescriptor existing = a_isNew ? OsDescriptor() : OpenExisting(a_path);
+    if (existing && Map(existing.Get()) == OS_STS_SUCCESS && m_group->HasLiveUser()) {
+        return CheckLayout();
+    }
+    // What the dead left behind is not repaired: their lock may still look taken.
+    Close();
+    unlink(a_path.c_str());
+
+    OS_LOG_DEBUG("sync>>> creating %s", a_path.c_str());
+    const OsDescriptor file = OpenNew(a_path);
+    if (!file) {
+        OS_LOG_ERROR("sync>>> fopen failed...<%s>", a_path.c_str());
+        return OS_STS_FAILED;
+    }
+    // With its blocks on the disk: a mapped hole kills the process when the disk is full.
+    if (posix_fallocate(file.Get(), 0, sizeof(OsSyncGroup)) != 0 ||
+        Map(file.Get()) != OS_STS_SUCCESS || !m_group->Initialise(a_structure)) {
+        OS_LOG_ERROR("sync>>> Create failed...<%s>", a_path.c_str());
+        unlink(a_path.c_str());
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS OsSyncFile::Open(const std::string& a_path)
+{
+    m_path = a_path;
+    OS_LOG_DEBUG("sync>>> opening %s", a_path.c_str());
+    const OsDescriptor file = OpenExisting(a_path);
+    if (!file) {
+        const EOSSTS status = OsStatusFromErrno(errno);
+        OS_LOG_ERROR("sync>>> fopen failed...<%s>", a_path.c_str());
+        return status;
+    }
+    if (Map(file.Get()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("sync>>> not a file of events...<%s>", a_path.c_str());
+        return OS_STS_FAILED;
+    }
+    return CheckLayout();
+}
+
+EOSSTS OsSyncFile::Link(const std::string& a_path)
+{
+    OS_LOG_DEBUG("sync>>> linking <%s> to <%s>", a_path.c_str(), m_path.c_str());
+    unlink(a_path.c_str());
+    if (link(m_path.c_str(), a_path.c_str()) != 0) {
+        OS_LOG_ERROR("sync>>> link failed...<%s> <%s>", a_path.c_str(), m_path.c_str());
+        return OS_STS_FAILED;
+    }
+    m_link = a_path;
+    return OS_STS_SUCCESS;
+}
+
+void OsSyncFile::Remove(std::string& a_path) const
+{
+    struct stat state;
+    if (!a_path.empty() && lstat(a_path.c_str(), &state) == 0 && state.st_dev == m_device &&
+        state.st_ino == m_inode) {
+        unlink(a_path.c_str());
+    }
+    a_path.clear();
+}
+
+void OsSyncFile::RemoveLink() { Remove(m_link); }
+void OsSyncFile::RemoveFile() { Remove(m_path); }

@@ -1,0 +1,134 @@
+// Who uses the events and mutexes of a group, and who owns its mutexes.
+
+#define OS_SOURCE "os_cossync"
+#include <algorithm>
+#include <cstring>
+
+#include "os/base/os_cosstring.h"
+#include "os/process/os_cosprocess.h"
+#include "os/process/os_cossyncgroup.h"
+#include "os/process/os_costhread.h"
+
+// Never 0, which marks a user that isn't complete.
+static uint64_t ProcessMark(const OsProcessLife& a_life) { return a_life.startTicks + 1; }
+
+static bool IsAlive(const OsSyncObject& a_object)
+{
+    if (a_object.pid == 0 || a_object.tid == 0 || a_object.object == 0) {
+        return false;
+    }
+    const OsProcessLife life = OsProcessGetLife(a_object.pid, a_object.pid);
+    return life.isAlive && ProcessMark(life) == a_object.object;
+}
+
+bool OsSyncGroup::HasLiveUser() const
+{
+    return std::any_of(objects, objects + ms_objects, IsAlive);
+}
+
+bool OsSyncGroup::HasCreator() const
+{
+    return std::any_of(objects, objects + ms_objects, [](const OsSyncObject& a_object) {
+        return a_object.mode == OS_SYNCMODE_CREATE;
+    });
+}
+
+void OsSyncGroup::Sweep()
+{
+    for (unsigned i = 0; i < ms_objects; ++i) {
+        if (objects[i].mode != 0 && !IsAlive(objects[i])) {
+            Unregister(i);
+        }
+    }
+    CountReferences();
+}
+
+void OsSyncGroup::Unregister(unsigned a_object)
+{
+    for (OsSyncFlag& flag : flags) {
+        ReleaseMutex(flag, a_object);
+    }
+    objects[a_object] = {};
+    CountReferences();
+}
+
+void OsSyncGroup::CountReferences()
+{
+    for (unsigned i = 0; i < ms_flags; ++i) {
+        flags[i].referenceCount = static_cast<uint64_t>(
+            std::count_if(objects, objects + ms_objects, [i](const OsSyncObject& a_object) {
+                return a_object.mode != 0 && a_object.flagIndex == i;
+            }));
+        if (flags[i].referenceCount == 0) {
+            flags[i] = {};
+        }
+    }
+}
+
+EOSSTS OsSyncGroup::Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
+                             unsigned* a_object)
+{
+    Sweep();
+    OsSyncFlag* const lastFlag = flags + ms_flags;
+    OsSyncFlag* flag = std::find_if(flags, lastFlag, [a_type, a_name](const OsSyncFlag& a_flag) {
+        return a_flag.type == static_cast<uint64_t>(a_type) && strcmp(a_flag.name, a_name) == 0;
+    });
+    if (flag == lastFlag && a_mode == OS_SYNCMODE_OPEN) {
+        OS_LOG_ERROR("sync>>> <%s> not found...", a_name);
+        return OS_STS_FILENOTFOUND;
+    }
+    // Whoever creates what stands in a file of its own joins those who did so before.
+    if (flag != lastFlag && a_mode == OS_SYNCMODE_CREATE && structure == OS_SYNCSTRUCT_GROUP) {
+        OS_LOG_ERROR("sync>>> <%s> already exists...", a_name);
+        return OS_STS_ALREADYEXISTS;
+    }
+    OsSyncObject* const lastObject = objects + ms_objects;
+    OsSyncObject* object = std::find_if(
+        objects, lastObject, [](const OsSyncObject& a_user) { return a_user.mode == 0; });
+    if (object == lastObject) {
+        OS_LOG_ERROR("sync>>> no room for a new object...<%s>", a_name);
+        return OS_STS_NOROOM;
+    }
+    if (flag == lastFlag) {
+        flag = std::find_if(flags, lastFlag,
+                            [](const OsSyncFlag& a_flag) { return a_flag.referenceCount == 0; });
+        if (flag == lastFlag) {
+            OS_LOG_ERROR("sync>>> no room for a new flag...<%s>", a_name);
+            return OS_STS_NOROOM;
+        }
+        flag->type = a_type;
+        OsStrCut(flag->name, sizeof(flag->name), a_name);
+    }
+
+    const uint64_t pid = COsThread::GetProcessId();
+    *object = {static_cast<uint64_t>(a_mode), pid, pid, ProcessMark(OsProcessGetLife(pid, pid)),
+               static_cast<uint64_t>(flag - flags)};
+    CountReferences();
+    *a_object = static_cast<unsigned>(object - objects);
+    OS_LOG_DEBUG("sync>>> RegisterObject(%d,%d,%s)", a_mode, a_type, a_name);
+    OS_LOG_DEBUG("sync>>> iObject=%u", *a_object);
+    OS_LOG_DEBUG("sync>>> iFlagIndex=%u", static_cast<unsigned>(object->flagIndex));
+    return OS_STS_SUCCESS;
+}
+
+bool OsSyncGroup::ClaimMutex(OsSyncFlag& a_flag, unsigned a_object)
+{
+    if (a_flag.mutex != a_object + 1 && a_flag.mutex != 0 && a_flag.mutex <= ms_objects) {
+        const OsSyncObject& owner = objects[a_flag.mutex - 1];
+        if (IsAlive(owner) && OsProcessGetLife(owner.pid, owner.tid).isAlive) {
+            return false;
+        }
+    }
+    a_flag.mutex = a_object + 1;
+    a_flag.condition = 0;
+    objects[a_object].tid = COsThread::GetThreadId();
+    return true;
+}
+
+void OsSyncGroup::ReleaseMutex(OsSyncFlag& a_flag, unsigned a_object)
+{
+    if (a_flag.mutex == a_object + 1) {
+        a_flag.mutex = 0;
+        a_flag.condition = 1;
+    }
+}
