@@ -1,12 +1,9 @@
 // Stands in for what is still being written, so that the services start; weak, so that the real
 // thing replaces it. Named as the linker names them: their classes are incomplete here.
 
-#include <cstdio>
 #include <cstring>
-#include <fstream>
-#include <string>
+#include <string_view>
 
-#include "os/config/os_coscfg.h"
 #include "os/config/os_cosresource.h"
 
 #define INTERIM extern "C" __attribute__((weak))
@@ -30,16 +27,3 @@ INTERIM int _ZN11COsResource4OpenEPKcS1_15EOSRESOURCETYPE() { return OS_STS_NOTA
 INTERIM int _ZN11COsResource10GetVersionEPKcPcmS1_b() { return OS_STS_NOTAVAILABLE; }
 INTERIM int _ZN11COsResource10GetVersionEPKcPcjS1_b() { return OS_STS_NOTAVAILABLE; }
 INTERIM std::string_view _ZNK11COsResource7GetTextEv() { return {}; }
-
-__attribute__((weak)) EOSSTS COsCfg::ProfileGet(const char* a_file, const char*, const char* a_key,
-                                                char* a_out, size_t a_size, bool)
-{
-    std::ifstream file(a_file);
-    for (std::string line; std::getline(file, line);) {
-        if (line.starts_with(std::string(a_key) + "=")) {
-            std::snprintf(a_out, a_size, "%s", line.c_str() + std::strlen(a_key) + 1);
-            return OS_STS_SUCCESS;
-        }
-    }
-    return OS_STS_FAILED;
-}

@@ -44,13 +44,10 @@ std::string OsBrandFolder()
 std::string OsBrandSetting(const char* a_key)
 {
     char text[1024];
-    size_t length = 0;
-    COsFile file;
+    char* buffer = text;
+    uint32_t length = 0;
     const std::string path = OsCfgSystemFolder() + "/common/const.ini";
-    if (!COsFile::Exists(path.c_str()) ||
-        file.Open(path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE) !=
-            OS_STS_SUCCESS ||
-        file.Read(text, sizeof text - 1, &length) != OS_STS_SUCCESS) {
+    if (COsFile::ReadFile(path.c_str(), &buffer, true, sizeof text, &length) != OS_STS_SUCCESS) {
         return {};
     }
     const std::string settings = OsStrLower({text, length});

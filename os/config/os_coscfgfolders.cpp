@@ -92,7 +92,7 @@ EOSSTS COsCfgImpl::FindModel(std::string* a_model) const
         *a_model = m_uniqueName;
         return OS_STS_SUCCESS;
     case OS_CFGENTITY_DRIVER:
-        *a_model = fs::path(GetFolder(OS_CFGTAG_HOME_DIRECTORY)).filename();
+        *a_model = OsCfgModel();
         if (a_model->empty()) {
             OS_LOG_SEVERE("OsFilePathSplit failed...<%s>", GetFolder(OS_CFGTAG_DRIVER_PATH));
         }

@@ -9,6 +9,7 @@
 #include <link.h>
 
 #include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
 
 namespace {
 
@@ -48,4 +49,15 @@ void COsCfg::GetCurrentBinaryPath(char* a_buffer, size_t a_size)
         const bool fits = s_path.size() < a_size;
         std::snprintf(a_buffer, a_size, "%s", fits ? s_path.c_str() : "");
     }
+}
+
+// The manager of TWAIN data sources that is installed, or the one that a tester names.
+bool COsCfg::GetTwainDsm(char* a_path, size_t a_bytes, bool)
+{
+    if (GetEnv("TAV_ALTERNATEDSM", nullptr, a_bytes, a_path) == OS_STS_SUCCESS && *a_path != '\0' &&
+        COsFile::Exists(a_path)) {
+        return true;
+    }
+    COsFile::PathSet(a_path, a_bytes, "/usr/local/lib/libtwaindsm.so");
+    return COsFile::Exists(a_path);
 }

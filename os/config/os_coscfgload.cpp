@@ -79,15 +79,13 @@ void COsCfgImpl::LoadFiles()
 
 EOSSTS COsCfgImpl::LoadFile(const char* a_path)
 {
-    constexpr size_t longest = 65535;
-    COsFile file;
-    if (!COsFile::Exists(a_path) || file.Open(a_path, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
-                                              OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
+    constexpr size_t size = 65536; // what a longer file holds beyond it is ignored
+    std::string text(size, '\0');
+    char* buffer = text.data();
+    uint32_t length = 0;
+    if (COsFile::ReadFile(a_path, &buffer, true, size, &length) != OS_STS_SUCCESS) {
         return OS_STS_FILENOTFOUND;
     }
-    std::string text(longest, '\0');
-    size_t length = 0;
-    file.Read(text.data(), text.size(), &length);
     if (length == 0) {
         OS_LOG_ERROR("fread failed...<%s>", a_path);
         return OS_STS_FAILED;

@@ -1,6 +1,7 @@
 #include "os/config/os_coscfg.h"
 
 #include <cstdio>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <memory>
 
@@ -66,6 +67,51 @@ TEST_F(Configuration, ReadsByNumberNameAndKind)
     EXPECT_EQ(16, COsCfg::GetLong(OS_CFGTAG_FORCE_MONITOR_MASK, 7));
     m_config->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MONITOR_MASK, "");
     EXPECT_EQ(7, COsCfg::GetLong(OS_CFGTAG_FORCE_MONITOR_MASK, 7));
+}
+
+// Of a line only the value is trimmed, and only in front. A key that both tables name is set in
+// both; the caller's array gets its own values back.
+TEST_F(Configuration, ReadsConstantsFiles)
+{
+    InstalledTree::Write(m_config->Get("dsIdentity", "CONST.INI.SHARED"), "ForceTiffVersion=1\r\n"
+                                                                          "[dsIdentity]\r\n"
+                                                                          ";ForceTiffVersion=2\r\n"
+                                                                          " ForceTiffVersion=3\r\n"
+                                                                          "ForceTiffVersion\r\n"
+                                                                          "debug= \t 4 \n"
+                                                                          "ForceProductName=a=b\n"
+                                                                          "\n"
+                                                                          "[SupportedSizes]\n"
+                                                                          "N0=first\n"
+                                                                          "N0=last\n"
+                                                                          "[Unknown]\n"
+                                                                          "ForceProductName=lost\n"
+                                                                          "[Images]\n"
+                                                                          "ForceUnits=none");
+    s_values[1 * 3 + 2] = "default";
+    m_config->Load();
+    EXPECT_STREQ("7", m_config->Get("dsIdentity", "ForceTiffVersion"));
+    EXPECT_STREQ("4 ", m_config->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG));
+    EXPECT_STREQ("4 ", m_config->Get(1001, 1002));
+    EXPECT_STREQ("a=b", m_config->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PRODUCT_NAME));
+    EXPECT_STREQ("last", m_config->Get(OS_CFGSECTION_SUPPORTEDSIZES, OS_CFGTAG_N0));
+    EXPECT_STREQ("none", m_config->Get(1002, 1001));
+
+    m_config.reset();
+    EXPECT_STREQ("default", s_values[1 * 3 + 2]);
+    EXPECT_EQ(nullptr, s_values[2 * 3 + 1]);
+}
+
+TEST_F(Configuration, DumpsNoPasswords)
+{
+    COsCfg::SetEnv("TAV_OSCFGDIR", m_tree.Root().c_str());
+    m_config->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_PDFRASTER_PFX_PASSWORD00, "secret");
+    m_config->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_PDFRASTER_PFX_FILE00, "file");
+    m_config->Dump("test");
+    const std::string dump = InstalledTree::Read(m_tree.Path("tavoscfg_test.txt"));
+    EXPECT_THAT(dump, testing::HasSubstr("PdfrasterPfxFile00=<file>"));
+    EXPECT_THAT(dump, testing::HasSubstr("PdfrasterPfxPassword00=<"));
+    EXPECT_THAT(dump, testing::Not(testing::HasSubstr("secret")));
 }
 
 TEST(NoConfiguration, GivesTheFallback)

@@ -3,6 +3,8 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "os/base/os_coslocale.h"
 #include "os/base/os_coslog.h"
@@ -11,11 +13,14 @@
 #include "os/config/os_coscfg.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
 
 int CountThreads()
 {
@@ -41,6 +46,8 @@ TEST(Services, StartInAnInstalledTreeAndStopAgain)
         EXPECT_EQ(fs::path(log).parent_path(), COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
         EXPECT_EQ(log, COsCfg::GetText(OS_CFGTAG_TAV_LOG));
         EXPECT_EQ(6, COsCfg::GetLong(OS_CFGTAG_FORCE_TIFF_VERSION, 0));
+        // Everybody who scans writes here.
+        EXPECT_EQ(fs::perms::all, fs::status(fs::path(log).parent_path()).permissions());
 
         OS_LOG_ERROR("start %d", start);
         EXPECT_THAT(InstalledTree::Read(log), HasSubstr("start " + std::to_string(start)));
@@ -51,8 +58,104 @@ TEST(Services, StartInAnInstalledTreeAndStopAgain)
         EXPECT_EQ(nullptr, g_posmem);
         EXPECT_EQ(nullptr, g_poslocale);
         EXPECT_EQ(nullptr, g_posstring);
+        EXPECT_EQ(nullptr, getenv("TAV_OSSERVICESARGUMENTS"));
         EXPECT_EQ(threads, CountThreads());
     }
+}
+
+TEST(Services, StayUntilTheLastUserStops)
+{
+    RunningServices driver;
+    const COsCfg* config = g_poscfg;
+    OsServicesStart(nullptr);
+    OsServicesStop();
+    EXPECT_EQ(config, g_poscfg);
+}
+
+TEST(Services, LeaveTheHostsChildrenAlone)
+{
+    const pid_t child = fork();
+    if (child == 0) {
+        _exit(42);
+    }
+    {
+        RunningServices services;
+        siginfo_t info{};
+        ASSERT_EQ(0, waitid(P_PID, static_cast<id_t>(child), &info, WEXITED | WNOWAIT));
+    }
+    int status = 0;
+    EXPECT_EQ(child, waitpid(child, &status, 0));
+    EXPECT_EQ(42, WEXITSTATUS(status));
+}
+
+const char* s_application = "<arguments>\n\t<uniquename>tav</uniquename>\n"
+                            "\t<entity>application</entity>\n</arguments>";
+
+SECOND_PROCESS(StartedDriver)
+{
+    OsServicesStart(nullptr);
+    for (const EOSCFGTAG tag : {OS_CFGTAG_ROOT_PATH, OS_CFGTAG_MODEL_DIRECTORY, OS_CFGTAG_TAV_LOG,
+                                OS_CFGTAG_APPLICATION, OS_CFGTAG_SYSTEM_DIRECTORY}) {
+        puts(COsCfg::GetText(tag));
+    }
+    OsServicesStop();
+    return 0;
+}
+
+// An application keeps its files under its name, each start with a log folder of its own. The
+// drivers that it starts log there too, and share its root.
+TEST(Services, PassTheirPlacesOnToStartedPrograms)
+{
+    g_szOsXml = s_application;
+    RunningServices services;
+    const std::string root = services.Tree().Path("var/morva");
+    const std::string log = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
+    EXPECT_THAT(log, StartsWith(root + "/tav/twain/log.2"));
+    EXPECT_EQ(log + "/tav.log", COsCfg::GetText(OS_CFGTAG_TAV_LOG));
+    EXPECT_EQ(root + "/tav/twain/setup001.ini",
+              std::string(COsCfg::GetText(OS_CFGTAG_SETUP001_INI)));
+
+    SecondProcess driver("StartedDriver");
+    EXPECT_EQ(root, driver.ReadLine());
+    EXPECT_EQ("tav", driver.ReadLine());
+    EXPECT_EQ(log + "/driver/driver_tav100.log", driver.ReadLine());
+    EXPECT_EQ(COsCfg::GetText(OS_CFGTAG_APPLICATION), driver.ReadLine());
+    EXPECT_EQ(services.Tree().Path("opt/morva"), driver.ReadLine());
+    EXPECT_EQ(0, driver.Wait());
+}
+
+// The front end named "twain" has no constants file yet.
+TEST(Services, KnowWhoOpensTheDriver)
+{
+    InstalledTree tree;
+    const char* task = "<task>\n\t<interfaceopen>\n\t\t<callername>twain</callername>\n"
+                       "\t</interfaceopen>\n</task>";
+    for (const bool isMissing : {true, false}) {
+        OsServicesProcessInterfaceOpen(task, 0);
+        OsServicesStart(nullptr);
+        const std::string arguments = getenv("TAV_OSSERVICESARGUMENTS");
+        EXPECT_THAT(arguments, HasSubstr("<callersuniquename>twain</callersuniquename>"));
+        EXPECT_THAT(arguments, HasSubstr(isMissing ? "<frominterfaceopen>true<"
+                                                   : "<frominterfaceopen>false<"));
+        EXPECT_THAT(arguments, HasSubstr("<logpath><![CDATA[" +
+                                         tree.Path("var/morva/tav100/isis/log") + "]]>"));
+        OsServicesStop();
+        tree.Write(tree.Path("var/morva/tav100/twain/const.ini"), "[dsIdentity]\n");
+    }
+}
+
+// A service that looks after several models starts each one's library as that model.
+TEST(Services, TakeAnotherModelForWhatIsStarted)
+{
+    RunningServices services;
+    OsServicesSetArguments(nullptr, "tav200", nullptr, nullptr, nullptr, false, false);
+    char arguments[2048];
+    COsCfg::OsCfgServicesArgumentsSetAndLock(true);
+    COsCfg::OsCfgServicesArgumentsGet(arguments, sizeof arguments, false);
+    COsCfg::OsCfgServicesArgumentsSetAndLock(false);
+    EXPECT_THAT(arguments, HasSubstr("<logmodel>tav200</logmodel>"));
+    EXPECT_THAT(arguments, HasSubstr("/tav100/isis/log]]></logpath>"));
+    EXPECT_STREQ("tav100", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY));
 }
 
 } // namespace

@@ -1,0 +1,132 @@
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "os/base/os_strlower.h"
+#include "os/config/os_coscfg.h"
+#include "os/config/os_services.h"
+#include "os/file/os_cosfile.h"
+#include "tests/support/installed_tree.h"
+
+namespace {
+
+// The services of a program, wherever its folders may lie.
+class Application {
+public:
+    Application()
+    {
+        g_szOsXml = "<arguments>\n\t<uniquename>tav</uniquename>\n"
+                    "\t<entity>application</entity>\n</arguments>";
+        OsServicesStart(nullptr);
+    }
+    ~Application() { OsServicesStop(); }
+};
+
+std::string Folder(EOSCFGTAG a_tag) { return COsCfg::GetText(a_tag); }
+
+TEST(Folders, FollowTheRootWhereverItComesFrom)
+{
+    InstalledTree tree;
+    const std::string override = tree.Path("override.ini");
+    const struct {
+        const char* variable;
+        std::string value;
+        std::string root;
+        std::string system;
+    } cases[] = {
+        {"TAV_OVERRIDEINI", override, tree.Root(), tree.Root()},
+        {"TAV_OVERRIDEINI", tree.Root() + "/", tree.Root(), tree.Root()},
+        {"TAV_SHGETFOLDERPATH", tree.Root(), tree.Root(), ""},
+    };
+    for (const auto& [variable, value, root, system] : cases) {
+        SCOPED_TRACE(variable + ("=" + value));
+        COsCfg::SetEnv("TAV_OVERRIDEINI", nullptr);
+        COsCfg::SetEnv(variable, value.c_str());
+        Application application;
+        EXPECT_EQ(root + "/var/morva", Folder(OS_CFGTAG_ROOT_PATH));
+        EXPECT_EQ(system + "/opt/morva", Folder(OS_CFGTAG_SYSTEM_DIRECTORY));
+    }
+}
+
+TEST(Folders, LieInTheUsersHomeWhenTheInstallationSaysSo)
+{
+    InstalledTree tree;
+    COsCfg::SetEnv("TAV_OVERRIDEINI", nullptr);
+    COsCfg::SetEnv("TAV_USEUSERSFOLDER", "1");
+    Application application;
+    EXPECT_EQ(tree.Path(".scannerlogs/morva"), Folder(OS_CFGTAG_ROOT_PATH));
+    EXPECT_EQ(1, COsCfg::UseUsersFolder());
+
+    char folder[g_osPathSize];
+    EXPECT_TRUE(COsCfg::GetUsersFolder(nullptr, folder, sizeof folder, false));
+    EXPECT_EQ(Folder(OS_CFGTAG_ROOT_PATH), folder);
+
+    const passwd* user = getpwuid(getuid());
+    COsCfg::GetUsersFolder(user->pw_name, folder, sizeof folder, true);
+    EXPECT_EQ(user->pw_dir + std::string("/.scannerlogs/morva/tav"), folder);
+    EXPECT_FALSE(COsCfg::GetUsersFolder("nobody of that name", folder, sizeof folder, true));
+    EXPECT_STREQ("", folder);
+}
+
+TEST(Folders, AreNobodysInAService)
+{
+    InstalledTree tree;
+    COsCfg::SetEnv("TERM", nullptr);
+    tree.Write(tree.Path("opt/morva/common/const.ini"),
+               "[dsIdentity]\r\nUseUsersFolder=1\r\nUseLocal=1\r\nTlsSecurityLevel=2\r\n");
+    int useLocal = 0;
+    EXPECT_EQ(3, COsCfg::UseUsersFolder(true, &useLocal));
+    EXPECT_EQ(0, COsCfg::UseUsersFolder());
+    EXPECT_EQ(1, useLocal);
+    EXPECT_EQ(2, COsCfg::TlsSecurityLevel());
+}
+
+// The whole path comes out in lower case.
+TEST(Folders, TakeTheLogWhereItIsWanted)
+{
+    InstalledTree tree;
+    const std::string root = OsStrLower(tree.Root());
+    COsCfg::SetEnv("TAV_LOGDIR", (tree.Root() + "/Logs/@@@BRAND@@@").c_str());
+    COsCfg::SetEnv("TAV_COMPANYNAMESHORT", "Acme");
+    {
+        Application application;
+        EXPECT_EQ(root + "/logs/acme", Folder(OS_CFGTAG_LOG_DIRECTORY));
+        EXPECT_EQ(tree.Path("var/acme"), Folder(OS_CFGTAG_ROOT_PATH));
+    }
+    std::filesystem::remove_all(root);
+}
+
+TEST(Access, ChangesOwnerAndGroupAndOpensFoldersToEverybody)
+{
+    InstalledTree tree;
+    const std::string file = tree.Path("file");
+    tree.Write(file, "x");
+    const struct {
+        mode_t before;
+        EOSFILEACCESS access;
+        mode_t after;
+    } cases[] = {{0666, OS_FILEACCESS_READ, 0446},
+                 {0644, OS_FILEACCESS_WRITE, 0224},
+                 {0400, OS_FILEACCESS_READWRITE, 0660},
+                 {0644, OS_FILEACCESS_EXECUTE, 0754}};
+    for (const auto& [before, access, after] : cases) {
+        chmod(file.c_str(), before);
+        EXPECT_EQ(OS_STS_SUCCESS, COsCfg::SetAccess(file.c_str(), access));
+        struct stat status {};
+        stat(file.c_str(), &status);
+        EXPECT_EQ(after, status.st_mode & 0777U) << access;
+    }
+    const std::string folder = tree.Path("folder");
+    mkdir(folder.c_str(), 0700);
+    EXPECT_EQ(OS_STS_SUCCESS, COsCfg::SetAccess(folder.c_str(), OS_FILEACCESS_READWRITE));
+    struct stat status {};
+    stat(folder.c_str(), &status);
+    EXPECT_EQ(0777U, status.st_mode & 0777U);
+    EXPECT_EQ(OS_STS_FAILED, COsCfg::SetAccess(tree.Path("missing").c_str(), OS_FILEACCESS_READ));
+    EXPECT_EQ(OS_STS_FAILED, COsCfg::SetAccess(file.c_str(), 5));
+}
+
+} // namespace
