@@ -8,7 +8,6 @@
 #include <memory>
 #include <string>
 #include <string_view>
-#include <sys/types.h>
 #include <vector>
 
 #include "os/base/os_coslog.h"
@@ -45,7 +44,7 @@ struct OsLogSettings {
 // What the header of a line shows, and the room in which the line is put together.
 struct OsLogSlot {
     bool busy = false; // its thread is inside the log: what it logs from there is dropped
-    pid_t thread = 0;
+    uint64_t thread = 0;
     OsTimeRecord time = {};
     int error = 0;
     int line = 0;
@@ -112,7 +111,7 @@ private:
     std::atomic<long> m_sequence{-1};
 
     OsSpinWord m_slotLock; // the owners below, when one changes
-    std::atomic<pid_t> m_owners[ms_slots] = {};
+    std::atomic<uint64_t> m_owners[ms_slots] = {};
     OsLogSlot m_slots[ms_slots];
     OsSpinWord m_textLock; // the start of a file, and the room for long lines
 };

@@ -5,7 +5,6 @@
 
 #define OS_SOURCE "os_coslog"
 
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -14,7 +13,7 @@
 #include <sys/stat.h>
 
 #include "os/base/os_coslogimpl.h"
-#include "os/config/os_coscfg.h"
+#include "os/process/os_costhread.h"
 
 namespace {
 
@@ -60,18 +59,6 @@ std::string_view TakeSource(const char* a_file, char* a_out, size_t a_size)
     return {a_out, name.size()};
 }
 
-OsTimeRecord LocalTime()
-{
-    timespec now = {};
-    tm local = {};
-    clock_gettime(CLOCK_REALTIME, &now);
-    localtime_r(&now.tv_sec, &local);
-    const auto field = [](long a_value) { return static_cast<uint16_t>(a_value); };
-    return {field(local.tm_year + 1900), field(local.tm_mon + 1),       field(local.tm_wday),
-            field(local.tm_mday),        field(local.tm_hour),          field(local.tm_min),
-            field(local.tm_sec),         field(now.tv_nsec / 1'000'000)};
-}
-
 // The process's own creation mask must not narrow what other users' programs append to; it
 // belongs to the host, so the mode is set on the file instead.
 OsFd OpenToAppend(const char* a_path, int a_options = 0)
@@ -98,14 +85,6 @@ void MakeFolders(std::string a_file, mode_t a_mode)
         }
         a_file[end] = '/';
     }
-}
-
-// Unset or 0 would make a file that nobody can open.
-mode_t CreationMode()
-{
-    const long mode =
-        g_poscfg == nullptr ? 0 : COsCfg::GetLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, 0);
-    return mode == 0 ? g_everybody : static_cast<mode_t>(mode);
 }
 
 } // namespace
@@ -135,7 +114,7 @@ bool COsLogImpl::IsWanted(unsigned a_flag) const
 // all slots belong to running threads.
 OsLogSlot* COsLogImpl::ClaimSlot()
 {
-    const pid_t self = gettid();
+    const uint64_t self = COsThread::GetThreadId();
     for (size_t i = 0; i < ms_slots; i++) {
         if (m_owners[i].load(std::memory_order_relaxed) == self) {
             return &m_slots[i];
@@ -143,8 +122,7 @@ OsLogSlot* COsLogImpl::ClaimSlot()
     }
     std::lock_guard guard(m_slotLock);
     for (size_t i = 0; i < ms_slots; i++) {
-        const pid_t owner = m_owners[i];
-        if (owner == 0 || tgkill(getpid(), owner, 0) != 0) {
+        if (!COsThread::IsThreadRunning(m_owners[i])) {
             m_owners[i] = self;
             m_slots[i].thread = self;
             m_slots[i].busy = false;
@@ -163,7 +141,7 @@ bool COsLogImpl::WriteLine(OsLogSlot& a_slot, const char* a_file, unsigned a_fla
         return false;
     }
     a_slot.letter = FlagLetter(a_flag);
-    a_slot.time = LocalTime();
+    COsTime::GetLocalTime(&a_slot.time);
     if ((m_log.GetDebugLevel() & OS_LOGLEVEL_FLUSH) != 0) {
         m_log.m_debugLevel &= ~OS_LOGLEVEL_FLUSH;
         m_isFlushing = true;
@@ -270,7 +248,7 @@ OsFd COsLogImpl::OpenElsewhere(const std::string& a_path)
     if (errno == EMFILE || errno == ENFILE) {
         return {}; // the process is short of descriptors; the next line may find one
     }
-    const mode_t mode = CreationMode();
+    const mode_t mode = OsSharedFileMode();
     MakeFolders(a_path, mode);
     OsFd file = OpenToAppend(a_path.c_str());
     if (!file) {

@@ -1,205 +1,277 @@
-// COsMem: taking and releasing tracked blocks.
+// COsMem: the table of live blocks; taking and releasing them.
 
 #include "os/base/os_cosmem.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
-#include <mutex>
+#include <new>
 #include <sys/mman.h>
-#include <unistd.h>
 
 #include "os/base/os_cosmemimpl.h"
 #include "os/base/os_object.h"
-#include "os/config/os_coscfg.h"
 
 namespace {
 
 constexpr size_t g_slack = 64;          // behind every heap block
 constexpr size_t g_manyBlocks = 2048;   // more at a time look like a leak
 constexpr unsigned g_kindBits = 0x7FFF; // of a flag, without the mark of foreign memory
-constexpr char g_typeLetters[] = ".mgvfed";
 
 size_t RoundToPages(size_t a_size)
 {
     const size_t page = COsMem::GetPageSize();
-    return (a_size + page - 1) / page * page;
-}
-
-void Trace(OsMemPlace a_place, unsigned a_flag, EOSMEMTYPE a_type, const char* a_mark,
-           const void* a_address, size_t a_size, const OsMemCounters& a_counters,
-           const char* a_name)
-{
-    if (g_poslog == nullptr || g_poslog->GetDebugLevel() == 0) {
-        return;
-    }
-    g_poslog->Message(
-        a_place.file, a_place.line, a_flag,
-        "mem>>> %c%s AD:%p   SZ:%-9zu  AC:%-6u  FC:%-6u  CC:%-6u  CB:%-9llu  "
-        "PB:%-9llu  FN:%s",
-        g_typeLetters[a_type], a_mark, a_address, a_size, a_counters.allocated, a_counters.freed,
-        a_counters.current, static_cast<unsigned long long>(a_counters.bytes),
-        static_cast<unsigned long long>(a_counters.peak), a_name == nullptr ? "" : a_name);
-}
-
-void SayWhere(OsMemPlace a_place)
-{
-    OS_LOG_AT(a_place.file, a_place.line, OS_LOGFLAG_ERROR, "mem>>> The error occurred here...");
+    return std::max<size_t>((a_size + page - 1) / page, 1) * page;
 }
 
 } // namespace
 
-OsMemCounters COsMemImpl::Add(const void* a_address, EOSMEMTYPE a_type, size_t a_size)
+size_t OsMemUsableSize(const OsMemBlock& a_block)
+{
+    const bool isHeap = a_block.type == OS_MEMTYPE_MALLOC || a_block.type == OS_MEMTYPE_GLOBALALLOC;
+    return isHeap ? a_block.size - g_slack : a_block.size;
+}
+
+bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
 {
     bool isMany = false;
-    OsMemCounters counters;
-    {
+    try {
         std::lock_guard guard(m_lock);
-        OsMemBlock* block = nullptr;
-        if (m_spare.empty()) {
-            block = &m_blocks[a_address];
-            block->slot = static_cast<uint32_t>(m_blocks.size() - 1);
-        } else {
-            m_spare.back().key() = a_address;
-            block = &m_blocks.insert(std::move(m_spare.back())).position->second;
-            m_spare.pop_back();
+        if (m_free.empty()) {
+            m_blocks.emplace_back();
+            m_free.push_back(static_cast<uint32_t>(m_blocks.size() - 1));
         }
-        block->type = a_type;
-        block->size = a_size;
+        const uint32_t slot = m_free.back();
+        m_index.MakeRoom();
+        if (a_block.details != nullptr) {
+            m_names.emplace(a_block.details->name, slot);
+        }
+        m_free.pop_back();
+        m_index.Add(a_block.address, slot);
         m_counters.allocated++;
         m_counters.current++;
-        m_counters.bytes += a_size;
+        m_counters.bytes += a_block.size;
         m_counters.peak = std::max(m_counters.peak, m_counters.bytes);
-        counters = m_counters;
-        isMany = m_blocks.size() > g_manyBlocks && !std::exchange(m_saidMany, true);
+        m_blocks[slot] = std::move(a_block);
+        if (a_counters != nullptr) {
+            *a_counters = m_counters;
+        }
+        isMany = m_index.Count() > g_manyBlocks && !std::exchange(m_saidMany, true);
+    } catch (const std::bad_alloc&) {
+        return false;
     }
     if (isMany) {
         OS_LOG_SEVERE("mem>>> No free slots...");
     }
-    return counters;
+    return true;
 }
 
 bool COsMemImpl::Take(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters)
 {
     std::lock_guard guard(m_lock);
-    Blocks::node_type node = m_blocks.extract(a_address);
-    if (node.empty()) {
+    const uint32_t slot = m_index.Remove(a_address);
+    if (slot == OsMemIndex::ms_none) {
         return false;
     }
-    const uint32_t slot = node.mapped().slot;
-    *a_block = std::move(node.mapped());
-    node.mapped().slot = slot;
-    m_spare.push_back(std::move(node));
+    *a_block = std::move(m_blocks[slot]);
+    m_blocks[slot].address = nullptr;
+    m_free.push_back(slot);
+    if (a_block->details != nullptr) {
+        const auto [begin, end] = m_names.equal_range(a_block->details->name);
+        m_names.erase(std::find_if(begin, end, [&](auto& a_row) { return a_row.second == slot; }));
+    }
     m_counters.freed++;
     m_counters.current--;
     m_counters.bytes -= a_block->size;
-    *a_counters = m_counters;
+    if (a_counters != nullptr) {
+        *a_counters = m_counters;
+    }
     return true;
 }
 
-void* COsMemImpl::Obtain(size_t a_size, unsigned a_flag, EOSMEMTYPE* a_type, size_t* a_recorded)
+OsMemBlock* COsMemImpl::Find(const void* a_address)
 {
-    if ((a_flag & OS_LOGFLAG_FOREIGN) != 0 && m_hostAlloc != nullptr) {
-        *a_type = OS_MEMTYPE_DSM;
-        *a_recorded = a_size;
-        void* block = m_hostAlloc(static_cast<unsigned>(a_size));
-        return block == nullptr ? nullptr : std::memset(block, 0, a_size);
-    }
+    const uint32_t slot = m_index.Find(a_address);
+    return slot == OsMemIndex::ms_none ? nullptr : &m_blocks[slot];
+}
+
+// Fills in what kind of block it became. Null when there is no memory.
+void* COsMemImpl::Obtain(size_t a_size, unsigned a_flag, OsMemBlock* a_block)
+{
+    const bool isForeign = (a_flag & OS_LOGFLAG_FOREIGN) != 0;
     if (a_size > SIZE_MAX / 2) {
         return nullptr;
     }
-    if ((a_flag & g_kindBits) == OS_LOGFLAG_PAGES) {
-        *a_type = OS_MEMTYPE_VIRTUAL;
-        *a_recorded = RoundToPages(a_size);
+    if (isForeign && m_hostAlloc != nullptr) {
+        a_block->type = OS_MEMTYPE_DSM;
+        a_block->size = a_size;
+        void* block = m_hostAlloc(static_cast<unsigned>(a_size));
+        return block == nullptr ? nullptr : std::memset(block, 0, a_size);
+    }
+    // Foreign memory goes back to the heap of the system, so it comes from there.
+    if (!isForeign && (a_flag & g_kindBits) == OS_LOGFLAG_PAGES) {
+        a_block->type = OS_MEMTYPE_VIRTUAL;
+        a_block->size = RoundToPages(a_size);
         void* pages =
-            mmap(nullptr, *a_recorded, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+            mmap(nullptr, a_block->size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
         return pages == MAP_FAILED ? nullptr : pages;
     }
     if (m_method != OS_MEM_METHOD_MALLOC && m_method != OS_MEM_METHOD_GLOBALALLOC) {
         OS_LOG_SEVERE("mem>>> Unrecognized method...%d", m_method);
         return nullptr;
     }
-    *a_type = static_cast<EOSMEMTYPE>(m_method);
-    *a_recorded = a_size + g_slack;
-    return std::calloc(1, *a_recorded);
+    a_block->type = static_cast<EOSMEMTYPE>(m_method);
+    a_block->size = a_size + g_slack;
+    return std::calloc(1, a_block->size);
 }
 
-void* COsMemImpl::Alloc(size_t a_size, OsMemPlace a_place, unsigned a_flag, const char* a_name)
+void* COsMemImpl::Create(size_t a_size, OsMemPlace a_place, unsigned a_flag, const char* a_name,
+                         std::unique_ptr<OsMemDetails> a_details)
 {
     if (a_size == 0) {
         OS_LOG_ERROR("mem>>> a_sizetBytes is 0...");
         OS_LOG_AT(a_place.file, a_place.line, OS_LOGFLAG_SEVERE,
                   "mem>>> Error occurred here (we're going to keep going)...");
     }
-    EOSMEMTYPE type = OS_MEMTYPE_UNDEFINED;
-    size_t recorded = 0;
-    void* block = Obtain(a_size, a_flag, &type, &recorded);
-    if (block == nullptr) {
-        OS_LOG_AT(a_place.file, a_place.line, OS_LOGFLAG_SEVERE, "mem>>> Error occurred here...");
+    OsMemBlock block;
+    block.address = Obtain(a_size, a_flag, &block);
+    block.details = std::move(a_details);
+    if (block.address == nullptr) {
+        Fail(a_place);
         return nullptr;
     }
-    Trace(a_place, a_flag & 0xFFFF, type, "+  ", block, recorded, Add(block, type, recorded),
-          a_name);
-    return block;
+    const bool isTraced = OsMemIsTraced();
+    OsMemCounters counters;
+    if (!Add(block, isTraced ? &counters : nullptr)) {
+        OS_LOG_SEVERE("mem>>> memory manager failed to allocate...");
+        Release(block, a_place);
+        return nullptr;
+    }
+    void* const address = const_cast<void*>(block.address);
+    if (isTraced) {
+        OsMemTrace(a_place, a_flag & 0xFFFF, "+", block, counters, "  FN:", a_name);
+    }
+    if ((a_flag & OS_LOGFLAG_FOREIGN) != 0) { // the other module owns it from now on
+        Take(address, &block, &counters);
+        if (isTraced) {
+            OsMemTrace(a_place, a_flag & 0xFFFF, "-*", block, counters, "  FN:", a_name);
+        }
+    }
+    return address;
+}
+
+void* COsMemImpl::Alloc(size_t a_size, OsMemPlace a_place, unsigned a_flag, const char* a_name)
+{
+    return Create(a_size, a_place, a_flag, a_name, nullptr);
 }
 
 void COsMemImpl::Free(const void* a_block, OsMemPlace a_place, unsigned a_flag)
 {
     if (a_block == nullptr) {
         OS_LOG_SEVERE("mem>>> Attempt to free a NULL value...");
-        SayWhere(a_place);
+        OsMemSayWhere(a_place, OS_LOGFLAG_ERROR);
         return;
     }
+    const bool isForeign = (a_flag & OS_LOGFLAG_FOREIGN) != 0;
+    if (isForeign && m_hostFree == nullptr) {
+        OS_LOG_DEBUG("mem>>> freeing value given to us by another DLL...%p", a_block);
+        std::free(const_cast<void*>(a_block));
+        return;
+    }
+    const bool isTraced = OsMemIsTraced();
     OsMemBlock block;
     OsMemCounters counters;
-    if (!Take(a_block, &block, &counters)) {
+    if (!Take(a_block, &block, isTraced ? &counters : nullptr)) {
         OS_LOG_SEVERE("mem>>> Can't find managed item...%p", a_block);
-        SayWhere(a_place);
+        OsMemSayWhere(a_place, OS_LOGFLAG_ERROR);
         return;
     }
-    Trace(a_place, a_flag & 0xFFF, block.type, "-  ", a_block, block.size, counters,
-          block.details == nullptr ? "" : block.details->name.c_str());
-    Release(const_cast<void*>(a_block), block, a_place);
+    if (isTraced) {
+        OsMemTrace(a_place, a_flag & 0xFFF, isForeign ? "-**" : "-", block, counters,
+                   "  FN:", block.details == nullptr ? "" : block.details->name.c_str());
+    }
+    if (!isForeign) {
+        Release(block, a_place);
+    }
 }
 
-void COsMemImpl::Release(void* a_address, OsMemBlock& a_block, OsMemPlace a_place)
+void COsMemImpl::Release(OsMemBlock& a_block, OsMemPlace a_place)
 {
+    void* const address = const_cast<void*>(a_block.address);
     switch (a_block.type) {
     case OS_MEMTYPE_MALLOC:
     case OS_MEMTYPE_GLOBALALLOC:
-        std::free(a_address);
-        return;
+        std::free(address);
+        break;
     case OS_MEMTYPE_VIRTUAL:
-        munmap(a_address, a_block.size);
-        return;
+        munmap(address, a_block.size);
+        break;
+    case OS_MEMTYPE_MEMORYMAP:
+        ReleaseShared(a_block);
+        break;
+    case OS_MEMTYPE_EXTERNAL:
+        break;
+    case OS_MEMTYPE_DSM:
+        if (m_hostFree != nullptr) {
+            m_hostFree(address);
+        } else {
+            OS_LOG_SEVERE("m_pfnfree is null...");
+        }
+        break;
     default:
         OS_LOG_SEVERE("mem>>> Unrecognized eosmemtype...%d", a_block.type);
-        SayWhere(a_place);
+        OsMemSayWhere(a_place, OS_LOGFLAG_ERROR);
     }
 }
 
-COsMem::COsMem(EOSMEMMETHOD a_method, int)
+EOSSTS COsMemImpl::AddExternal(const void* a_address, size_t a_size)
 {
-    g_posmem = this;
-    m_impl.reset(OS_NEW(COsMemImpl, a_method).release());
+    OsMemBlock block;
+    block.address = a_address;
+    block.type = OS_MEMTYPE_EXTERNAL;
+    block.size = a_size;
+    OsMemCounters counters;
+    if (a_address == nullptr || !Add(block, &counters)) {
+        OS_LOG_SEVERE("mem>>> Manage failed...<%p>", a_address);
+        return OS_STS_FAILED;
+    }
+    if (OsMemIsTraced()) {
+        OsMemTrace({OS_SOURCE, __LINE__}, OS_LOGFLAG_PAGES, "+", block, counters, "", "");
+    }
+    return OS_STS_SUCCESS;
 }
 
-COsMem::~COsMem() { g_posmem = nullptr; }
-
-void* COsMem::Alloc(size_t a_size, const char* a_file, int a_line, unsigned a_flag, bool,
-                    const char* a_name)
+// Page mappings only: the pages of a heap block hold other blocks too.
+EOSSTS COsMemImpl::SetAccess(const void* a_address, EOSMEMACCESS a_access)
 {
-    return Forward(m_impl, &COsMemImpl::Alloc, a_size, OsMemPlace{a_file, a_line}, a_flag, a_name);
-}
-
-void COsMem::Free(const void* a_block, const char* a_file, long a_line, unsigned a_flag, bool)
-{
-    Forward(m_impl, &COsMemImpl::Free, a_block, OsMemPlace{a_file, static_cast<int>(a_line)},
-            a_flag);
-}
-
-uint64_t COsMem::GetPageSize()
-{
-    static const uint64_t size = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
-    return size;
+    if (a_access != OS_MEM_ACCESS_READONLY && a_access != OS_MEM_ACCESS_READWRITE) {
+        OS_LOG_SEVERE("mem>>> Unrecognized a_eosmemaccess...%d", a_access);
+        return OS_STS_FAILED;
+    }
+    void* pages = const_cast<void*>(a_address);
+    size_t size = 0;
+    EOSMEMTYPE type = OS_MEMTYPE_UNDEFINED;
+    {
+        std::lock_guard guard(m_lock);
+        if (const OsMemBlock* block = Find(a_address)) {
+            type = block->type;
+            size = block->size;
+            if (type == OS_MEMTYPE_MEMORYMAP) {
+                pages = block->details->view.pages;
+                size = block->details->view.mapped;
+            }
+        }
+    }
+    if (type == OS_MEMTYPE_UNDEFINED) {
+        OS_LOG_SEVERE("mem>>> SetAccess on unmanaged handle...");
+        return OS_STS_FAILED;
+    }
+    if (type != OS_MEMTYPE_VIRTUAL && type != OS_MEMTYPE_MEMORYMAP) {
+        OS_LOG_SEVERE("mem>>> Unrecognized memtype...%d", type);
+        return OS_STS_FAILED;
+    }
+    if (mprotect(pages, size,
+                 a_access == OS_MEM_ACCESS_READONLY ? PROT_READ : PROT_READ | PROT_WRITE) != 0) {
+        OS_LOG_SEVERE("mem>>> mprotect failed...");
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
 }

@@ -125,6 +125,7 @@ public:
     EOSSTS SharedFlush(const void* a_address);
     EOSSHAREDMODE SetSharedMode(EOSSHAREDMODE a_mode);
     EOSSTS SharedSetMode(EOSSHAREDMODE a_mode, const char* a_file, int a_line);
+    // A char pointer is taken for a path: a block of text needs a cast.
     EOSSTS GetSettings(const char* a_path, OsMemSettings* a_settings, int a_quiet);
     EOSSTS GetSettings(const void* a_address, OsMemSettings* a_settings, int a_quiet);
     EOSSTS SetAccess(const void* a_address, EOSMEMACCESS a_access);
@@ -222,7 +223,7 @@ public:
     }
     void Free()
     {
-        if (m_tracked) {
+        if (m_tracked && g_posmem != nullptr) {
             OsMemFreeAt(m_file, m_line, m_data);
         } else {
             std::free(m_data);

@@ -1,9 +1,11 @@
-// A file descriptor that closes itself, and writing all of a buffer to one.
+// A file descriptor that closes itself, and what everybody who has one needs.
 
 #pragma once
 
 #include <cerrno>
 #include <cstddef>
+#include <string_view>
+#include <sys/types.h>
 #include <unistd.h>
 #include <utility>
 
@@ -50,3 +52,8 @@ inline bool OsWriteAll(int a_fd, const void* a_data, size_t a_count)
     }
     return true;
 }
+
+// The programs of all users share what lies below the product's root: the mode of files and
+// folders there, and giving it to an open file, which stays as it is when it lies elsewhere.
+mode_t OsSharedFileMode();
+void OsShareFile(std::string_view a_path, int a_fd);

@@ -1,0 +1,46 @@
+// Taking and releasing 4 KiB while 2,000 other blocks live: the manager beside the plain heap.
+
+#include <benchmark/benchmark.h>
+#include <cstdlib>
+#include <vector>
+
+#include "os/base/os_cosmem.h"
+
+namespace {
+
+constexpr size_t g_blockSize = 4096;
+constexpr size_t g_liveBlocks = 2000;
+
+template <class Take, class Release>
+void TakeAndRelease(benchmark::State& a_state, Take a_take, Release a_release)
+{
+    std::vector<void*> live(g_liveBlocks);
+    for (void*& block : live) {
+        block = a_take();
+    }
+    for (auto _ : a_state) {
+        void* block = a_take();
+        benchmark::DoNotOptimize(block);
+        a_release(block);
+    }
+    for (void* block : live) {
+        a_release(block);
+    }
+}
+
+void MemManager(benchmark::State& a_state)
+{
+    COsMem mem(OS_MEM_METHOD_MALLOC, 1);
+    TakeAndRelease(
+        a_state, [] { return OsMemAlloc(g_blockSize); }, [](void* a_block) { OsMemFree(a_block); });
+}
+BENCHMARK(MemManager);
+
+void MemHeap(benchmark::State& a_state)
+{
+    TakeAndRelease(
+        a_state, [] { return std::calloc(1, g_blockSize); }, [](void* a_block) { free(a_block); });
+}
+BENCHMARK(MemHeap);
+
+} // namespace

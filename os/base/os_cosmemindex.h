@@ -1,0 +1,106 @@
+// Finds the slot of a block by its address: a hash table with open addressing, at most half full.
+
+#pragma once
+
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+class OsMemIndex {
+public:
+    static constexpr uint32_t ms_none = UINT32_MAX;
+
+    // Before an Add, which then allocates nothing.
+    void MakeRoom()
+    {
+        if (2 * (m_count + 1) > m_entries.size()) {
+            Grow();
+        }
+    }
+    void Add(const void* a_address, uint32_t a_slot)
+    {
+        size_t i = Home(a_address);
+        while (m_entries[i].address != nullptr) {
+            i = Next(i);
+        }
+        m_entries[i] = {a_address, a_slot};
+        m_count++;
+    }
+
+    uint32_t Find(const void* a_address) const
+    {
+        const size_t i = Position(a_address);
+        return i == m_entries.size() ? ms_none : m_entries[i].slot;
+    }
+
+    // Gives the slot that the address had.
+    uint32_t Remove(const void* a_address)
+    {
+        size_t hole = Position(a_address);
+        if (hole == m_entries.size()) {
+            return ms_none;
+        }
+        const uint32_t slot = m_entries[hole].slot;
+        // What was pushed behind the removed entry moves up, so that no search stops too early.
+        for (size_t i = Next(hole); m_entries[i].address != nullptr; i = Next(i)) {
+            if (Distance(Home(m_entries[i].address), i) >= Distance(hole, i)) {
+                m_entries[hole] = m_entries[i];
+                hole = i;
+            }
+        }
+        m_entries[hole] = {};
+        m_count--;
+        return slot;
+    }
+
+    size_t Count() const { return m_count; }
+
+private:
+    struct Entry {
+        const void* address = nullptr;
+        uint32_t slot = 0;
+    };
+
+    size_t Home(const void* a_address) const
+    {
+        // The low bits of addresses are alike; the product spreads all bits into the high ones.
+        const uint64_t mixed = reinterpret_cast<uintptr_t>(a_address) * 0x9E3779B97F4A7C15ULL;
+        return static_cast<size_t>(mixed >> m_shift);
+    }
+    size_t Next(size_t a_index) const { return (a_index + 1) & (m_entries.size() - 1); }
+    size_t Distance(size_t a_from, size_t a_to) const
+    {
+        return (a_to - a_from) & (m_entries.size() - 1);
+    }
+    size_t Position(const void* a_address) const
+    {
+        if (m_entries.empty() || a_address == nullptr) {
+            return m_entries.size();
+        }
+        size_t i = Home(a_address);
+        while (m_entries[i].address != a_address) {
+            if (m_entries[i].address == nullptr) {
+                return m_entries.size();
+            }
+            i = Next(i);
+        }
+        return i;
+    }
+    void Grow()
+    {
+        std::vector<Entry> old(m_entries.empty() ? 1024 : m_entries.size() * 2);
+        old.swap(m_entries);
+        m_shift = 64 - std::countr_zero(m_entries.size());
+        m_count = 0;
+        for (const Entry& entry : old) {
+            if (entry.address != nullptr) {
+                Add(entry.address, entry.slot);
+            }
+        }
+    }
+
+    std::vector<Entry> m_entries;
+    size_t m_count = 0;
+    int m_shift = 0;
+};

@@ -1,0 +1,28 @@
+// The permissions of files that the programs of all users share.
+
+#include "os/base/os_fd.h"
+
+#include <sys/stat.h>
+
+#include "os/config/os_coscfg.h"
+
+mode_t OsSharedFileMode()
+{
+    // Unset or 0 would make a file that nobody can open.
+    constexpr long everybody = 0777;
+    const long mode = COsCfg::GetLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody);
+    return static_cast<mode_t>(mode == 0 ? everybody : mode);
+}
+
+void OsShareFile(std::string_view a_path, int a_fd)
+{
+    const std::string_view root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
+    if (root.empty() || a_path.find(root) == std::string_view::npos) {
+        return;
+    }
+    struct stat state = {};
+    const mode_t mode = OsSharedFileMode();
+    if (fstat(a_fd, &state) == 0 && (state.st_mode & 07777) != mode) {
+        fchmod(a_fd, mode); // fails for the file of another user, who has done it
+    }
+}

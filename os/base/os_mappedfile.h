@@ -1,0 +1,23 @@
+// A whole file in memory, for reading.
+
+#pragma once
+
+#include <string_view>
+
+// Files that come and go are an ordinary thing: a missing one leaves the object empty, without
+// a word in the log.
+class OsMappedFile {
+public:
+    explicit OsMappedFile(const char* a_path);
+    ~OsMappedFile();
+    OsMappedFile(const OsMappedFile&) = delete;
+    OsMappedFile& operator=(const OsMappedFile&) = delete;
+
+    explicit operator bool() const { return m_isThere; }
+    // Not terminated. An empty file has an empty one.
+    std::string_view GetContent() const { return m_content; }
+
+private:
+    std::string_view m_content;
+    bool m_isThere = false;
+};
