@@ -6,30 +6,36 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
-class COsRingBufferImpl;
+struct OsRingHeader;
 
 class COsRingBuffer {
 public:
-    static constexpr size_t ms_userAreaSize = 16;
+    // Beside the data: what the two sides want to tell each other about themselves.
+    struct UserArea {
+        uint64_t creator = 0;
+        uint64_t connector = 0;
+    };
 
-    COsRingBuffer();
-    ~COsRingBuffer();
+    COsRingBuffer() = default;
+    ~COsRingBuffer() { Close(); }
+    COsRingBuffer(const COsRingBuffer&) = delete;
+    COsRingBuffer& operator=(const COsRingBuffer&) = delete;
 
     // One side creates with a size, the other connects by the name.
     EOSSTS Create(const char* a_path, size_t a_size);
     EOSSTS Connect(const char* a_path);
     void Close();
 
-    // OS_STS_NOTAVAILABLE: no data, no room. A write may take a part of the bytes.
+    // OS_STS_NOTAVAILABLE: no data, no room. Both may move a part of the bytes.
     EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read);
     EOSSTS Write(const void* a_buffer, size_t a_size, size_t* a_written);
 
-    EOSSTS UserAreaRead(void* a_area);
-    EOSSTS UserAreaWrite(const void* a_area);
+    EOSSTS UserAreaRead(UserArea* a_area) const;
+    EOSSTS UserAreaWrite(const UserArea& a_area);
 
 private:
-    OsPtr<COsRingBufferImpl> m_impl;
+    OsRingHeader* m_header = nullptr;
+    uint32_t m_size = 0; // of the data, as it was when the block was checked
 };

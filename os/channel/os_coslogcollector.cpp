@@ -1,0 +1,275 @@
+// The log collector: one thread that takes what other processes send, and appends it to the log
+// files that they name.
+
+#include "os/channel/os_coslogcollector.h"
+
+#include <cstdio>
+#include <poll.h>
+#include <string>
+#include <string_view>
+#include <sys/socket.h>
+#include <vector>
+
+#include "os/base/os_cosstring.h"
+#include "os/base/os_costime.h"
+#include "os/base/os_fd.h"
+#include "os/channel/os_coslogcollectorfile.h"
+#include "os/channel/os_cossocket.h"
+#include "os/channel/os_cossockettcp.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_cosxml.h"
+#include "os/file/os_cosfile.h"
+#include "os/process/os_costhread.h"
+
+namespace {
+
+constexpr size_t s_readSize = 65535;
+constexpr size_t s_clients = 64; // further ones wait
+constexpr std::string_view s_headerEnd = "</log>";
+
+// The content of an element, or a fallback.
+std::string Element(const char* a_xml, const char* a_start, const char* a_end,
+                    const char* a_fallback)
+{
+    char content[g_osPathSize];
+    const bool isThere =
+        COsXml::GetContent(a_xml, a_start, a_end, content, sizeof content, true) != 0;
+    return isThere ? content : a_fallback;
+}
+
+} // namespace
+
+class COsLogCollectorImpl {
+public:
+    static constexpr const char* ms_missing = "m_poslogcollectorimpl is null...";
+
+    explicit COsLogCollectorImpl(const char* a_text);
+    ~COsLogCollectorImpl() { Stop(); }
+
+    EOSSTS Start();
+    void Stop();
+    bool LockTest();
+    EOSSTS Send(const char* a_logFile, const void* a_data, size_t a_size);
+    const char* Show(bool a_print);
+
+private:
+    struct Client {
+        OsFd socket;
+        OsFd file; // once the header has named it
+        std::string header;
+    };
+
+    std::string LockFile() const;
+    EOSSTS OpenService();
+    void Run();
+    void Welcome();
+    bool Serve(Client& a_client);
+
+    std::string m_address;
+    std::string m_port;
+    std::string m_logFile;
+    OsPtr<COsFile> m_lock; // held while the service runs
+    OsPtr<COsSocketTcp> m_listener;
+    OsPtr<COsThread> m_thread;
+    std::vector<Client> m_clients; // the thread's own
+};
+
+// The text is the path of a log file, or names another address: <ip>..</ip><port>..</port>
+COsLogCollectorImpl::COsLogCollectorImpl(const char* a_text)
+{
+    const char* text = a_text == nullptr ? "" : a_text;
+    m_address = Element(text, "<ip>", "</ip>", "127.0.0.1");
+    m_port = Element(text, "<port>", "</port>", "41114");
+    m_logFile = *text == '<' ? "" : text;
+}
+
+std::string COsLogCollectorImpl::LockFile() const
+{
+    const std::string folder = m_logFile.empty() ? COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)
+                                                 : m_logFile.substr(0, m_logFile.rfind('/'));
+    return folder + "/logcollector.txt";
+}
+
+EOSSTS COsLogCollectorImpl::Start()
+{
+    if (m_thread != nullptr) {
+        return OS_STS_SUCCESS;
+    }
+    if (LockTest()) {
+        return OS_STS_BUSY;
+    }
+    EOSSTS status = OpenService();
+    if (status == OS_STS_SUCCESS) {
+        m_thread = OS_NEW(COsThread);
+        const auto run = [](void* a_thread) -> void* {
+            static_cast<COsLogCollectorImpl*>(static_cast<COsThread*>(a_thread)->GetArg())->Run();
+            return nullptr;
+        };
+        status = m_thread->Start("LogAccept", run, this);
+    }
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Start failed...%d", status);
+        Stop();
+    }
+    return status;
+}
+
+// The lock file is emptied only once it is ours: until then it is another collector's.
+EOSSTS COsLogCollectorImpl::OpenService()
+{
+    const std::string path = LockFile();
+    m_lock = OS_NEW(COsFile);
+    m_listener = OS_NEW(COsSocketTcp);
+    const EOSSTS status =
+        m_lock->Open(path.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_NONE);
+    if (status != OS_STS_SUCCESS) {
+        return status == OS_STS_FILEINUSE ? OS_STS_BUSY : OS_STS_FAILED;
+    }
+    std::string address;
+    std::string port;
+    if (m_listener->Create(m_address.c_str(), m_port.c_str(), "") != OS_STS_SUCCESS ||
+        m_listener->Listen(s_clients) != OS_STS_SUCCESS) {
+        return OS_STS_FAILED;
+    }
+    m_listener->GetAddress(&address, &port);
+    m_lock->Printf(" <log><ip>%s</ip><port>%s</port><log>", address.c_str(), port.c_str());
+    return OS_STS_SUCCESS;
+}
+
+void COsLogCollectorImpl::Stop()
+{
+    if (m_thread != nullptr) {
+        m_thread->SetCommand(OS_THREADCMD_HALT, true);
+        shutdown(m_listener->Listener(), SHUT_RDWR); // wakes the thread
+        m_thread->Stop(true, 5000);
+    }
+    m_thread.reset();
+    m_clients.clear();
+    m_listener.reset();
+    m_lock.reset();
+}
+
+bool COsLogCollectorImpl::LockTest()
+{
+    if (m_thread != nullptr) {
+        return false;
+    }
+    COsFile lock;
+    if (lock.Open(LockFile().c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_WRITE,
+                  OS_FILESHARE_NONE) == OS_STS_FILEINUSE) {
+        return true;
+    }
+    // One that keeps its log, and so its lock, in another folder.
+    COsSocket probe;
+    return probe.Connect(m_address.c_str(), m_port.c_str(), "LockTest", 0, false, 1000, false) ==
+           OS_STS_SUCCESS;
+}
+
+EOSSTS COsLogCollectorImpl::Send(const char* a_logFile, const void* a_data, size_t a_size)
+{
+    char header[1024];
+    if (a_logFile == nullptr ||
+        COsString::SStrPrintf(header, sizeof header, "<log><logfile><![CDATA[%s]]></logfile></log>",
+                              a_logFile) < 0) {
+        return OS_STS_BADARGUMENT;
+    }
+    COsSocket socket;
+    EOSSTS status = socket.Connect(m_address.c_str(), m_port.c_str(), "Send");
+    if (status == OS_STS_SUCCESS) {
+        status = socket.WriteString(header, nullptr);
+    }
+    if (status == OS_STS_SUCCESS) {
+        status = socket.Write(static_cast<const unsigned char*>(a_data),
+                              static_cast<unsigned>(a_size), nullptr);
+    }
+    socket.Close(true);
+    return status;
+}
+
+const char* COsLogCollectorImpl::Show(bool a_print)
+{
+    const bool isOwner = m_thread != nullptr;
+    const bool isElsewhere = !isOwner && LockTest();
+    if (a_print && isOwner) {
+        std::printf("log: <%s>\r\n", m_logFile.empty() ? "(null)" : m_logFile.c_str());
+    } else if (a_print) {
+        std::printf("log collector is %s...\r\n",
+                    isElsewhere ? "running in another process" : "not running");
+    }
+    return isOwner ? "success" : isElsewhere ? "notowner" : "notavailable";
+}
+
+void COsLogCollectorImpl::Run()
+{
+    while (m_thread->GetCommand() == OS_THREADCMD_RUN) {
+        const bool hasRoom = m_clients.size() < s_clients;
+        std::vector<pollfd> waiting = {{hasRoom ? m_listener->Listener() : -1, POLLIN, 0}};
+        for (const Client& client : m_clients) {
+            waiting.push_back({client.socket.Get(), POLLIN, 0});
+        }
+        poll(waiting.data(), waiting.size(), 1000);
+        // From the last to the first, so that the places of the others stay.
+        for (size_t i = m_clients.size(); i > 0; --i) {
+            if (waiting[i].revents != 0 && !Serve(m_clients[i - 1])) {
+                m_clients.erase(m_clients.begin() + static_cast<ptrdiff_t>(i) - 1);
+            }
+        }
+        if (waiting[0].revents != 0) {
+            Welcome();
+        }
+    }
+}
+
+void COsLogCollectorImpl::Welcome()
+{
+    OsFd socket(accept4(m_listener->Listener(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+    if (socket) {
+        m_clients.push_back({std::move(socket), {}, {}});
+    } else if (!OsMayTryAgain()) {
+        COsTime::Sleep(100); // no descriptors left, and the client still waits
+    }
+}
+
+// Takes what a client has sent. False when it was the last, or can't be taken.
+bool COsLogCollectorImpl::Serve(Client& a_client)
+{
+    char buffer[s_readSize];
+    const ssize_t count = recv(a_client.socket.Get(), buffer, sizeof buffer, 0);
+    if (count <= 0) {
+        return count < 0 && OsMayTryAgain();
+    }
+    std::string_view data(buffer, static_cast<size_t>(count));
+    const bool isLast = data.back() == '\0';
+    data.remove_suffix(isLast ? 1 : 0);
+    if (!a_client.file) {
+        a_client.header += data;
+        const size_t end = a_client.header.find(s_headerEnd);
+        if (end == std::string::npos) {
+            return !isLast && a_client.header.size() < s_readSize;
+        }
+        const std::string path = Element(a_client.header.c_str(), "<logfile>", "</logfile>", "");
+        a_client.file = OsOpenCollectedLog(path);
+        if (!a_client.file) {
+            return false;
+        }
+        data = std::string_view(a_client.header).substr(end + s_headerEnd.size());
+    }
+    return OsWriteAll(a_client.file.Get(), data.data(), data.size()) && !isLast;
+}
+
+COsLogCollector::COsLogCollector(const char* a_text) : m_impl(OS_NEW(COsLogCollectorImpl, a_text))
+{
+}
+COsLogCollector::~COsLogCollector() = default;
+
+EOSSTS COsLogCollector::Start() { return Forward(m_impl, &COsLogCollectorImpl::Start); }
+void COsLogCollector::Stop() { Forward(m_impl, &COsLogCollectorImpl::Stop); }
+bool COsLogCollector::LockTest() { return Forward(m_impl, &COsLogCollectorImpl::LockTest); }
+EOSSTS COsLogCollector::Send(const char* a_logFile, const void* a_data, size_t a_size)
+{
+    return Forward(m_impl, &COsLogCollectorImpl::Send, a_logFile, a_data, a_size);
+}
+const char* COsLogCollector::Show(bool a_print)
+{
+    return ForwardOr("notavailable", m_impl, &COsLogCollectorImpl::Show, a_print);
+}

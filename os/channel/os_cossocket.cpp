@@ -1,0 +1,319 @@
+// COsSocket: picks the kind of stream, and passes each operation to the end that is open.
+
+#include "os/channel/os_cossocket.h"
+
+#include <algorithm>
+#include <cstring>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "os/base/os_cosstring.h"
+#include "os/channel/os_cossockethttp.h"
+#include "os/channel/os_cossocketqueue.h"
+#include "os/channel/os_cossocketshared.h"
+#include "os/channel/os_cossockettcp.h"
+#include "os/config/os_coscfg.h"
+#include "os/process/os_costhread.h"
+
+namespace {
+
+std::shared_ptr<COsSocketEnd> MakeEnd(EOSSOCKETTYPE a_type)
+{
+    switch (a_type) {
+    case OS_SOCKETTYPE_TCP:
+        return std::make_shared<COsSocketTcp>();
+    case OS_SOCKETTYPE_SHAREDMEMORY_READONLY:
+    case OS_SOCKETTYPE_SHAREDMEMORY_WRITEONLY:
+    case OS_SOCKETTYPE_SHAREDMEMORY:
+        return std::make_shared<COsSocketShared>(a_type);
+    case OS_SOCKETTYPE_MESSAGEQUEUE_READONLY:
+    case OS_SOCKETTYPE_MESSAGEQUEUE_WRITEONLY:
+    case OS_SOCKETTYPE_MESSAGEQUEUE:
+        return std::make_shared<COsSocketQueue>(a_type);
+    default:
+        return nullptr;
+    }
+}
+
+// A client tells the kind by the address.
+EOSSOCKETTYPE TypeOf(const char* a_address)
+{
+    const std::string_view address = a_address == nullptr ? "" : a_address;
+    return address == COsSocketShared::ms_address  ? OS_SOCKETTYPE_SHAREDMEMORY
+           : address == COsSocketQueue::ms_address ? OS_SOCKETTYPE_MESSAGEQUEUE
+                                                   : OS_SOCKETTYPE_TCP;
+}
+
+} // namespace
+
+class COsSocketImpl {
+public:
+    static constexpr const char* ms_missing = "m_possocketimpl is null...";
+
+    ~COsSocketImpl() { Close(false); }
+
+    // The open end, or null. Whoever works on it keeps it alive: another thread may close.
+    std::shared_ptr<COsSocketEnd> End()
+    {
+        std::lock_guard guard(m_lock);
+        return m_end;
+    }
+
+    // The end is in place before it opens, so that another thread can end a long connect.
+    template <class Operation>
+    EOSSTS Open(EOSSOCKETTYPE a_type, Operation a_open)
+    {
+        const std::shared_ptr<COsSocketEnd> end = MakeEnd(a_type);
+        if (end == nullptr) {
+            OS_LOG_SEVERE("Unsupported...%d", a_type);
+            return OS_STS_FAILED;
+        }
+        Replace(end, false);
+        const EOSSTS status = a_open(*end);
+        if (status != OS_STS_SUCCESS) {
+            Close(false);
+        }
+        return status;
+    }
+    void Close(bool a_graceful) { Replace(nullptr, a_graceful); }
+
+    int retry = 8;
+    int sleepTime = 100;
+    COsSocketHttp http;
+
+private:
+    void Replace(std::shared_ptr<COsSocketEnd> a_end, bool a_graceful)
+    {
+        {
+            std::lock_guard guard(m_lock);
+            m_end.swap(a_end);
+        }
+        if (a_end != nullptr) {
+            a_end->Close(a_graceful);
+        }
+    }
+
+    std::mutex m_lock; // guards m_end
+    std::shared_ptr<COsSocketEnd> m_end;
+};
+
+namespace {
+
+// One operation on the open end; without one it is a socket that nobody opened.
+template <class Operation, class... Args>
+EOSSTS OnEnd(const OsPtr<COsSocketImpl>& a_impl, const char* a_name, Operation a_operation,
+             Args&&... a_args)
+{
+    return Forward(a_impl, [&](COsSocketImpl& a_socket) {
+        const std::shared_ptr<COsSocketEnd> end = a_socket.End();
+        return end == nullptr ? COsSocketTcp::MustOpenFirst(a_name)
+                              : std::invoke(a_operation, *end, std::forward<Args>(a_args)...);
+    });
+}
+
+EOSSTS ReadInto(const OsPtr<COsSocketImpl>& a_impl, void* a_buffer, size_t a_size, unsigned* a_read,
+                const OsReadOptions& a_options)
+{
+    *a_read = 0;
+    if (a_size == 0) {
+        return OS_STS_BADARGUMENT; // 0 bytes would look like a peer that has closed
+    }
+    size_t read = 0;
+    const EOSSTS status =
+        OnEnd(a_impl, "read", &COsSocketEnd::Read, a_buffer, a_size, &read, a_options);
+    *a_read = static_cast<unsigned>(read);
+    return status;
+}
+
+// Copies a text to a caller who wants it. False when it doesn't fit.
+bool Give(const std::string& a_text, char* a_buffer, unsigned a_size)
+{
+    if (a_buffer != nullptr) {
+        COsString::SStrCpy(a_buffer, a_size, a_text.c_str());
+    }
+    return a_buffer == nullptr || a_text.size() < a_size;
+}
+
+} // namespace
+
+COsSocket::COsSocket() : m_impl(OS_NEW(COsSocketImpl)) {}
+COsSocket::~COsSocket() = default;
+
+EOSSTS COsSocket::Create(const char* a_address, const char* a_port, EOSSOCKETTYPE a_type,
+                         const char* a_name)
+{
+    if (a_port == nullptr) {
+        OS_LOG_ERROR("a_szPort is null...");
+        return OS_STS_FAILED;
+    }
+    const auto create = [&](COsSocketEnd& a_end) {
+        return a_end.Create(a_address, a_port, a_name == nullptr ? "" : a_name);
+    };
+    return Forward(m_impl, [&](COsSocketImpl& a_socket) { return a_socket.Open(a_type, create); });
+}
+
+EOSSTS COsSocket::Connect(const char* a_address, const char* a_port, const char* a_name,
+                          uint64_t a_pid, bool a_reserved1, int a_milliseconds, bool a_logError,
+                          bool a_reserved2, EOSSOCKETTLS a_tls)
+{
+    const auto text = [](const char* a_text) { return a_text == nullptr ? "(null)" : a_text; };
+    OS_LOG_DEBUG("sock>>> <%s> <%s> <%s> %llu %d %d %d", text(a_address), text(a_port),
+                 text(a_name), static_cast<unsigned long long>(a_pid), a_milliseconds,
+                 a_reserved1 || a_reserved2, a_tls);
+    const auto connect = [&](COsSocketEnd& a_end) {
+        if (a_pid != 0) {
+            a_end.WatchProcess(a_pid);
+        }
+        return a_end.Connect(a_address, a_port, static_cast<unsigned>(std::max(a_milliseconds, 0)),
+                             a_logError);
+    };
+    return Forward(
+        m_impl, [&](COsSocketImpl& a_socket) { return a_socket.Open(TypeOf(a_address), connect); });
+}
+
+EOSSTS COsSocket::GetAddress(char* a_address, unsigned a_addressSize, char* a_port,
+                             unsigned a_portSize)
+{
+    std::string address;
+    std::string port;
+    const EOSSTS status = OnEnd(m_impl, "getaddress", &COsSocketEnd::GetAddress, &address, &port);
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    const bool fits = Give(address, a_address, a_addressSize) && Give(port, a_port, a_portSize);
+    return fits ? OS_STS_SUCCESS : OS_STS_NOROOM;
+}
+
+EOSSTS COsSocket::Listen(int a_backlog)
+{
+    return OnEnd(m_impl, "listen", &COsSocketEnd::Listen, a_backlog);
+}
+
+EOSSTS COsSocket::Accept(unsigned a_milliseconds, COsThread* a_child, COsSync*)
+{
+    const uint64_t pid = a_child == nullptr ? 0 : a_child->SpawnProcessId();
+    if (pid != 0) {
+        MonitorChildProcess(pid);
+    } else if (a_child != nullptr && a_milliseconds == ms_forever) {
+        return OS_STS_PEERDIED; // the child has ended already: nobody will come
+    }
+    return OnEnd(m_impl, "accept", &COsSocketEnd::Accept, a_milliseconds);
+}
+
+EOSSTS COsSocket::Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
+                       unsigned a_milliseconds, unsigned a_tag, COsThread*, COsSync*, bool a_quiet)
+{
+    return ReadInto(m_impl, a_buffer, a_size, a_read, {a_milliseconds, a_tag, a_quiet, false});
+}
+
+EOSSTS COsSocket::ReadString(char* a_buffer, unsigned a_size, unsigned* a_read,
+                             unsigned a_milliseconds, unsigned)
+{
+    std::memset(a_buffer, 0, a_size);
+    return ReadInto(m_impl, a_buffer, a_size, a_read, {a_milliseconds, 0, false, true});
+}
+
+EOSSTS COsSocket::Write(const unsigned char* a_buffer, unsigned a_size, unsigned* a_written,
+                        unsigned a_milliseconds, unsigned, bool a_logError)
+{
+    const EOSSTS status =
+        OnEnd(m_impl, "write", &COsSocketEnd::Write, a_buffer, a_size, a_milliseconds, a_logError);
+    if (a_written != nullptr) {
+        *a_written = status == OS_STS_SUCCESS ? a_size : 0;
+    }
+    return status;
+}
+
+EOSSTS COsSocket::WriteString(const char* a_text, unsigned* a_written, bool a_logError)
+{
+    return Write(reinterpret_cast<const unsigned char*>(a_text),
+                 static_cast<unsigned>(std::strlen(a_text)), a_written, 0, 0, a_logError);
+}
+
+EOSSTS COsSocket::Select(int* a_read, int* a_write, int* a_except, unsigned a_milliseconds,
+                         unsigned, COsThread*, COsSync*, bool a_logError)
+{
+    return OnEnd(m_impl, "select", &COsSocketEnd::Select, a_read, a_write, a_except, a_milliseconds,
+                 a_logError);
+}
+
+void COsSocket::CancelSelect()
+{
+    Forward(m_impl, [](COsSocketImpl& a_socket) {
+        if (const auto end = a_socket.End(); end != nullptr) {
+            end->CancelWaits();
+        }
+    });
+}
+
+void COsSocket::Close(bool a_graceful) { Forward(m_impl, &COsSocketImpl::Close, a_graceful); }
+void COsSocket::MonitorChildProcess(uint64_t a_pid)
+{
+    Forward(m_impl, [&](COsSocketImpl& a_socket) {
+        if (const auto end = a_socket.End(); end != nullptr) {
+            end->WatchProcess(a_pid);
+        }
+    });
+}
+
+EOSSTS COsSocket::SetBufferSizes(unsigned a_send, unsigned a_receive)
+{
+    return OnEnd(m_impl, "setbuffersizes", &COsSocketEnd::SetBufferSizes, a_send, a_receive);
+}
+
+EOSSTS COsSocket::GetBufferSizes(unsigned* a_send, unsigned* a_receive)
+{
+    unsigned send = 0;
+    unsigned receive = 0;
+    const EOSSTS status =
+        OnEnd(m_impl, "getbuffersizes", &COsSocketEnd::GetBufferSizes, &send, &receive);
+    *(a_send == nullptr ? &send : a_send) = send;
+    *(a_receive == nullptr ? &receive : a_receive) = receive;
+    return status;
+}
+
+int COsSocket::GetRetry() { return ForwardOr(1, m_impl, &COsSocketImpl::retry); }
+void COsSocket::SetRetry(int a_retry)
+{
+    Forward(m_impl, [&](COsSocketImpl& a_socket) { a_socket.retry = a_retry; });
+}
+int COsSocket::GetSleepTime() { return ForwardOr(1, m_impl, &COsSocketImpl::sleepTime); }
+void COsSocket::SetSleepTime(int a_milliseconds)
+{
+    Forward(m_impl, [&](COsSocketImpl& a_socket) { a_socket.sleepTime = a_milliseconds; });
+}
+
+EOSSTS COsSocket::HttpRequest(const char* a_url, const char* a_method, const void* a_body,
+                              unsigned a_bodySize, void** a_reply, unsigned* a_replySize,
+                              unsigned a_milliseconds, EOSSTS (*)(void*), void*, int* a_httpStatus)
+{
+    const OsHttpRequest request = {a_url,          a_method, a_body,      a_bodySize,
+                                   a_milliseconds, a_reply,  a_replySize, a_httpStatus};
+    return Forward(m_impl, [&](COsSocketImpl& a_socket) { return a_socket.http.Request(request); });
+}
+
+void COsSocket::HttpCancel(bool)
+{
+    Forward(m_impl, [](COsSocketImpl& a_socket) { a_socket.http.Cancel(); });
+}
+
+EOSSOCKETTYPE COsSocket::GetPreferredSocketType()
+{
+    switch (COsCfg::GetLong(OS_CFGTAG_FORCE_GUI_SOCKETS, 0)) {
+    case OS_SOCKETTYPE_TCP:
+        return OS_SOCKETTYPE_TCP;
+    case OS_SOCKETTYPE_SHAREDMEMORY_READONLY:
+    case OS_SOCKETTYPE_SHAREDMEMORY_WRITEONLY:
+    case OS_SOCKETTYPE_SHAREDMEMORY:
+        return OS_SOCKETTYPE_SHAREDMEMORY;
+    default:
+        return OS_SOCKETTYPE_MESSAGEQUEUE;
+    }
+}
+
+void OsSocketOsServicesStart() {}
+bool OsSocketInitializeStatic() { return true; }
+void OsSocketCleanupStatic() {}

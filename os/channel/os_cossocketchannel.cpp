@@ -1,0 +1,135 @@
+// The file names of local channels.
+
+#define OS_SOURCE "os_cossocket"
+#include "os/channel/os_cossocketchannel.h"
+
+#include <cstdlib>
+#include <unistd.h>
+
+#include "os/base/os_coslog.h"
+#include "os/base/os_costime.h"
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
+
+static constexpr std::string_view s_pidMark = "_pid";
+
+// A moment that no other channel of this process has in its names.
+static std::string UniqueTimeText()
+{
+    static std::mutex s_lock; // guards s_last
+    static std::string s_last;
+    std::lock_guard guard(s_lock);
+    std::string now = OsTimeNowLocal().text;
+    while (now == s_last) {
+        COsTime::Sleep(1);
+        now = OsTimeNowLocal().text;
+    }
+    s_last = now;
+    return now;
+}
+
+EOSSTS COsSocketChannel::Create(const char*, const char* a_port, const char* a_name)
+{
+    const std::string port = a_port;
+    if (port.empty() || port == "0") {
+        MakeNames(a_name);
+    } else if (!TakeNames(port, true)) {
+        return OS_STS_FAILED;
+    }
+    COsFile::Create(Folder().c_str());
+    return OpenFiles(true);
+}
+
+EOSSTS COsSocketChannel::Connect(const char*, const char* a_port, unsigned, bool)
+{
+    const std::string port = a_port == nullptr ? "" : a_port;
+    if (!TakeNames(port, false)) {
+        return OS_STS_FAILED;
+    }
+    const size_t mark = port.find(s_pidMark);
+    if (mark != std::string::npos) {
+        WatchProcess(std::strtoull(port.c_str() + mark + s_pidMark.size(), nullptr, 10));
+    }
+    return OpenFiles(false);
+}
+
+EOSSTS COsSocketChannel::GetAddress(std::string* a_address, std::string* a_port)
+{
+    const bool isPair = !m_readFile.empty() && !m_writeFile.empty();
+    *a_address = m_kind.address;
+    *a_port = m_readFile + (isPair ? ";" : "") + m_writeFile;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsSocketChannel::Read(void* a_buffer, size_t a_size, size_t* a_read,
+                              const OsReadOptions& a_options)
+{
+    if (m_readFile.empty()) {
+        OS_LOG_SEVERE("Unsupported...%d", Type());
+        return OS_STS_FAILED;
+    }
+    const EOSSTS status = Receive(a_buffer, a_size, a_read, a_options.milliseconds);
+    // Who reads texts goes on after this one, and ends after any other failure.
+    return status == OS_STS_TIMEOUT && a_options.isText ? OS_STS_NOTOPEN : status;
+}
+
+EOSSTS COsSocketChannel::Write(const void* a_buffer, size_t a_size, unsigned a_milliseconds,
+                               bool a_logError)
+{
+    if (m_writeFile.empty()) {
+        if (a_logError) {
+            OS_LOG_SEVERE("Unsuppported...%d", Type());
+        }
+        return OS_STS_FAILED;
+    }
+    return Send(a_buffer, a_size, a_milliseconds);
+}
+
+void COsSocketChannel::MakeNames(const char* a_name)
+{
+    const std::string rest = UniqueTimeText() + a_name + std::string(s_pidMark) +
+                             std::to_string(getpid()) + m_kind.extension;
+    m_readFile = m_reads ? "r" + rest : "";
+    m_writeFile = m_writes ? "w" + rest : "";
+}
+
+// The names tell a server's side: it reads from the first file of a pair, or from one that
+// begins with "r"; the client does the opposite.
+bool COsSocketChannel::TakeNames(const std::string& a_port, bool a_isServer)
+{
+    const size_t separator = a_port.find(';');
+    const bool isPair = a_isServer ? m_reads && m_writes : separator != std::string::npos;
+    if (a_port.find('/') != std::string::npos) {
+        OS_LOG_ERROR("bad port...<%s>", a_port.c_str());
+        return false;
+    }
+    if (isPair) {
+        if (separator == std::string::npos) {
+            OS_LOG_SEVERE("badly constructed name...<%s>", a_port.c_str());
+            return false;
+        }
+        m_readFile = a_port.substr(0, separator);
+        m_writeFile = a_port.substr(separator + 1);
+    } else if (a_isServer) {
+        (m_reads ? m_readFile : m_writeFile) = a_port;
+    } else if (a_port.starts_with('r') || a_port.starts_with('w')) {
+        (a_port.starts_with('r') ? m_readFile : m_writeFile) = a_port;
+    } else {
+        OS_LOG_ERROR("bad port...<%s>", a_port.c_str());
+        return false;
+    }
+    if (!a_isServer) {
+        m_readFile.swap(m_writeFile);
+    }
+    return true;
+}
+
+std::string COsSocketChannel::Folder() const
+{
+    return std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/" + m_kind.folder;
+}
+
+int COsSocketChannel::Type() const
+{
+    return m_kind.readOnly + (m_readFile.empty() ? 1 : m_writeFile.empty() ? 0 : 2);
+}

@@ -1,0 +1,151 @@
+// One end of a stream between two processes, whatever carries it: what COsSocket works through,
+// and what the ends have in common when they wait.
+
+#pragma once
+
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+#include <string>
+
+#include "os/base/os_fd.h"
+#include "os/base/os_status.h"
+#include "os/channel/os_cossocket.h"
+
+// The time that an operation may take.
+class OsDeadline {
+public:
+    explicit OsDeadline(unsigned a_milliseconds); // COsSocket::ms_forever: no limit
+    // For operations on which a time-out of 0 sets no limit.
+    static OsDeadline OrForever(unsigned a_milliseconds)
+    {
+        return OsDeadline(a_milliseconds == 0 ? COsSocket::ms_forever : a_milliseconds);
+    }
+
+    bool IsOver() const { return Slice() == 0; }
+    // Milliseconds until the end, but a second at most: whoever waits looks up now and then.
+    int Slice() const;
+
+private:
+    std::chrono::steady_clock::time_point m_end;
+};
+
+// Ends the waits of other threads: those that run, or else the next one.
+class OsWaitGate {
+public:
+    OsWaitGate();
+
+    uint64_t Enter(); // gives the wait's number
+    void Leave();
+    bool IsEnded(uint64_t a_wait) const { return a_wait <= m_endedUpTo; }
+
+    void EndWaits();
+    void EndAllFromNowOn();
+
+    // Until a descriptor is ready, the time is over or a wait was ended.
+    // OS_STS_TIMEOUT when nothing happened.
+    EOSSTS Poll(int a_descriptor, short a_events, int a_milliseconds) const;
+
+private:
+    std::mutex m_lock; // guards the two counts
+    uint64_t m_entered = 0;
+    unsigned m_running = 0;
+    std::atomic<uint64_t> m_endedUpTo{0};
+    const OsFd m_wake; // readable while a wait is to be ended
+};
+
+// After a failed system call: nothing is wrong, it was too early or a signal came.
+inline bool OsMayTryAgain() { return errno == EAGAIN || errno == EINTR; }
+
+struct OsReadOptions {
+    unsigned milliseconds = 0;
+    unsigned tag = 0;   // shows in the log
+    bool quiet = false; // failures are expected
+    bool isText = false;
+};
+
+class COsSocketEnd {
+public:
+    COsSocketEnd() = default;
+    virtual ~COsSocketEnd() = default;
+    COsSocketEnd(const COsSocketEnd&) = delete;
+    COsSocketEnd& operator=(const COsSocketEnd&) = delete;
+
+    virtual EOSSTS Create(const char* a_address, const char* a_port, const char* a_name) = 0;
+    virtual EOSSTS Listen(int) { return OS_STS_SUCCESS; }
+    virtual EOSSTS Accept(unsigned a_milliseconds) = 0;
+    virtual EOSSTS Connect(const char* a_address, const char* a_port, unsigned a_milliseconds,
+                           bool a_logError) = 0;
+    virtual EOSSTS GetAddress(std::string* a_address, std::string* a_port) = 0;
+
+    virtual EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read,
+                        const OsReadOptions& a_options) = 0;
+    virtual EOSSTS Write(const void* a_buffer, size_t a_size, unsigned a_milliseconds,
+                         bool a_logError) = 0;
+    virtual EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_milliseconds,
+                          bool a_logError) = 0;
+    virtual EOSSTS SetBufferSizes(unsigned, unsigned) { return OS_STS_SUCCESS; }
+    virtual EOSSTS GetBufferSizes(unsigned*, unsigned*) { return OS_STS_SUCCESS; }
+
+    // Other threads may still be inside an operation: it ends, and with the last one the end's
+    // descriptors go.
+    virtual void Close(bool a_graceful) = 0;
+    virtual void CancelWaits() { m_gate.EndWaits(); }
+    void WatchProcess(uint64_t a_pid) { m_watchedPid = a_pid; } // 0: nobody
+
+protected:
+    // Attempts until something other than OS_STS_NOTAVAILABLE comes out, and sleeps in between:
+    // a_sleep(milliseconds) gives OS_STS_TIMEOUT when nothing happened. Also ends with
+    // OS_STS_TIMEOUT, OS_STS_CANCELLED, or OS_STS_PEERDIED when the watched process has gone.
+    template <class Attempt, class Sleep>
+    EOSSTS Repeat(const OsDeadline& a_deadline, Attempt a_attempt, Sleep a_sleep);
+    // For writes: as long as there is room they don't wait, so nobody ends their wait.
+    template <class Attempt, class Sleep>
+    EOSSTS TryThenRepeat(const OsDeadline& a_deadline, Attempt a_attempt, Sleep a_sleep)
+    {
+        const EOSSTS status = a_attempt();
+        return status == OS_STS_NOTAVAILABLE ? Repeat(a_deadline, a_attempt, a_sleep) : status;
+    }
+    virtual bool PeerHasGone() const;
+
+    OsWaitGate m_gate;
+
+private:
+    std::atomic<uint64_t> m_watchedPid{0};
+};
+
+template <class Attempt, class Sleep>
+EOSSTS COsSocketEnd::Repeat(const OsDeadline& a_deadline, Attempt a_attempt, Sleep a_sleep)
+{
+    struct Visit {
+        explicit Visit(OsWaitGate& a_gate) : gate(a_gate), number(a_gate.Enter()) {}
+        ~Visit() { gate.Leave(); }
+        OsWaitGate& gate;
+        const uint64_t number;
+    };
+    const Visit visit(m_gate);
+    bool hasGone = false;
+    while (!m_gate.IsEnded(visit.number)) {
+        // What a process left behind before it ended still counts.
+        const EOSSTS status = a_attempt();
+        if (status != OS_STS_NOTAVAILABLE) {
+            return status;
+        }
+        if (hasGone) {
+            return OS_STS_PEERDIED;
+        }
+        const int slice = a_deadline.Slice();
+        if (slice == 0) {
+            return OS_STS_TIMEOUT;
+        }
+        const EOSSTS slept = a_sleep(slice);
+        if (slept != OS_STS_SUCCESS && slept != OS_STS_TIMEOUT) {
+            return slept;
+        }
+        hasGone = slept == OS_STS_TIMEOUT && PeerHasGone();
+    }
+    return OS_STS_CANCELLED;
+}

@@ -1,0 +1,270 @@
+// The HTTP client. libcurl is optional on the machines of our users, so nothing links it.
+
+#define OS_SOURCE "os_cossocket"
+#include "os/channel/os_cossockethttp.h"
+
+#include <algorithm>
+#include <cstring>
+#include <dlfcn.h>
+#include <functional>
+#include <memory>
+#include <string>
+#include <strings.h>
+
+#include "os/base/os_coslog.h"
+#include "os/base/os_cosmem.h"
+#include "os/config/os_coscfg.h"
+#include "os/process/os_cossync.h"
+
+namespace {
+
+constexpr size_t s_largestReply = 2 * 1024 * 1024;
+constexpr unsigned s_leastMilliseconds = 5000;
+
+// The numbers of libcurl's interface that requests need.
+enum CurlOption : int {
+    CURL_TIMEOUT = 13,
+    CURL_NOPROGRESS = 43,
+    CURL_FOLLOWLOCATION = 52,
+    CURL_POSTFIELDSIZE = 60,
+    CURL_NOSIGNAL = 99,
+    CURL_WRITEDATA = 10001,
+    CURL_URL = 10002,
+    CURL_POSTFIELDS = 10015,
+    CURL_HTTPHEADER = 10023,
+    CURL_CUSTOMREQUEST = 10036,
+    CURL_XFERINFODATA = 10057,
+    CURL_WRITEFUNCTION = 20011,
+    CURL_XFERINFOFUNCTION = 20219,
+};
+constexpr long s_initialiseAll = 3;
+constexpr int s_responseCode = 0x200002;
+
+struct Curl {
+    int (*global_init)(long);
+    void* (*easy_init)();
+    const char* (*easy_strerror)(int);
+    int (*easy_setopt)(void*, int, ...);
+    int (*easy_perform)(void*);
+    int (*easy_getinfo)(void*, int, ...);
+    void (*easy_cleanup)(void*);
+    void* (*slist_append)(void*, const char*);
+    void (*slist_free_all)(void*);
+};
+
+bool FindFunctions(void* a_library, Curl* a_curl)
+{
+    const auto find = [&](auto& a_function, const char* a_name) {
+        a_function = reinterpret_cast<std::decay_t<decltype(a_function)>>(dlsym(a_library, a_name));
+        return a_function != nullptr;
+    };
+    return find(a_curl->global_init, "curl_global_init") &&
+           find(a_curl->easy_init, "curl_easy_init") &&
+           find(a_curl->easy_strerror, "curl_easy_strerror") &&
+           find(a_curl->easy_setopt, "curl_easy_setopt") &&
+           find(a_curl->easy_perform, "curl_easy_perform") &&
+           find(a_curl->easy_getinfo, "curl_easy_getinfo") &&
+           find(a_curl->easy_cleanup, "curl_easy_cleanup") &&
+           find(a_curl->slist_append, "curl_slist_append") &&
+           find(a_curl->slist_free_all, "curl_slist_free_all");
+}
+
+// The configured library, or else the first that loads; a plain name is looked for by the system.
+void* LoadLibrary(std::string* a_name)
+{
+    static constexpr const char* names[] = {
+        "/usr/lib/i386-linux-gnu/libcurl.so",
+        "/usr/lib/libcurl.so",
+        "/usr/lib/libcurl.so.7",
+        "/usr/lib/libcurl.so.6",
+        "/usr/lib/libcurl.so.5",
+        "/usr/lib/libcurl.so.4",
+        "/usr/lib/libcurl.so.3",
+        "libcurl.so.4",
+    };
+    *a_name = COsCfg::GetText(OS_CFGTAG_FORCE_LIBCURL);
+    if (!a_name->empty()) {
+        return dlopen(a_name->c_str(), RTLD_LAZY);
+    }
+    void* library = nullptr;
+    for (const char* name : names) {
+        *a_name = name;
+        library = dlopen(name, RTLD_LAZY);
+        if (library != nullptr) {
+            break;
+        }
+    }
+    return library;
+}
+
+// Null when it cannot be loaded: the next request tries again. Once loaded it stays: other
+// threads may be using it, and so may its own exit handlers.
+const Curl* LoadCurl()
+{
+    static std::mutex s_lock; // guards the rest
+    static Curl s_curl;
+    static bool s_isLoaded = false;
+    std::lock_guard guard(s_lock);
+    if (s_isLoaded) {
+        return &s_curl;
+    }
+    std::string name;
+    void* library = LoadLibrary(&name);
+    if (library == nullptr) {
+        OS_LOG_ERROR("libcurl is not installed...<%s>", name.c_str());
+        return nullptr;
+    }
+    if (!FindFunctions(library, &s_curl)) {
+        OS_LOG_ERROR("libcurl can't load all functions...<%s>", name.c_str());
+        dlclose(library);
+        return nullptr;
+    }
+    if (const int error = s_curl.global_init(s_initialiseAll); error != 0) {
+        OS_LOG_ERROR("m_pfncurlglobalinit failed...<%s>", s_curl.easy_strerror(error));
+        return nullptr;
+    }
+    s_isLoaded = true;
+    return &s_curl;
+}
+
+size_t TakeReply(const char* a_data, size_t a_size, size_t a_count, void* a_reply)
+{
+    std::string& reply = *static_cast<std::string*>(a_reply);
+    const size_t length = a_size * a_count;
+    if (length > s_largestReply - reply.size()) {
+        OS_LOG_ERROR("the reply is larger than %zu bytes...", s_largestReply);
+        return 0;
+    }
+    reply.append(a_data, length);
+    return length;
+}
+
+struct Method {
+    const char* name;
+    const char* header;
+};
+
+Method FindMethod(const char* a_name)
+{
+    static constexpr Method methods[] = {
+        {"DELETE", "Accept: text / html, */*; q=0.01"},
+        {"POST", "Content-Type: application/json"},
+    };
+    const auto isNamed = [&](const Method& a_method) {
+        return a_name != nullptr && strcasecmp(a_method.name, a_name) == 0;
+    };
+    const auto found = std::ranges::find_if(methods, isNamed);
+    return found == std::end(methods) ? Method{"GET", nullptr} : *found;
+}
+
+EOSSTS HandOver(const std::string& a_reply, const OsHttpRequest& a_request)
+{
+    OsBuffer<char> block;
+    if (!block.Alloc(a_reply.size() + 1, OS_SOURCE, __LINE__)) {
+        OS_LOG_ERROR("OsMemAlloc failed...<%s>", a_request.url);
+        return OS_STS_FAILED;
+    }
+    std::memcpy(block.Get(), a_reply.data(), a_reply.size());
+    *a_request.replySize = static_cast<unsigned>(a_reply.size());
+    *a_request.reply = block.Release();
+    return OS_STS_SUCCESS;
+}
+
+// Called by libcurl about once a second; anything but 0 ends the transfer.
+int AskWhetherOver(void* a_isOver, int64_t, int64_t, int64_t, int64_t)
+{
+    return (*static_cast<std::function<bool()>*>(a_isOver))();
+}
+
+} // namespace
+
+EOSSTS COsSocketHttp::Request(const OsHttpRequest& a_request)
+{
+    if (a_request.reply != nullptr) {
+        *a_request.reply = nullptr;
+    }
+    if (a_request.replySize != nullptr) {
+        *a_request.replySize = 0;
+    }
+    // libcurl is not prepared for threads that end inside it.
+    const OsNoCancel noCancel;
+    {
+        std::lock_guard guard(m_lock);
+        if (m_isClosing) {
+            return OS_STS_CANCELLED;
+        }
+        ++m_running;
+    }
+    const unsigned cancels = m_cancels;
+    std::function<bool()> isOver = [&] { return m_isClosing || m_cancels != cancels; };
+    EOSSTS status = Perform(a_request, &isOver);
+    if (status != OS_STS_SUCCESS && isOver()) {
+        status = m_isClosing ? OS_STS_CANCELLED : OS_STS_DISCONNECTED;
+    }
+    std::lock_guard guard(m_lock);
+    --m_running;
+    m_idle.notify_all();
+    return status;
+}
+
+COsSocketHttp::~COsSocketHttp()
+{
+    std::unique_lock lock(m_lock);
+    m_isClosing = true;
+    m_idle.wait(lock, [this] { return m_running == 0; });
+}
+
+EOSSTS COsSocketHttp::Perform(const OsHttpRequest& a_request, std::function<bool()>* a_isOver)
+{
+    const Curl* curl = LoadCurl();
+    if (curl == nullptr) {
+        return OS_STS_FAILED;
+    }
+    const std::unique_ptr<void, void (*)(void*)> handle(curl->easy_init(), curl->easy_cleanup);
+    if (handle == nullptr) {
+        OS_LOG_ERROR("curl_easy_init failed...");
+        return OS_STS_FAILED;
+    }
+    const auto set = [&](CurlOption a_option, auto a_value) {
+        curl->easy_setopt(handle.get(), a_option, a_value);
+    };
+    const Method method = FindMethod(a_request.method);
+    const std::unique_ptr<void, void (*)(void*)> headers(
+        method.header == nullptr ? nullptr : curl->slist_append(nullptr, method.header),
+        curl->slist_free_all);
+    std::string reply;
+
+    set(CURL_NOSIGNAL, 1L);
+    set(CURL_TIMEOUT,
+        static_cast<long>(std::max(a_request.milliseconds, s_leastMilliseconds) / 1000));
+    set(CURL_URL, a_request.url);
+    set(CURL_FOLLOWLOCATION, 1L);
+    set(CURL_XFERINFOFUNCTION, AskWhetherOver);
+    set(CURL_XFERINFODATA, a_isOver);
+    set(CURL_NOPROGRESS, 0L);
+    set(CURL_WRITEFUNCTION, TakeReply);
+    set(CURL_WRITEDATA, &reply);
+    if (a_request.body != nullptr && a_request.bodySize > 0) {
+        OS_LOG_DEBUG("sending data...");
+        set(CURL_POSTFIELDSIZE, static_cast<long>(a_request.bodySize));
+        set(CURL_POSTFIELDS, a_request.body);
+    } else if (std::string_view(method.name) == "POST") {
+        set(CURL_POSTFIELDS, ""); // a POST tells its length, even when it is 0
+    }
+    set(CURL_CUSTOMREQUEST, method.name);
+    set(CURL_HTTPHEADER, headers.get());
+
+    const int error = curl->easy_perform(handle.get());
+    if (a_request.httpStatus != nullptr) {
+        long code = 0;
+        curl->easy_getinfo(handle.get(), s_responseCode, &code);
+        *a_request.httpStatus = static_cast<int>(code);
+    }
+    if (error != 0) {
+        OS_LOG((*a_isOver)() ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR,
+               "curl_easy_perform failed...<%s>", curl->easy_strerror(error));
+        return OS_STS_FAILED;
+    }
+    const bool isWanted = a_request.reply != nullptr && a_request.replySize != nullptr;
+    return isWanted ? HandOver(reply, a_request) : OS_STS_SUCCESS;
+}

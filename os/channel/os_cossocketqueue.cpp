@@ -1,0 +1,180 @@
+// Message queues: a stream cut into messages of a fixed size at most.
+
+#define OS_SOURCE "os_cossocket"
+#include "os/channel/os_cossocketqueue.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <mqueue.h>
+#include <poll.h>
+#include <sys/stat.h>
+
+#include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
+
+namespace {
+
+constexpr unsigned s_priority = 1;
+constexpr unsigned s_leastMilliseconds = 10'000;
+
+int OpenQueue(const std::string& a_file, int a_access, size_t a_messageSize, bool a_create)
+{
+    mq_attr attributes{};
+    attributes.mq_maxmsg = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_MSG, 10);
+    attributes.mq_msgsize = a_messageSize;
+    const std::string name = "/" + a_file;
+    const int flags = a_access | O_NONBLOCK | O_CLOEXEC;
+    const int queue = a_create ? mq_open(name.c_str(), flags | O_CREAT | O_EXCL, 0777, &attributes)
+                               : mq_open(name.c_str(), flags);
+    if (queue < 0) {
+        OS_LOG_ERROR("mq_open failed...<%s> %ld", name.c_str(), attributes.mq_maxmsg);
+    } else if (!a_create) {
+        mq_unlink(name.c_str()); // the channel is complete, and goes with its two ends
+    }
+    return queue;
+}
+
+bool HasName(int a_queue)
+{
+    struct stat status {};
+    return a_queue >= 0 && fstat(a_queue, &status) == 0 && status.st_nlink > 0;
+}
+
+void RemoveName(int a_queue, const std::string& a_file)
+{
+    if (HasName(a_queue)) {
+        mq_unlink(("/" + a_file).c_str());
+    }
+}
+
+} // namespace
+
+COsSocketQueue::~COsSocketQueue()
+{
+    mq_close(m_readQueue);
+    mq_close(m_writeQueue);
+}
+
+EOSSTS COsSocketQueue::OpenFiles(bool a_create)
+{
+    if (!m_readFile.empty()) {
+        m_readQueue = OpenQueue(m_readFile, O_RDONLY, m_messageSize, a_create);
+    }
+    if (!m_writeFile.empty()) {
+        m_writeQueue = OpenQueue(m_writeFile, O_WRONLY, m_messageSize, a_create);
+    }
+    mq_attr attributes{};
+    if (mq_getattr(std::max(m_readQueue, m_writeQueue), &attributes) == 0) {
+        m_messageSize = static_cast<size_t>(attributes.mq_msgsize);
+    }
+    const bool isOpen =
+        (m_readFile.empty() || m_readQueue >= 0) && (m_writeFile.empty() || m_writeQueue >= 0);
+    return isOpen ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
+// The client has come when the names have gone.
+EOSSTS COsSocketQueue::Accept(unsigned a_milliseconds)
+{
+    constexpr int pause = 10;
+    const auto look = [&] {
+        return HasName(m_readQueue) || HasName(m_writeQueue) ? OS_STS_NOTAVAILABLE : OS_STS_SUCCESS;
+    };
+    const auto sleep = [&](int a_slice) { return m_gate.Poll(-1, 0, std::min(a_slice, pause)); };
+    return Repeat(OsDeadline::OrForever(a_milliseconds), look, sleep);
+}
+
+EOSSTS COsSocketQueue::Select(int*, int*, int*, unsigned, bool)
+{
+    OS_LOG_SEVERE("Unsupported...%d", Type());
+    return OS_STS_FAILED;
+}
+
+void COsSocketQueue::Close(bool)
+{
+    m_gate.EndAllFromNowOn();
+    RemoveName(m_readQueue, m_readFile);
+    RemoveName(m_writeQueue, m_writeFile);
+}
+
+EOSSTS COsSocketQueue::Receive(void* a_buffer, size_t a_size, size_t* a_read,
+                               unsigned a_milliseconds)
+{
+    const auto receive = [&] {
+        return ReceiveWaiting(static_cast<char*>(a_buffer), a_size, a_read);
+    };
+    const auto sleep = [&](int a_slice) { return m_gate.Poll(m_readQueue, POLLIN, a_slice); };
+    const OsDeadline deadline(std::max(a_milliseconds, s_leastMilliseconds));
+    const EOSSTS status = Repeat(deadline, receive, sleep);
+    switch (status) {
+    case OS_STS_CANCELLED:
+        OS_LOG_DEBUG("Socket read canceled...");
+        break;
+    case OS_STS_PEERDIED:
+        OS_LOG_DEBUG("The remote process has died...");
+        break;
+    case OS_STS_FAILED:
+        OS_LOG_ERROR("mq_timedreceive failed...");
+        break;
+    default:
+        break;
+    }
+    return status;
+}
+
+// All the messages that are there and fit.
+EOSSTS COsSocketQueue::ReceiveWaiting(char* a_buffer, size_t a_size, size_t* a_read)
+{
+    size_t got = 0;
+    if (m_rest.empty() && a_size < m_messageSize) {
+        m_rest.resize(m_messageSize);
+        const ssize_t length = mq_receive(m_readQueue, m_rest.data(), m_rest.size(), nullptr);
+        m_rest.resize(std::max<ssize_t>(length, 0));
+    }
+    if (!m_rest.empty()) {
+        got = std::min(a_size, m_rest.size());
+        std::memcpy(a_buffer, m_rest.data(), got);
+        m_rest.erase(m_rest.begin(), m_rest.begin() + static_cast<ptrdiff_t>(got));
+    }
+    while (a_size - got >= m_messageSize) {
+        const ssize_t length = mq_receive(m_readQueue, a_buffer + got, a_size - got, nullptr);
+        if (length < 0) {
+            break;
+        }
+        got += static_cast<size_t>(length);
+    }
+    *a_read = got;
+    return got > 0 ? OS_STS_SUCCESS : OsMayTryAgain() ? OS_STS_NOTAVAILABLE : OS_STS_FAILED;
+}
+
+EOSSTS COsSocketQueue::Send(const void* a_buffer, size_t a_size, unsigned a_milliseconds)
+{
+    if (PeerHasGone()) {
+        OS_LOG_DEBUG("Our parent process has died...");
+        return OS_STS_PEERDIED;
+    }
+    const unsigned time =
+        a_milliseconds == 0 ? COsSocket::ms_forever : std::max(a_milliseconds, s_leastMilliseconds);
+    const char* next = static_cast<const char*>(a_buffer);
+    size_t left = a_size;
+    const auto send = [&] {
+        while (left > 0) {
+            const size_t piece = std::min(left, m_messageSize);
+            if (mq_send(m_writeQueue, next, piece, s_priority) != 0) {
+                return OsMayTryAgain() ? OS_STS_NOTAVAILABLE : OS_STS_FAILED;
+            }
+            next += piece;
+            left -= piece;
+        }
+        return OS_STS_SUCCESS;
+    };
+    const auto sleep = [&](int a_slice) { return m_gate.Poll(m_writeQueue, POLLOUT, a_slice); };
+    const EOSSTS status = TryThenRepeat(OsDeadline(time), send, sleep);
+    if (status == OS_STS_TIMEOUT) {
+        OS_LOG_ERROR("mq_timedsend timeout...%u %zu", time, left);
+    } else if (status == OS_STS_FAILED) {
+        OS_LOG_ERROR("mq_timedsend failed...");
+    }
+    return status;
+}

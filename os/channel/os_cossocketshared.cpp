@@ -1,0 +1,176 @@
+// Shared memory: a ring of bytes for each direction, and events for whoever finds it empty or
+// full.
+
+#define OS_SOURCE "os_cossocket"
+#include "os/channel/os_cossocketshared.h"
+
+#include <unistd.h>
+
+#include "os/base/os_coslog.h"
+#include "os/process/os_costhread.h"
+
+namespace {
+
+constexpr size_t s_ringSize = 0x20000;
+
+EOSSTS SleepOn(COsSync& a_event, int a_milliseconds)
+{
+    const EOSSTS status = a_event.EventWait(static_cast<unsigned>(a_milliseconds));
+    if (status == OS_STS_SUCCESS || status == OS_STS_TIMEOUT) {
+        return status;
+    }
+    OS_LOG_ERROR("Event Failed %d...", status);
+    return OS_STS_FAILED;
+}
+
+bool OpenEvent(COsSync& a_event, const std::string& a_name, bool a_create)
+{
+    const EOSSTS status = a_create ? a_event.EventCreate(a_name.c_str(), nullptr, true)
+                                   : a_event.EventOpen(a_name.c_str());
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("OsSync.%s failed...<%d>", a_create ? "EventCreate" : "EventOpen", status);
+    }
+    return status == OS_STS_SUCCESS;
+}
+
+} // namespace
+
+EOSSTS COsSocketShared::OpenFiles(bool a_create)
+{
+    m_isOpen = (m_readFile.empty() || Open(m_in, m_readFile, a_create)) &&
+               (m_writeFile.empty() || Open(m_out, m_writeFile, a_create));
+    if (!m_isOpen) {
+        return OS_STS_FAILED;
+    }
+    // The server waits for these.
+    if (!a_create && !m_readFile.empty()) {
+        m_in.okToWrite.EventSet();
+    }
+    if (!a_create && !m_writeFile.empty()) {
+        m_out.okToRead.EventSet();
+    }
+    return OS_STS_SUCCESS;
+}
+
+bool COsSocketShared::Open(Direction& a_direction, const std::string& a_file, bool a_create)
+{
+    const std::string path = Folder() + "/" + a_file;
+    const EOSSTS status = a_create ? a_direction.ring.Create(path.c_str(), s_ringSize)
+                                   : a_direction.ring.Connect(path.c_str());
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("RingBuffer.Create failed...<%d>", status);
+        return false;
+    }
+    const std::string name = a_file.substr(0, a_file.rfind('.'));
+    if (!OpenEvent(a_direction.okToRead, name + "EventOkToRead", a_create) ||
+        !OpenEvent(a_direction.okToWrite, name + "EventOkToWrite", a_create)) {
+        return false;
+    }
+    COsRingBuffer::UserArea area;
+    a_direction.ring.UserAreaRead(&area);
+    const auto self = static_cast<uint64_t>(getpid());
+    (a_create ? area.creator : area.connector) = self;
+    m_peer = a_create ? 0 : area.creator;
+    a_direction.ring.UserAreaWrite(area);
+    return true;
+}
+
+EOSSTS COsSocketShared::Accept(unsigned a_milliseconds)
+{
+    const OsDeadline deadline = OsDeadline::OrForever(a_milliseconds);
+    EOSSTS status = m_readFile.empty() ? OS_STS_SUCCESS : AcceptOn(m_in, m_in.okToRead, deadline);
+    if (status == OS_STS_SUCCESS && !m_writeFile.empty()) {
+        status = AcceptOn(m_out, m_out.okToWrite, deadline);
+    }
+    if (status == OS_STS_CANCELLED) {
+        OS_LOG_DEBUG("Accept: EventWait cancelled...");
+    } else if (status != OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("Accept: EventWait failed...%d", status);
+    }
+    return status;
+}
+
+EOSSTS COsSocketShared::AcceptOn(Direction& a_direction, COsSync& a_event,
+                                 const OsDeadline& a_deadline)
+{
+    const auto look = [&] {
+        COsRingBuffer::UserArea area;
+        a_direction.ring.UserAreaRead(&area);
+        m_peer = area.connector;
+        return m_peer == 0 ? OS_STS_NOTAVAILABLE : OS_STS_SUCCESS;
+    };
+    return Repeat(a_deadline, look, [&](int a_slice) { return SleepOn(a_event, a_slice); });
+}
+
+EOSSTS COsSocketShared::Receive(void* a_buffer, size_t a_size, size_t* a_read,
+                                unsigned a_milliseconds)
+{
+    const auto read = [&] {
+        const EOSSTS status = m_in.ring.Read(a_buffer, a_size, a_read);
+        if (status == OS_STS_SUCCESS) {
+            m_in.okToWrite.EventSet();
+        }
+        return status;
+    };
+    const auto sleep = [&](int a_slice) { return SleepOn(m_in.okToRead, a_slice); };
+    const EOSSTS status = Repeat(OsDeadline(a_milliseconds), read, sleep);
+    if (status == OS_STS_FAILED) {
+        OS_LOG_ERROR("RingBuffer.Read failed...");
+    }
+    return status;
+}
+
+EOSSTS COsSocketShared::Send(const void* a_buffer, size_t a_size, unsigned a_milliseconds)
+{
+    size_t sent = 0;
+    const auto write = [&] {
+        EOSSTS status = OS_STS_SUCCESS;
+        while (sent < a_size && status == OS_STS_SUCCESS) {
+            size_t count = 0;
+            status =
+                m_out.ring.Write(static_cast<const char*>(a_buffer) + sent, a_size - sent, &count);
+            if (count > 0) {
+                sent += count;
+                m_out.okToRead.EventSet();
+            }
+        }
+        return status;
+    };
+    const auto sleep = [&](int a_slice) { return SleepOn(m_out.okToWrite, a_slice); };
+    const EOSSTS status = TryThenRepeat(OsDeadline::OrForever(a_milliseconds), write, sleep);
+    if (status == OS_STS_FAILED) {
+        OS_LOG_ERROR("RingBuffer.Write failed...");
+    }
+    return status;
+}
+
+bool COsSocketShared::PeerHasGone() const
+{
+    return COsSocketEnd::PeerHasGone() || (m_peer != 0 && !OsProcessIsAlive(m_peer));
+}
+
+void COsSocketShared::Close(bool)
+{
+    m_gate.EndAllFromNowOn();
+    WakeWaits();
+}
+
+void COsSocketShared::CancelWaits()
+{
+    m_gate.EndWaits();
+    WakeWaits();
+}
+
+// Sets the events on which this side sleeps. It looks, and finds why it was woken.
+void COsSocketShared::WakeWaits()
+{
+    if (!m_isOpen) {
+        return;
+    }
+    if (!m_readFile.empty()) {
+        m_in.okToRead.EventSet();
+    }
+    if (!m_writeFile.empty()) {
+        m_out.okToWrite.EventSet();
+    }
+}

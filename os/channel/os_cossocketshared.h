@@ -1,0 +1,43 @@
+// The end of a shared-memory channel: for each direction a ring of bytes, and two named events
+// on which the sides wait for each other.
+
+#pragma once
+
+#include "os/channel/os_cosringbuffer.h"
+#include "os/channel/os_cossocketchannel.h"
+#include "os/process/os_cossync.h"
+
+class COsSocketShared final : public COsSocketChannel {
+public:
+    explicit COsSocketShared(EOSSOCKETTYPE a_type) : COsSocketChannel(ms_kind, a_type) {}
+
+    EOSSTS Accept(unsigned a_milliseconds) override;
+    EOSSTS Select(int*, int*, int*, unsigned, bool) override { return OS_STS_SUCCESS; }
+    void Close(bool a_graceful) override;
+    void CancelWaits() override;
+
+    static constexpr const char* ms_address = "@SHAREDMEMORY";
+
+private:
+    static constexpr Kind ms_kind = {ms_address, "socket", ".socket",
+                                     OS_SOCKETTYPE_SHAREDMEMORY_READONLY};
+    struct Direction {
+        COsRingBuffer ring;
+        COsSync okToRead;
+        COsSync okToWrite;
+    };
+
+    EOSSTS OpenFiles(bool a_create) override;
+    EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_milliseconds) override;
+    EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_milliseconds) override;
+    bool PeerHasGone() const override;
+
+    bool Open(Direction& a_direction, const std::string& a_file, bool a_create);
+    EOSSTS AcceptOn(Direction& a_direction, COsSync& a_event, const OsDeadline& a_deadline);
+    void WakeWaits();
+
+    Direction m_in;
+    Direction m_out;
+    std::atomic<bool> m_isOpen{false};
+    uint64_t m_peer = 0; // its process
+};

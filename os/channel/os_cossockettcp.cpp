@@ -1,0 +1,365 @@
+// TCP: connections that are complete or fail, and waits that end on request.
+
+#define OS_SOURCE "os_cossocket"
+#include "os/channel/os_cossockettcp.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+#include <vector>
+
+#include "os/config/os_coscfg.h"
+
+namespace {
+
+constexpr int s_on = 1;
+
+int OpenSocket()
+{
+    return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP);
+}
+
+} // namespace
+
+COsSocketTcp::~COsSocketTcp()
+{
+    close(m_listener);
+    close(m_peer);
+}
+
+EOSSTS COsSocketTcp::MustOpenFirst(const char* a_operation, bool a_log)
+{
+    if (a_log) {
+        OS_LOG_ERROR("sock>>> %s: must open a socket first...", a_operation);
+    }
+    return OS_STS_BADARGUMENT;
+}
+
+std::vector<sockaddr_in> COsSocketTcp::Resolve(const char* a_host, int a_port)
+{
+    addrinfo wanted{};
+    wanted.ai_family = AF_INET;
+    wanted.ai_socktype = SOCK_STREAM;
+    addrinfo* list = nullptr;
+    const bool isNamed = a_host != nullptr && *a_host != '\0';
+    if (getaddrinfo(isNamed ? a_host : "127.0.0.1", nullptr, &wanted, &list) != 0) {
+        return {};
+    }
+    std::vector<sockaddr_in> addresses;
+    for (const addrinfo* entry = list; entry != nullptr; entry = entry->ai_next) {
+        addresses.push_back(*reinterpret_cast<const sockaddr_in*>(entry->ai_addr));
+        addresses.back().sin_port = htons(static_cast<uint16_t>(a_port));
+    }
+    freeaddrinfo(list);
+    return addresses;
+}
+
+EOSSTS COsSocketTcp::Create(const char* a_address, const char* a_port, const char*)
+{
+    m_listener = OpenSocket();
+    if (m_listener < 0) {
+        OS_LOG_ERROR("sock>>> create: socket failed...");
+        return OS_STS_FAILED;
+    }
+    // A restarted server gets its port back while old connections still fade.
+    if (setsockopt(m_listener, SOL_SOCKET, SO_KEEPALIVE, &s_on, sizeof s_on) != 0 ||
+        setsockopt(m_listener, SOL_SOCKET, SO_REUSEADDR, &s_on, sizeof s_on) != 0) {
+        OS_LOG_ERROR("sock>>> create: setsockopt failed...");
+        return OS_STS_FAILED;
+    }
+    const std::vector<sockaddr_in> addresses = Resolve(a_address, std::atoi(a_port));
+    sockaddr_in bound = addresses.empty() ? sockaddr_in{} : addresses.front();
+    socklen_t size = sizeof bound;
+    OS_LOG_DEBUG("sock>>> sin_family:%d sin_port:%04x sin_addr.s_addr:%08x", bound.sin_family,
+                 bound.sin_port, bound.sin_addr.s_addr);
+    if (addresses.empty() || ::bind(m_listener, reinterpret_cast<sockaddr*>(&bound), size) != 0 ||
+        getsockname(m_listener, reinterpret_cast<sockaddr*>(&bound), &size) != 0) {
+        OS_LOG_ERROR("sock>>> create: bind failed...");
+        return OS_STS_FAILED;
+    }
+    m_address = a_address == nullptr || *a_address == '\0' ? "127.0.0.1" : a_address;
+    m_port = ntohs(bound.sin_port);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsSocketTcp::Listen(int a_backlog)
+{
+    if (m_listener < 0) {
+        OS_LOG_ERROR("sock>>> listen: must call SocketCreate() first...");
+        return OS_STS_BADARGUMENT;
+    }
+    if (listen(m_listener, a_backlog) != 0) {
+        OS_LOG_ERROR("sock>>> listen: listen failed...");
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsSocketTcp::Accept(unsigned a_milliseconds)
+{
+    if (m_listener < 0) {
+        OS_LOG_ERROR("sock>>> accept: must call SocketCreate() first...");
+        return OS_STS_BADARGUMENT;
+    }
+    const int listener = m_listener;
+    int peer = -1;
+    const auto accept = [&] {
+        peer = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+        if (peer >= 0) {
+            return OS_STS_SUCCESS;
+        }
+        // The client may have given up before its turn came.
+        if (OsMayTryAgain() || errno == ECONNABORTED) {
+            return OS_STS_NOTAVAILABLE;
+        }
+        OS_LOG_ERROR("sock>>> accept: accept failed...%d %d", listener, errno);
+        return OS_STS_FAILED;
+    };
+    const auto sleep = [&](int a_slice) { return m_gate.Poll(listener, POLLIN, a_slice); };
+    const EOSSTS status = Repeat(OsDeadline::OrForever(a_milliseconds), accept, sleep);
+    if (status == OS_STS_SUCCESS) {
+        m_isAccepted = true;
+        m_peer = peer;
+        close(m_listener.exchange(-1)); // one connection for each object
+    } else if (status == OS_STS_TIMEOUT) {
+        OS_LOG_ERROR("Select timeout on %u %d...", a_milliseconds, m_port);
+    } else if (status != OS_STS_CANCELLED) {
+        OS_LOG_ERROR("Select failed on %u %d...", a_milliseconds, m_port);
+    }
+    return status;
+}
+
+EOSSTS COsSocketTcp::Connect(const char* a_address, const char* a_port, unsigned a_milliseconds,
+                             bool a_logError)
+{
+    const OsDeadline deadline = OsDeadline::OrForever(a_milliseconds);
+    m_address = a_address == nullptr || *a_address == '\0' ? "127.0.0.1" : a_address;
+    m_port = a_port == nullptr ? 0 : std::atoi(a_port);
+    EOSSTS status = OS_STS_FAILED;
+    for (const sockaddr_in& address : Resolve(a_address, m_port)) {
+        status = ConnectTo(address, deadline);
+        if (status == OS_STS_SUCCESS || status == OS_STS_CANCELLED) {
+            return status;
+        }
+    }
+    OS_LOG(a_logError ? OS_LOGFLAG_ERROR : OS_LOGFLAG_DEBUG, "sock>>> connect: connect failed...");
+    return OS_STS_FAILED; // also when the time ran out: callers try again after this one
+}
+
+EOSSTS COsSocketTcp::ConnectTo(const sockaddr_in& a_address, const OsDeadline& a_deadline)
+{
+    const int peer = OpenSocket();
+    if (peer < 0) {
+        OS_LOG_ERROR("sock>>> connect: socket failed...");
+        return OS_STS_FAILED;
+    }
+    // Commands are small and answered one by one: each has to leave at once.
+    const int noDelay = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_NO_DELAY, 1) != 0;
+    setsockopt(peer, IPPROTO_TCP, TCP_NODELAY, &noDelay, sizeof noDelay);
+
+    // Repeated calls tell how the attempt of the first one went.
+    const auto connect = [&] {
+        const auto* address = reinterpret_cast<const sockaddr*>(&a_address);
+        if (::connect(peer, address, sizeof a_address) == 0 || errno == EISCONN) {
+            return OS_STS_SUCCESS;
+        }
+        return errno == EINPROGRESS || errno == EALREADY || errno == EINTR ? OS_STS_NOTAVAILABLE
+                                                                           : OS_STS_FAILED;
+    };
+    const auto sleep = [&](int a_slice) { return m_gate.Poll(peer, POLLOUT, a_slice); };
+    const EOSSTS status = Repeat(a_deadline, connect, sleep);
+    if (status == OS_STS_SUCCESS) {
+        m_peer = peer;
+    } else {
+        close(peer);
+    }
+    return status;
+}
+
+EOSSTS COsSocketTcp::GetAddress(std::string* a_address, std::string* a_port)
+{
+    *a_address = m_address;
+    *a_port = std::to_string(m_port);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsSocketTcp::Read(void* a_buffer, size_t a_size, size_t* a_read,
+                          const OsReadOptions& a_options)
+{
+    const int peer = m_peer;
+    if (peer < 0) {
+        return MustOpenFirst("read");
+    }
+    const auto receive = [&] {
+        const ssize_t got = recv(peer, a_buffer, a_size, 0);
+        if (got <= 0) {
+            return got == 0          ? OS_STS_PEERDIED
+                   : OsMayTryAgain() ? OS_STS_NOTAVAILABLE
+                                     : OS_STS_DISCONNECTED;
+        }
+        *a_read = static_cast<size_t>(got);
+        return OS_STS_SUCCESS;
+    };
+    const auto sleep = [&](int a_slice) { return m_gate.Poll(peer, POLLIN, a_slice); };
+    const unsigned time = a_options.milliseconds;
+    const unsigned tag = a_options.tag;
+    OS_LOG_DEBUG(">>> socket Select(read,%u,%u)", time, tag);
+    EOSSTS status =
+        m_isAccepted && time == 0 ? receive() : Repeat(OsDeadline::OrForever(time), receive, sleep);
+    switch (status) {
+    case OS_STS_SUCCESS:
+        return status;
+    case OS_STS_TIMEOUT:
+        OS_LOG_DEBUG("Select timeout on %d...%u %u", m_port, tag, time);
+        return status;
+    case OS_STS_CANCELLED:
+        OS_LOG_DEBUG("Cancel on %d...%u %u, turning it into a disconnect...", m_port, tag, time);
+        return OS_STS_DISCONNECTED;
+    case OS_STS_PEERDIED:
+        OS_LOG_DEBUG("The remote process has died...");
+        return status;
+    case OS_STS_FAILED:
+        OS_LOG(a_options.quiet ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR, "Select failed on %d...%d",
+               m_port, status);
+        return status;
+    default:
+        OS_LOG(a_options.quiet ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR,
+               "sock>>> read: recv failed...");
+        return OS_STS_DISCONNECTED;
+    }
+}
+
+EOSSTS COsSocketTcp::Write(const void* a_buffer, size_t a_size, unsigned a_milliseconds,
+                           bool a_logError)
+{
+    const int peer = m_peer;
+    if (peer < 0) {
+        return MustOpenFirst("write", a_logError);
+    }
+    size_t sent = 0;
+    const auto send = [&] {
+        while (sent < a_size) {
+            const ssize_t count = ::send(peer, static_cast<const char*>(a_buffer) + sent,
+                                         a_size - sent, MSG_NOSIGNAL);
+            if (count < 0) {
+                return OsMayTryAgain() ? OS_STS_NOTAVAILABLE : OS_STS_DISCONNECTED;
+            }
+            sent += static_cast<size_t>(count);
+        }
+        return OS_STS_SUCCESS;
+    };
+    const auto sleep = [&](int a_slice) { return m_gate.Poll(peer, POLLOUT, a_slice); };
+    const EOSSTS status = TryThenRepeat(OsDeadline::OrForever(a_milliseconds), send, sleep);
+    if (status == OS_STS_SUCCESS) {
+        return status;
+    }
+    if (a_logError) {
+        OS_LOG_ERROR("sock>>> write: send failed...");
+    }
+    // A frame that was cut leaves the connection useless, whatever cut it.
+    return status == OS_STS_TIMEOUT ? status : OS_STS_DISCONNECTED;
+}
+
+EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a_milliseconds,
+                            bool a_logError)
+{
+    const int descriptor = m_peer >= 0 ? m_peer : m_listener;
+    if (descriptor < 0) {
+        return MustOpenFirst("select", a_logError);
+    }
+    const struct {
+        int* output;
+        short event;
+        short answers; // a broken connection answers reads and writes, with an error
+    } rows[] = {
+        {a_read, POLLIN, POLLIN | POLLHUP | POLLERR},
+        {a_write, POLLOUT, POLLOUT | POLLERR},
+        {a_except, POLLPRI, POLLPRI},
+    };
+    pollfd asked = {descriptor, 0, 0};
+    for (const auto& row : rows) {
+        asked.events |= row.output == nullptr ? 0 : row.event;
+    }
+    const auto look = [&] {
+        const int ready = poll(&asked, 1, 0);
+        return ready > 0                       ? OS_STS_SUCCESS
+               : ready == 0 || OsMayTryAgain() ? OS_STS_NOTAVAILABLE
+                                               : OS_STS_FAILED;
+    };
+    const auto sleep = [&](int a_slice) { return m_gate.Poll(descriptor, asked.events, a_slice); };
+    const EOSSTS status = Repeat(OsDeadline(std::max(a_milliseconds, 1U)), look, sleep);
+    if (status == OS_STS_SUCCESS) {
+        for (const auto& row : rows) {
+            if (row.output != nullptr) {
+                *row.output = (asked.revents & row.answers) != 0;
+            }
+        }
+    } else if (a_logError && status == OS_STS_TIMEOUT) {
+        OS_LOG_DEBUG("sock>>> select: select timeout...");
+    } else if (a_logError && status == OS_STS_FAILED) {
+        OS_LOG_ERROR("sock>>> select: select failed...");
+    }
+    return status;
+}
+
+EOSSTS COsSocketTcp::SetBufferSizes(unsigned a_send, unsigned a_receive)
+{
+    if (m_peer < 0) {
+        return MustOpenFirst("setbuffersizes");
+    }
+    if (setsockopt(m_peer, SOL_SOCKET, SO_SNDBUF, &a_send, sizeof a_send) != 0 ||
+        setsockopt(m_peer, SOL_SOCKET, SO_RCVBUF, &a_receive, sizeof a_receive) != 0) {
+        OS_LOG_ERROR("sock>>> setbuffersizes: setsockopt failed...");
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsSocketTcp::GetBufferSizes(unsigned* a_send, unsigned* a_receive)
+{
+    if (m_peer < 0) {
+        return MustOpenFirst("getbuffersizes");
+    }
+    socklen_t size = sizeof *a_send;
+    if (getsockopt(m_peer, SOL_SOCKET, SO_SNDBUF, a_send, &size) != 0 ||
+        getsockopt(m_peer, SOL_SOCKET, SO_RCVBUF, a_receive, &size) != 0) {
+        OS_LOG_ERROR("sock>>> setbuffersizes: getsockopt failed...");
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+void COsSocketTcp::Close(bool a_graceful)
+{
+    m_gate.EndAllFromNowOn();
+    if (m_peer < 0) {
+        return;
+    }
+    shutdown(m_peer, a_graceful ? SHUT_WR : SHUT_RDWR);
+    if (a_graceful) {
+        WaitForPeerToClose(m_peer);
+    }
+}
+
+// What still arrives is taken and dropped: closing with unread bytes would reset the connection,
+// and the peer could lose what was sent to it last.
+void COsSocketTcp::WaitForPeerToClose(int a_socket) const
+{
+    const OsDeadline deadline(
+        static_cast<unsigned>(COsCfg::GetLong(OS_CFGTAG_FORCE_NET_CLOSE_DELAY, 5000)));
+    for (int slice = deadline.Slice(); slice > 0; slice = deadline.Slice()) {
+        char dropped[4096];
+        pollfd peer = {a_socket, POLLIN, 0};
+        const ssize_t got =
+            poll(&peer, 1, slice) > 0 ? recv(a_socket, dropped, sizeof dropped, 0) : 1;
+        if (got == 0 || (got < 0 && !OsMayTryAgain())) {
+            return;
+        }
+    }
+}

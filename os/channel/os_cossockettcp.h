@@ -1,0 +1,46 @@
+// The end of a TCP connection.
+
+#pragma once
+
+#include <netinet/in.h>
+#include <vector>
+
+#include "os/channel/os_cossocketend.h"
+
+class COsSocketTcp final : public COsSocketEnd {
+public:
+    ~COsSocketTcp() override;
+
+    EOSSTS Create(const char* a_address, const char* a_port, const char* a_name) override;
+    EOSSTS Listen(int a_backlog) override;
+    EOSSTS Accept(unsigned a_milliseconds) override;
+    EOSSTS Connect(const char* a_address, const char* a_port, unsigned a_milliseconds,
+                   bool a_logError) override;
+    EOSSTS GetAddress(std::string* a_address, std::string* a_port) override;
+    EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read,
+                const OsReadOptions& a_options) override;
+    EOSSTS Write(const void* a_buffer, size_t a_size, unsigned a_milliseconds,
+                 bool a_logError) override;
+    EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_milliseconds,
+                  bool a_logError) override;
+    EOSSTS SetBufferSizes(unsigned a_send, unsigned a_receive) override;
+    EOSSTS GetBufferSizes(unsigned* a_send, unsigned* a_receive) override;
+    void Close(bool a_graceful) override;
+
+    // The IPv4 addresses of a host; without a name this machine, for itself alone.
+    static std::vector<sockaddr_in> Resolve(const char* a_host, int a_port);
+    int Listener() const { return m_listener; }
+    // What every operation answers that needs an open socket.
+    static EOSSTS MustOpenFirst(const char* a_operation, bool a_log = true);
+
+private:
+    EOSSTS ConnectTo(const sockaddr_in& a_address, const OsDeadline& a_deadline);
+    void WaitForPeerToClose(int a_socket) const;
+
+    // Only the destructor closes them, so that no operation meets somebody else's descriptor.
+    std::atomic<int> m_listener{-1};
+    std::atomic<int> m_peer{-1};
+    bool m_isAccepted = false;
+    std::string m_address;
+    int m_port = 0;
+};

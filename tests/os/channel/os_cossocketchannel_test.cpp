@@ -1,0 +1,192 @@
+#include "os/channel/os_cossocket.h"
+
+#include <chrono>
+#include <gtest/gtest.h>
+#include <numeric>
+#include <thread>
+#include <vector>
+
+#include "os/base/os_cosmem.h"
+#include "os/config/os_coscfg.h"
+#include "tests/support/installed_tree.h"
+#include "tests/support/second_process.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+// What both processes need: they meet in the log folder.
+struct Services {
+    explicit Services(const std::string& a_folder)
+        : folder(a_folder), cfg("tav", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr)
+    {
+        cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOG_DIRECTORY, folder.c_str());
+    }
+    ~Services() { g_poscfg = nullptr; }
+
+    std::string folder;
+    COsMem mem{OS_MEM_METHOD_MALLOC, 0};
+    COsCfg cfg;
+};
+
+EOSSTS Read(COsSocket& a_socket, unsigned a_milliseconds, std::string* a_text)
+{
+    static char buffer[100'000];
+    unsigned got = 0;
+    const EOSSTS status = a_socket.ReadString(buffer, sizeof buffer, &got, a_milliseconds);
+    a_text->assign(buffer, got);
+    return status;
+}
+
+EOSSTS Write(COsSocket& a_socket, const std::string& a_text, unsigned a_milliseconds = 0)
+{
+    unsigned written = 0;
+    return a_socket.Write(reinterpret_cast<const unsigned char*>(a_text.data()), a_text.size(),
+                          &written, a_milliseconds);
+}
+
+// Connects, and sends everything back until the channel ends. Arguments: folder, address, port.
+SECOND_PROCESS(Echo)
+{
+    const Services services(a_args[0]);
+    COsSocket socket;
+    EOSSTS status = socket.Connect(a_args[1].c_str(), a_args[2].c_str());
+    std::string text;
+    while (status == OS_STS_SUCCESS) {
+        status = Read(socket, COsSocket::ms_forever, &text);
+        if (status == OS_STS_SUCCESS) {
+            status = Write(socket, text);
+        }
+    }
+    return status;
+}
+
+class Channel : public testing::TestWithParam<EOSSOCKETTYPE> {
+protected:
+    void Create(EOSSOCKETTYPE a_type)
+    {
+        ASSERT_EQ(OS_STS_SUCCESS, server.Create(nullptr, "", a_type, "TEST"));
+        ASSERT_EQ(OS_STS_SUCCESS, server.GetAddress(address, sizeof address, port, sizeof port));
+        ASSERT_EQ(OS_STS_SUCCESS, server.Listen(1));
+    }
+    bool IsTcp() const { return GetParam() == OS_SOCKETTYPE_TCP; }
+
+    InstalledTree tree;
+    Services services{tree.Path("log")};
+    COsSocket server;
+    COsSocket client;
+    char address[64] = {};
+    char port[512] = {};
+    std::string text;
+};
+
+TEST_P(Channel, CarriesAStreamToASecondProcessAndBack)
+{
+    Create(GetParam());
+    SecondProcess echo("Echo", {services.folder, address, port});
+    ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
+
+    // Pieces of every size around those of messages and rings.
+    std::string sent(3'000'000, ' ');
+    std::iota(sent.begin(), sent.end(), '\0');
+    std::thread writer([&] {
+        for (size_t start = 0, length = 1; start < sent.size(); start += length, length += 1021) {
+            ASSERT_EQ(OS_STS_SUCCESS, Write(server, sent.substr(start, length)));
+        }
+    });
+    std::string received;
+    while (received.size() < sent.size() && Read(server, 10'000, &text) == OS_STS_SUCCESS) {
+        received += text;
+    }
+    writer.join();
+    EXPECT_TRUE(sent == received) << received.size();
+}
+
+TEST_P(Channel, NoticesThatThePeerWasKilled)
+{
+    Create(GetParam());
+    SecondProcess echo("Echo", {services.folder, address, port});
+    ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
+    server.MonitorChildProcess(echo.Pid());
+    ASSERT_EQ(OS_STS_SUCCESS, Write(server, "last words"));
+    std::this_thread::sleep_for(200ms);
+    echo.Kill();
+    const auto start = Clock::now();
+    EXPECT_EQ(OS_STS_SUCCESS, Read(server, COsSocket::ms_forever, &text));
+    EXPECT_EQ("last words", text);
+    EXPECT_EQ(OS_STS_PEERDIED, Read(server, COsSocket::ms_forever, &text));
+    EXPECT_NE(OS_STS_SUCCESS, Write(server, std::string(10'000'000, 'x')));
+    EXPECT_LT(Clock::now() - start, 5s);
+}
+
+// The same from the client's side, which learns from the name who its server is.
+SECOND_PROCESS(DyingServer)
+{
+    const Services services(a_args[0]);
+    COsSocket socket;
+    char address[64];
+    char port[512];
+    socket.Create(nullptr, "", static_cast<EOSSOCKETTYPE>(std::stoi(a_args[1])), "TEST");
+    socket.GetAddress(address, sizeof address, port, sizeof port);
+    socket.Listen(1);
+    std::printf("%s\n%s\n", address, port);
+    std::fflush(stdout);
+    return socket.Accept(COsSocket::ms_forever, nullptr, nullptr) + pause();
+}
+
+TEST_P(Channel, ClientNoticesThatItsServerWasKilled)
+{
+    SecondProcess dying("DyingServer", {services.folder, std::to_string(GetParam())});
+    const std::string serverAddress = dying.ReadLine();
+    ASSERT_EQ(OS_STS_SUCCESS, client.Connect(serverAddress.c_str(), dying.ReadLine().c_str()));
+    std::thread reader(
+        [&] { EXPECT_EQ(OS_STS_PEERDIED, Read(client, COsSocket::ms_forever, &text)); });
+    std::this_thread::sleep_for(100ms);
+    dying.Kill();
+    dying.Wait();
+    reader.join();
+}
+
+TEST_P(Channel, EndsTheWaitsOfItsOwnSideOnly)
+{
+    Create(GetParam());
+    const auto start = Clock::now();
+    std::thread accepting([&] {
+        EXPECT_EQ(OS_STS_CANCELLED, server.Accept(COsSocket::ms_forever, nullptr, nullptr));
+    });
+    std::this_thread::sleep_for(50ms);
+    server.CancelSelect();
+    accepting.join();
+
+    ASSERT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
+    ASSERT_EQ(OS_STS_SUCCESS, server.Accept(1000, nullptr, nullptr));
+    const EOSSTS cancelled = IsTcp() ? OS_STS_DISCONNECTED : OS_STS_CANCELLED;
+    std::thread waiting([&] {
+        std::string received;
+        EXPECT_EQ(cancelled, Read(client, COsSocket::ms_forever, &received));
+    });
+    std::thread undisturbed(
+        [&] { EXPECT_EQ(OS_STS_SUCCESS, Read(server, COsSocket::ms_forever, &text)); });
+    std::this_thread::sleep_for(50ms);
+    client.CancelSelect();
+    waiting.join();
+    EXPECT_EQ(OS_STS_SUCCESS, Write(client, "hello"));
+    undisturbed.join();
+    EXPECT_EQ("hello", text);
+    EXPECT_LT(Clock::now() - start, 5s);
+}
+
+std::string KindName(const testing::TestParamInfo<EOSSOCKETTYPE>& a_info)
+{
+    return a_info.param == OS_SOCKETTYPE_TCP            ? "Tcp"
+           : a_info.param == OS_SOCKETTYPE_SHAREDMEMORY ? "SharedMemory"
+                                                        : "MessageQueue";
+}
+
+INSTANTIATE_TEST_SUITE_P(, Channel,
+                         testing::Values(OS_SOCKETTYPE_TCP, OS_SOCKETTYPE_SHAREDMEMORY,
+                                         OS_SOCKETTYPE_MESSAGEQUEUE),
+                         KindName);
+
+} // namespace

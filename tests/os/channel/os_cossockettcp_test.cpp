@@ -1,0 +1,186 @@
+#include "os/channel/os_cossocket.h"
+
+#include <chrono>
+#include <gtest/gtest.h>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+// A server and its client in this process.
+class Tcp : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        ASSERT_EQ(OS_STS_SUCCESS, server.Create(nullptr, "0", OS_SOCKETTYPE_TCP, "test"));
+        ASSERT_EQ(OS_STS_SUCCESS, server.GetAddress(address, sizeof address, port, sizeof port));
+        ASSERT_EQ(OS_STS_SUCCESS, server.Listen(1));
+    }
+    void Open()
+    {
+        ASSERT_EQ(OS_STS_SUCCESS, client.Connect("localhost", port, "test", 0, true, 1000));
+        ASSERT_EQ(OS_STS_SUCCESS, server.Accept(1000, nullptr, nullptr));
+    }
+    static EOSSTS Write(COsSocket& a_socket, const std::string& a_data, unsigned a_milliseconds)
+    {
+        unsigned written = 0;
+        const auto* data = reinterpret_cast<const unsigned char*>(a_data.data());
+        const EOSSTS status = a_socket.Write(data, a_data.size(), &written, a_milliseconds);
+        EXPECT_EQ(status == OS_STS_SUCCESS ? a_data.size() : 0, written);
+        return status;
+    }
+    static EOSSTS ReadText(COsSocket& a_socket, unsigned a_milliseconds, std::string* a_text)
+    {
+        char buffer[100];
+        unsigned got = 0;
+        const EOSSTS status = a_socket.ReadString(buffer, sizeof buffer, &got, a_milliseconds);
+        a_text->assign(buffer, got);
+        return status;
+    }
+
+    COsSocket server;
+    COsSocket client;
+    char address[64];
+    char port[16];
+    unsigned count = 0;
+    std::string text;
+};
+
+TEST_F(Tcp, ExchangesTexts)
+{
+    EXPECT_STREQ("127.0.0.1", address);
+    EXPECT_STRNE("0", port);
+    Open();
+    EXPECT_EQ(OS_STS_SUCCESS, client.WriteString("<task/>", &count));
+    EXPECT_EQ(7U, count);
+    EXPECT_EQ(OS_STS_SUCCESS, ReadText(server, 1000, &text));
+    EXPECT_EQ("<task/>", text);
+    EXPECT_EQ(OS_STS_SUCCESS, server.WriteString("", &count));
+    EXPECT_EQ(0U, count);
+
+    // Nothing there: an accepted end without a time-out says so at once, others wait.
+    EXPECT_EQ(OS_STS_DISCONNECTED, ReadText(server, 0, &text));
+    EXPECT_EQ(OS_STS_TIMEOUT, ReadText(server, 50, &text));
+    EXPECT_EQ(OS_STS_TIMEOUT, ReadText(client, 50, &text));
+
+    client.Close(false);
+    EXPECT_EQ(OS_STS_PEERDIED, ReadText(server, 1000, &text));
+    EXPECT_EQ(OS_STS_BADARGUMENT, ReadText(client, 1000, &text));
+    EXPECT_EQ(OS_STS_BADARGUMENT, client.WriteString("late", &count));
+}
+
+// More than the system's buffers hold: the reader is slower than the writer.
+TEST_F(Tcp, WritesEverythingOrFails)
+{
+    Open();
+    const std::string frame(32 << 20, 'x');
+    std::thread writer([&] { EXPECT_EQ(OS_STS_SUCCESS, Write(client, frame, 0)); });
+    std::vector<unsigned char> buffer(1 << 20);
+    size_t received = 0;
+    while (received < frame.size() &&
+           server.Read(buffer.data(), buffer.size(), &count, 5000) == OS_STS_SUCCESS) {
+        received += count;
+    }
+    writer.join();
+    EXPECT_EQ(frame.size(), received);
+
+    EXPECT_EQ(OS_STS_TIMEOUT, Write(server, frame, 50)) << "nobody reads";
+    std::thread stuck([&] { EXPECT_EQ(OS_STS_DISCONNECTED, Write(client, frame, 0)); });
+    std::this_thread::sleep_for(50ms);
+    client.CancelSelect();
+    stuck.join();
+
+    server.Close(false);
+    EXPECT_EQ(OS_STS_DISCONNECTED, Write(client, frame, 1000)) << "no signal, just a status";
+}
+
+TEST_F(Tcp, EndsWaitsOnRequest)
+{
+    Open();
+    int readable = 0;
+    const auto start = Clock::now();
+    std::thread waiting([&] {
+        EXPECT_EQ(OS_STS_CANCELLED, client.Select(&readable, nullptr, nullptr, 30'000));
+        EXPECT_EQ(OS_STS_DISCONNECTED, ReadText(client, 0, &text)) << "closed meanwhile";
+    });
+    std::this_thread::sleep_for(50ms);
+    client.CancelSelect();
+    std::this_thread::sleep_for(50ms);
+    client.Close(false);
+    waiting.join();
+
+    server.CancelSelect();
+    EXPECT_EQ(OS_STS_DISCONNECTED, ReadText(server, 30'000, &text)) << "nobody waited: the next";
+    EXPECT_LT(Clock::now() - start, 5s);
+    EXPECT_EQ(OS_STS_PEERDIED, ReadText(server, 30'000, &text)) << "the one after runs normally";
+}
+
+TEST_F(Tcp, SelectTellsWhatIsPossible)
+{
+    Open();
+    int readable = 1;
+    int writable = 0;
+    EXPECT_EQ(OS_STS_TIMEOUT, client.Select(&readable, nullptr, nullptr, 20));
+    EXPECT_EQ(OS_STS_SUCCESS, client.Select(&readable, &writable, nullptr, 1000));
+    EXPECT_EQ(0, readable);
+    EXPECT_EQ(1, writable);
+    server.WriteString("x", &count);
+    EXPECT_EQ(OS_STS_SUCCESS, client.Select(&readable, nullptr, nullptr, 1000));
+    EXPECT_EQ(1, readable);
+}
+
+// A graceful end loses nothing of what was sent last, and waits for the peer.
+TEST_F(Tcp, ClosesGracefully)
+{
+    Open();
+    const std::string last(100'000, 'x');
+    ASSERT_EQ(OS_STS_SUCCESS, Write(server, "unread", 0));
+    ASSERT_EQ(OS_STS_SUCCESS, Write(client, last, 0));
+    std::thread closing([&] { client.Close(true); });
+    std::this_thread::sleep_for(50ms);
+    size_t received = 0;
+    EOSSTS status = OS_STS_SUCCESS;
+    while (status == OS_STS_SUCCESS) {
+        status = ReadText(server, 1000, &text);
+        received += text.size();
+    }
+    EXPECT_EQ(OS_STS_PEERDIED, status);
+    EXPECT_EQ(last.size(), received);
+    server.Close(false);
+    const auto start = Clock::now();
+    closing.join();
+    EXPECT_LT(Clock::now() - start, 1s) << "it goes when the peer has gone";
+}
+
+TEST_F(Tcp, GivesAPortBackAtOnce)
+{
+    Open();
+    server.Close(false); // the side that closes first keeps the fading connection
+    client.Close(false);
+    EXPECT_EQ(OS_STS_SUCCESS, server.Create("localhost", port, OS_SOCKETTYPE_TCP, "again"));
+    EXPECT_EQ(OS_STS_SUCCESS, server.Listen(1));
+    Open();
+}
+
+TEST_F(Tcp, ConnectFailsInTime)
+{
+    server.Close(false);
+    EXPECT_EQ(OS_STS_FAILED, client.Connect(address, port)) << "refused";
+
+    // A server that accepts nobody: its queue is full, and the system drops further requests.
+    COsSocket full;
+    ASSERT_EQ(OS_STS_SUCCESS, full.Create(nullptr, "0", OS_SOCKETTYPE_TCP, "full"));
+    ASSERT_EQ(OS_STS_SUCCESS, full.Listen(0));
+    full.GetAddress(address, sizeof address, port, sizeof port);
+    COsSocket queued;
+    ASSERT_EQ(OS_STS_SUCCESS, queued.Connect(address, port));
+    const auto start = Clock::now();
+    EXPECT_EQ(OS_STS_FAILED, client.Connect(address, port, "late", 0, true, 100));
+    EXPECT_LT(Clock::now() - start, 2s);
+}
+
+} // namespace
