@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "os/base/os_coslog.h"
+#include "os/process/os_cosspin.h"
 
 // The name of a class, as the compiler knows it.
 template <class T>
@@ -30,6 +31,7 @@ public:
     template <class T>
     void operator()(T* a_object) const
     {
+        const OsNoCancel guard;
         OS_LOG_AT(m_file, m_line, OS_LOGFLAG_DEBUG, "mem>>> addr:%p delete-object",
                   static_cast<void*>(a_object));
         delete a_object;

@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <utility>
 
+#include "os/process/os_cosspin.h"
+
 class OsDescriptor {
 public:
     OsDescriptor() = default;
@@ -17,7 +19,11 @@ public:
         std::swap(m_fd, taken.m_fd);
         return *this;
     }
-    ~OsDescriptor() { Close(); }
+    ~OsDescriptor()
+    {
+        const OsNoCancel guard;
+        Close();
+    }
 
     int Get() const { return m_fd; }
     explicit operator bool() const { return m_fd >= 0; }

@@ -1,9 +1,9 @@
 // Spin locks. A thread that holds one must not be cancelled: nobody could ever take it again.
 
+#include "os/process/os_cosspin.h"
+
 #include <pthread.h>
 #include <sched.h>
-
-#include "os/process/os_cossync.h"
 
 namespace {
 thread_local int t_noCancelDepth = 0;

@@ -9,35 +9,12 @@
 
 #pragma once
 
-#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
-
-// A spin lock for short sections inside one process; not recursive. It stands next to what
-// it guards and is held with a guard object: std::lock_guard guard(m_lock);
-// A thread that holds one cannot be cancelled.
-class OsSpinWord {
-public:
-    void lock();
-    bool try_lock();
-    void unlock();
-    bool IsHeld() const { return m_word.load(std::memory_order_relaxed) != 0; }
-
-private:
-    std::atomic<uint32_t> m_word{0};
-};
-
-// Keeps the calling thread from being cancelled while it lives.
-class OsNoCancel {
-public:
-    OsNoCancel();
-    ~OsNoCancel();
-    OsNoCancel(const OsNoCancel&) = delete;
-    OsNoCancel& operator=(const OsNoCancel&) = delete;
-};
+#include "os/process/os_cosspin.h"
 
 enum EOSSYNCTYPE : int { OS_SYNCTYPE_UNDEFINED, OS_SYNCTYPE_EVENT, OS_SYNCTYPE_MUTEX };
 

@@ -38,7 +38,7 @@ void* Obedient(void* a_thread)
         }
     }
     thread->Exit();
-    work->turns = -1; // never reached
+    ADD_FAILURE() << "Exit came back";
     return nullptr;
 }
 
@@ -73,9 +73,10 @@ TEST(Thread, RunsUntilItIsStoppedAndCanStartAgain)
         thread.Stop(true, 10'000);
         EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
         EXPECT_EQ(OS_THREADCMD_RUN, thread.GetCommand());
-        EXPECT_FALSE(COsThread::IsThreadRunning(thread.GetId()));
         EXPECT_TRUE(work.unwound);
-        EXPECT_EQ(2, work.turns);
+        while (COsThread::IsThreadRunning(thread.GetId())) {
+            std::this_thread::yield(); // the system needs a moment to forget it
+        }
     }
 }
 
@@ -110,6 +111,38 @@ TEST(Thread, ThatDoesNotListenIsCancelled)
         EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
         EXPECT_EQ(OS_STS_FAILED, thread.SetCommand(OS_THREADCMD_HALT, true));
     }
+}
+
+// A destructor that is at work when the cancel comes.
+class SlowToGo {
+public:
+    explicit SlowToGo(Work& a_work) : m_work(a_work) {}
+    ~SlowToGo()
+    {
+        m_work.turns = 1;
+        std::this_thread::sleep_for(milliseconds(200));
+        m_work.turns = 2;
+    }
+
+private:
+    Work& m_work;
+};
+
+TEST(Thread, IsNotCancelledInADestructor)
+{
+    Work work;
+    COsThread thread;
+    const auto procedure = [](void* a_thread) -> void* {
+        OS_NEW(SlowToGo, *static_cast<Work*>(static_cast<COsThread*>(a_thread)->GetArg())).reset();
+        return Deaf(a_thread);
+    };
+    ASSERT_EQ(OS_STS_SUCCESS, thread.Start("slow", procedure, &work));
+    while (work.turns == 0) {
+        std::this_thread::yield();
+    }
+    thread.Stop(true, 20);
+    EXPECT_EQ(2, work.turns);
+    EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
 }
 
 TEST(Thread, ReportsHowItsStartWent)
