@@ -13,14 +13,19 @@
 #include "os/base/os_cosmem.h"
 #include "os/file/os_cosfile.h"
 
-// The start of the shared block, the same for 32- and 64-bit processes. The counters tell the
-// bytes ever written and ever read, and wrap; the data has a power of two for its size.
+// The start of the shared block, the same for 32- and 64-bit processes. The data has a power of
+// two for its size.
 struct OsRingHeader {
+    // In a cache line of its own, since only that side writes there while bytes flow.
+    struct alignas(64) Side {
+        std::atomic<uint32_t> position; // all the bytes that it ever moved; wraps
+        std::atomic<uint32_t> sleeps;
+    };
+
     std::atomic<uint32_t> size; // of the data; set last by the creator
     std::atomic<uint64_t> creator;
     std::atomic<uint64_t> connector;
-    alignas(64) std::atomic<uint32_t> written;
-    alignas(64) std::atomic<uint32_t> read;
+    Side sides[2];
     alignas(64) unsigned char data[];
 };
 static_assert(sizeof(OsRingHeader) == 192 && std::atomic<uint64_t>::is_always_lock_free);
@@ -85,46 +90,65 @@ void COsRingBuffer::Close()
     m_size = 0;
 }
 
-EOSSTS COsRingBuffer::Read(void* a_buffer, size_t a_size, size_t* a_read)
+// The bytes that a side can move: those between the two positions, or the rest of the ring.
+uint32_t COsRingBuffer::Available(OsRingSide a_side) const
 {
-    *a_read = 0;
+    const uint32_t filled =
+        m_header->sides[OS_RING_WRITER].position - m_header->sides[OS_RING_READER].position;
+    return a_side == OS_RING_READER ? filled : m_size - filled;
+}
+
+// Calls a_copy(place in the data, offset in the buffer, count) for each run of bytes.
+template <class Copy>
+EOSSTS COsRingBuffer::Move(OsRingSide a_side, size_t a_size, size_t* a_moved, Copy a_copy)
+{
+    *a_moved = 0;
     if (m_header == nullptr) {
         return OS_STS_BADARGUMENT;
     }
-    const uint32_t position = m_header->read.load(std::memory_order_relaxed);
-    const uint32_t filled = m_header->written.load(std::memory_order_acquire) - position;
-    if (filled > m_size) {
-        return OS_STS_FAILED; // the other side is no ring any more
+    const uint32_t available = Available(a_side);
+    if (available > m_size) {
+        return OS_STS_FAILED; // something else has written to the block
     }
-    const uint32_t count = static_cast<uint32_t>(std::min<size_t>(a_size, filled));
+    std::atomic<uint32_t>& position = m_header->sides[a_side].position;
+    const uint32_t count = static_cast<uint32_t>(std::min<size_t>(a_size, available));
     const uint32_t start = position & (m_size - 1);
     const uint32_t first = std::min(count, m_size - start);
-    std::memcpy(a_buffer, m_header->data + start, first);
-    std::memcpy(static_cast<char*>(a_buffer) + first, m_header->data, count - first);
-    m_header->read.store(position + count, std::memory_order_release);
-    *a_read = count;
+    a_copy(m_header->data + start, 0, first);
+    a_copy(m_header->data, first, count - first);
+    position += count;
+    *a_moved = count;
     return count > 0 ? OS_STS_SUCCESS : OS_STS_NOTAVAILABLE;
+}
+
+EOSSTS COsRingBuffer::Read(void* a_buffer, size_t a_size, size_t* a_read)
+{
+    const auto copy = [&](const unsigned char* a_data, size_t a_offset, size_t a_count) {
+        std::memcpy(static_cast<char*>(a_buffer) + a_offset, a_data, a_count);
+    };
+    return Move(OS_RING_READER, a_size, a_read, copy);
 }
 
 EOSSTS COsRingBuffer::Write(const void* a_buffer, size_t a_size, size_t* a_written)
 {
-    *a_written = 0;
-    if (m_header == nullptr) {
-        return OS_STS_BADARGUMENT;
-    }
-    const uint32_t position = m_header->written.load(std::memory_order_relaxed);
-    const uint32_t filled = position - m_header->read.load(std::memory_order_acquire);
-    if (filled > m_size) {
-        return OS_STS_FAILED;
-    }
-    const uint32_t count = static_cast<uint32_t>(std::min<size_t>(a_size, m_size - filled));
-    const uint32_t start = position & (m_size - 1);
-    const uint32_t first = std::min(count, m_size - start);
-    std::memcpy(m_header->data + start, a_buffer, first);
-    std::memcpy(m_header->data, static_cast<const char*>(a_buffer) + first, count - first);
-    m_header->written.store(position + count, std::memory_order_release);
-    *a_written = count;
-    return count > 0 ? OS_STS_SUCCESS : OS_STS_NOTAVAILABLE;
+    const auto copy = [&](unsigned char* a_data, size_t a_offset, size_t a_count) {
+        std::memcpy(a_data, static_cast<const char*>(a_buffer) + a_offset, a_count);
+    };
+    return Move(OS_RING_WRITER, a_size, a_written, copy);
+}
+
+// The order counts on both sides: a sleeper tells it and then looks once more; whoever has moved
+// bytes looks for sleepers afterwards. So one of the two always sees the other.
+bool COsRingBuffer::MaySleep(OsRingSide a_side)
+{
+    m_header->sides[a_side].sleeps = 1;
+    return !IsReady(a_side);
+}
+
+bool COsRingBuffer::MustWake(OsRingSide a_side)
+{
+    std::atomic<uint32_t>& sleeps = m_header->sides[a_side].sleeps;
+    return sleeps != 0 && sleeps.exchange(0) != 0;
 }
 
 EOSSTS COsRingBuffer::UserAreaRead(UserArea* a_area) const

@@ -10,6 +10,8 @@
 
 struct OsRingHeader;
 
+enum OsRingSide { OS_RING_READER, OS_RING_WRITER };
+
 class COsRingBuffer {
 public:
     // Beside the data: what the two sides want to tell each other about themselves.
@@ -32,10 +34,20 @@ public:
     EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read);
     EOSSTS Write(const void* a_buffer, size_t a_size, size_t* a_written);
 
+    // For sides that wait for each other on something else: the one that finds nothing to do asks
+    // whether it may sleep, the one that moved bytes whether it must wake the other.
+    bool IsReady(OsRingSide a_side) const { return Available(a_side) != 0; }
+    bool MaySleep(OsRingSide a_side);
+    bool MustWake(OsRingSide a_side);
+
     EOSSTS UserAreaRead(UserArea* a_area) const;
     EOSSTS UserAreaWrite(const UserArea& a_area);
 
 private:
+    uint32_t Available(OsRingSide a_side) const;
+    template <class Copy>
+    EOSSTS Move(OsRingSide a_side, size_t a_size, size_t* a_moved, Copy a_copy);
+
     OsRingHeader* m_header = nullptr;
     uint32_t m_size = 0; // of the data, as it was when the block was checked
 };

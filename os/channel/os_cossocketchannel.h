@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include <sched.h>
+
 #include "os/channel/os_cossocketend.h"
 
 class COsSocketChannel : public COsSocketEnd {
@@ -36,6 +38,20 @@ protected:
     virtual EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read,
                            unsigned a_milliseconds) = 0;
     virtual EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_milliseconds) = 0;
+    // The other side is mostly at work right now: to look again a few times costs less than a
+    // sleep and a wake-up. Made for Repeat.
+    template <class Sleep>
+    static auto LookThenSleep(Sleep a_sleep)
+    {
+        return [a_sleep, looks = 0U](int a_milliseconds) mutable {
+            constexpr unsigned looksForEachSleep = 50;
+            if (++looks % looksForEachSleep == 0) {
+                return a_sleep(a_milliseconds);
+            }
+            sched_yield();
+            return OS_STS_SUCCESS;
+        };
+    }
     std::string Folder() const;
     int Type() const;
 

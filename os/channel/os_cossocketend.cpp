@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
@@ -14,54 +15,62 @@
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
-OsDeadline::OsDeadline(unsigned a_milliseconds)
-    : m_end(a_milliseconds == COsSocket::ms_forever
-                ? steady_clock::time_point::max()
-                : steady_clock::now() + milliseconds(a_milliseconds))
-{
-}
-
 int OsDeadline::Slice() const
 {
-    const auto now = steady_clock::now();
-    if (now >= m_end) {
-        return 0;
+    constexpr milliseconds longest = std::chrono::seconds(1);
+    if (m_milliseconds == COsSocket::ms_forever) {
+        return longest.count();
     }
-    const auto left = std::chrono::ceil<milliseconds>(
-        std::min<steady_clock::duration>(m_end - now, std::chrono::seconds(1)));
-    return static_cast<int>(left.count());
+    const auto now = steady_clock::now();
+    if (!m_end) {
+        m_end = now + milliseconds(m_milliseconds);
+    }
+    const auto left = std::chrono::ceil<milliseconds>(*m_end - now);
+    return static_cast<int>(std::clamp(left, milliseconds::zero(), longest).count());
 }
 
 OsWaitGate::OsWaitGate() : m_wake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
-uint64_t OsWaitGate::Enter()
-{
-    std::lock_guard guard(m_lock);
-    ++m_running;
-    return ++m_entered;
-}
-
-void OsWaitGate::Leave()
-{
-    std::lock_guard guard(m_lock);
-    if (--m_running == 0 && m_endedUpTo <= m_entered) {
-        eventfd_t ignored = 0;
-        eventfd_read(m_wake.Get(), &ignored);
-    }
-}
-
 void OsWaitGate::EndWaits()
 {
     std::lock_guard guard(m_lock);
-    m_endedUpTo = std::max<uint64_t>(m_endedUpTo, m_running > 0 ? m_entered : m_entered + 1);
-    eventfd_write(m_wake.Get(), 1);
+    m_isNextInputEnded = m_running[OS_SOCKETWAY_IN] == 0;
+    m_leaving = m_running[OS_SOCKETWAY_IN] + m_running[OS_SOCKETWAY_OUT];
+    m_endedUpTo = std::max<uint64_t>(m_endedUpTo, m_entered);
+    if (m_leaving > 0) {
+        eventfd_write(m_wake.Get(), 1);
+    }
 }
 
 void OsWaitGate::EndAllFromNowOn()
 {
     std::lock_guard guard(m_lock);
     m_endedUpTo = UINT64_MAX;
+    m_leaving = UINT_MAX;
     eventfd_write(m_wake.Get(), 1);
+}
+
+OsWait::OsWait(OsWaitGate& a_gate, OsSocketWay a_way) : m_gate(a_gate), m_way(a_way)
+{
+    std::lock_guard guard(m_gate.m_lock);
+    if (a_way == OS_SOCKETWAY_IN && m_gate.m_isNextInputEnded.exchange(false)) {
+        return; // over before it began
+    }
+    ++m_gate.m_running[a_way];
+    m_number = ++m_gate.m_entered;
+}
+
+OsWait::~OsWait()
+{
+    if (m_number == 0) {
+        return;
+    }
+    std::lock_guard guard(m_gate.m_lock);
+    --m_gate.m_running[m_way];
+    if (IsEnded() && --m_gate.m_leaving == 0) {
+        eventfd_t ignored = 0;
+        eventfd_read(m_gate.m_wake.Get(), &ignored);
+    }
 }
 
 EOSSTS OsWaitGate::Poll(int a_descriptor, short a_events, int a_milliseconds) const

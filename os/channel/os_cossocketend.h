@@ -9,52 +9,72 @@
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "os/base/os_fd.h"
 #include "os/base/os_status.h"
 #include "os/channel/os_cossocket.h"
 
-// The time that an operation may take.
+// The time that an operation may take. It runs from the first look at it: who has no need to wait
+// doesn't ask for the time.
 class OsDeadline {
 public:
-    explicit OsDeadline(unsigned a_milliseconds); // COsSocket::ms_forever: no limit
+    explicit OsDeadline(unsigned a_milliseconds) : m_milliseconds(a_milliseconds) {}
     // For operations on which a time-out of 0 sets no limit.
     static OsDeadline OrForever(unsigned a_milliseconds)
     {
         return OsDeadline(a_milliseconds == 0 ? COsSocket::ms_forever : a_milliseconds);
     }
 
-    bool IsOver() const { return Slice() == 0; }
     // Milliseconds until the end, but a second at most: whoever waits looks up now and then.
     int Slice() const;
 
 private:
-    std::chrono::steady_clock::time_point m_end;
+    const unsigned m_milliseconds; // COsSocket::ms_forever: no limit
+    mutable std::optional<std::chrono::steady_clock::time_point> m_end;
 };
 
-// Ends the waits of other threads: those that run, or else the next one.
+enum OsSocketWay { OS_SOCKETWAY_IN, OS_SOCKETWAY_OUT };
+
+// Ends the waits of other threads: those that run, and when none runs for input, the next one.
 class OsWaitGate {
 public:
     OsWaitGate();
 
-    uint64_t Enter(); // gives the wait's number
-    void Leave();
-    bool IsEnded(uint64_t a_wait) const { return a_wait <= m_endedUpTo; }
-
     void EndWaits();
     void EndAllFromNowOn();
+    bool IsNextInputEnded() const { return m_isNextInputEnded; }
 
     // Until a descriptor is ready, the time is over or a wait was ended.
     // OS_STS_TIMEOUT when nothing happened.
     EOSSTS Poll(int a_descriptor, short a_events, int a_milliseconds) const;
 
 private:
-    std::mutex m_lock; // guards the two counts
+    friend class OsWait;
+
+    std::mutex m_lock; // guards all but the atomic ones, which change under it
     uint64_t m_entered = 0;
-    unsigned m_running = 0;
+    unsigned m_running[2] = {};
+    unsigned m_leaving = 0; // running ones that were ended
     std::atomic<uint64_t> m_endedUpTo{0};
-    const OsFd m_wake; // readable while a wait is to be ended
+    std::atomic<bool> m_isNextInputEnded{false};
+    const OsFd m_wake; // readable while ended ones still run
+};
+
+// One wait, as long as it lives.
+class OsWait {
+public:
+    OsWait(OsWaitGate& a_gate, OsSocketWay a_way);
+    ~OsWait();
+    OsWait(const OsWait&) = delete;
+    OsWait& operator=(const OsWait&) = delete;
+    bool IsEnded() const { return m_number <= m_gate.m_endedUpTo; }
+
+private:
+    OsWaitGate& m_gate;
+    const OsSocketWay m_way;
+    uint64_t m_number = 0;
 };
 
 // After a failed system call: nothing is wrong, it was too early or a signal came.
@@ -101,14 +121,8 @@ protected:
     // a_sleep(milliseconds) gives OS_STS_TIMEOUT when nothing happened. Also ends with
     // OS_STS_TIMEOUT, OS_STS_CANCELLED, or OS_STS_PEERDIED when the watched process has gone.
     template <class Attempt, class Sleep>
-    EOSSTS Repeat(const OsDeadline& a_deadline, Attempt a_attempt, Sleep a_sleep);
-    // For writes: as long as there is room they don't wait, so nobody ends their wait.
-    template <class Attempt, class Sleep>
-    EOSSTS TryThenRepeat(const OsDeadline& a_deadline, Attempt a_attempt, Sleep a_sleep)
-    {
-        const EOSSTS status = a_attempt();
-        return status == OS_STS_NOTAVAILABLE ? Repeat(a_deadline, a_attempt, a_sleep) : status;
-    }
+    EOSSTS Repeat(OsSocketWay a_way, const OsDeadline& a_deadline, Attempt a_attempt,
+                  Sleep a_sleep);
     virtual bool PeerHasGone() const;
 
     OsWaitGate m_gate;
@@ -118,17 +132,19 @@ private:
 };
 
 template <class Attempt, class Sleep>
-EOSSTS COsSocketEnd::Repeat(const OsDeadline& a_deadline, Attempt a_attempt, Sleep a_sleep)
+EOSSTS COsSocketEnd::Repeat(OsSocketWay a_way, const OsDeadline& a_deadline, Attempt a_attempt,
+                            Sleep a_sleep)
 {
-    struct Visit {
-        explicit Visit(OsWaitGate& a_gate) : gate(a_gate), number(a_gate.Enter()) {}
-        ~Visit() { gate.Leave(); }
-        OsWaitGate& gate;
-        const uint64_t number;
-    };
-    const Visit visit(m_gate);
+    // Mostly nobody has to wait.
+    if (a_way == OS_SOCKETWAY_OUT || !m_gate.IsNextInputEnded()) {
+        const EOSSTS status = a_attempt();
+        if (status != OS_STS_NOTAVAILABLE) {
+            return status;
+        }
+    }
+    const OsWait wait(m_gate, a_way);
     bool hasGone = false;
-    while (!m_gate.IsEnded(visit.number)) {
+    while (!wait.IsEnded()) {
         // What a process left behind before it ended still counts.
         const EOSSTS status = a_attempt();
         if (status != OS_STS_NOTAVAILABLE) {

@@ -30,8 +30,6 @@ int OpenQueue(const std::string& a_file, int a_access, size_t a_messageSize, boo
                                : mq_open(name.c_str(), flags);
     if (queue < 0) {
         OS_LOG_ERROR("mq_open failed...<%s> %ld", name.c_str(), attributes.mq_maxmsg);
-    } else if (!a_create) {
-        mq_unlink(name.c_str()); // the channel is complete, and goes with its two ends
     }
     return queue;
 }
@@ -40,13 +38,6 @@ bool HasName(int a_queue)
 {
     struct stat status {};
     return a_queue >= 0 && fstat(a_queue, &status) == 0 && status.st_nlink > 0;
-}
-
-void RemoveName(int a_queue, const std::string& a_file)
-{
-    if (HasName(a_queue)) {
-        mq_unlink(("/" + a_file).c_str());
-    }
 }
 
 } // namespace
@@ -71,7 +62,21 @@ EOSSTS COsSocketQueue::OpenFiles(bool a_create)
     }
     const bool isOpen =
         (m_readFile.empty() || m_readQueue >= 0) && (m_writeFile.empty() || m_writeQueue >= 0);
+    m_ownsNames = a_create;
+    if (isOpen && !a_create) {
+        RemoveNames(); // the channel is complete, and goes with its two ends
+    }
     return isOpen ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
+void COsSocketQueue::RemoveNames()
+{
+    if (HasName(m_readQueue)) {
+        mq_unlink(("/" + m_readFile).c_str());
+    }
+    if (HasName(m_writeQueue)) {
+        mq_unlink(("/" + m_writeFile).c_str());
+    }
 }
 
 // The client has come when the names have gone.
@@ -82,7 +87,7 @@ EOSSTS COsSocketQueue::Accept(unsigned a_milliseconds)
         return HasName(m_readQueue) || HasName(m_writeQueue) ? OS_STS_NOTAVAILABLE : OS_STS_SUCCESS;
     };
     const auto sleep = [&](int a_slice) { return m_gate.Poll(-1, 0, std::min(a_slice, pause)); };
-    return Repeat(OsDeadline::OrForever(a_milliseconds), look, sleep);
+    return Repeat(OS_SOCKETWAY_IN, OsDeadline::OrForever(a_milliseconds), look, sleep);
 }
 
 EOSSTS COsSocketQueue::Select(int*, int*, int*, unsigned, bool)
@@ -94,8 +99,9 @@ EOSSTS COsSocketQueue::Select(int*, int*, int*, unsigned, bool)
 void COsSocketQueue::Close(bool)
 {
     m_gate.EndAllFromNowOn();
-    RemoveName(m_readQueue, m_readFile);
-    RemoveName(m_writeQueue, m_writeFile);
+    if (m_ownsNames) {
+        RemoveNames();
+    }
 }
 
 EOSSTS COsSocketQueue::Receive(void* a_buffer, size_t a_size, size_t* a_read,
@@ -106,7 +112,7 @@ EOSSTS COsSocketQueue::Receive(void* a_buffer, size_t a_size, size_t* a_read,
     };
     const auto sleep = [&](int a_slice) { return m_gate.Poll(m_readQueue, POLLIN, a_slice); };
     const OsDeadline deadline(std::max(a_milliseconds, s_leastMilliseconds));
-    const EOSSTS status = Repeat(deadline, receive, sleep);
+    const EOSSTS status = Repeat(OS_SOCKETWAY_IN, deadline, receive, LookThenSleep(sleep));
     switch (status) {
     case OS_STS_CANCELLED:
         OS_LOG_DEBUG("Socket read canceled...");
@@ -148,9 +154,21 @@ EOSSTS COsSocketQueue::ReceiveWaiting(char* a_buffer, size_t a_size, size_t* a_r
     return got > 0 ? OS_STS_SUCCESS : OsMayTryAgain() ? OS_STS_NOTAVAILABLE : OS_STS_FAILED;
 }
 
+// A queue takes messages for nobody as well. To look costs more than a message, so it is done
+// from time to time.
+bool COsSocketQueue::PeerHasGoneLately()
+{
+    const auto now = std::chrono::steady_clock::now();
+    if (now - m_lookedForPeer < std::chrono::milliseconds(100)) {
+        return false;
+    }
+    m_lookedForPeer = now;
+    return PeerHasGone();
+}
+
 EOSSTS COsSocketQueue::Send(const void* a_buffer, size_t a_size, unsigned a_milliseconds)
 {
-    if (PeerHasGone()) {
+    if (PeerHasGoneLately()) {
         OS_LOG_DEBUG("Our parent process has died...");
         return OS_STS_PEERDIED;
     }
@@ -170,7 +188,7 @@ EOSSTS COsSocketQueue::Send(const void* a_buffer, size_t a_size, unsigned a_mill
         return OS_STS_SUCCESS;
     };
     const auto sleep = [&](int a_slice) { return m_gate.Poll(m_writeQueue, POLLOUT, a_slice); };
-    const EOSSTS status = TryThenRepeat(OsDeadline(time), send, sleep);
+    const EOSSTS status = Repeat(OS_SOCKETWAY_OUT, OsDeadline(time), send, LookThenSleep(sleep));
     if (status == OS_STS_TIMEOUT) {
         OS_LOG_ERROR("mq_timedsend timeout...%u %zu", time, left);
     } else if (status == OS_STS_FAILED) {

@@ -99,7 +99,8 @@ EOSSTS COsSocketShared::AcceptOn(Direction& a_direction, COsSync& a_event,
         m_peer = area.connector;
         return m_peer == 0 ? OS_STS_NOTAVAILABLE : OS_STS_SUCCESS;
     };
-    return Repeat(a_deadline, look, [&](int a_slice) { return SleepOn(a_event, a_slice); });
+    return Repeat(OS_SOCKETWAY_IN, a_deadline, look,
+                  [&](int a_slice) { return SleepOn(a_event, a_slice); });
 }
 
 EOSSTS COsSocketShared::Receive(void* a_buffer, size_t a_size, size_t* a_read,
@@ -107,13 +108,17 @@ EOSSTS COsSocketShared::Receive(void* a_buffer, size_t a_size, size_t* a_read,
 {
     const auto read = [&] {
         const EOSSTS status = m_in.ring.Read(a_buffer, a_size, a_read);
-        if (status == OS_STS_SUCCESS) {
+        if (status == OS_STS_SUCCESS && m_in.ring.MustWake(OS_RING_WRITER)) {
             m_in.okToWrite.EventSet();
         }
         return status;
     };
-    const auto sleep = [&](int a_slice) { return SleepOn(m_in.okToRead, a_slice); };
-    const EOSSTS status = Repeat(OsDeadline(a_milliseconds), read, sleep);
+    const auto sleep = [&](int a_slice) {
+        return m_in.ring.MaySleep(OS_RING_READER) ? SleepOn(m_in.okToRead, a_slice)
+                                                  : OS_STS_SUCCESS;
+    };
+    const EOSSTS status =
+        Repeat(OS_SOCKETWAY_IN, OsDeadline(a_milliseconds), read, LookThenSleep(sleep));
     if (status == OS_STS_FAILED) {
         OS_LOG_ERROR("RingBuffer.Read failed...");
     }
@@ -129,15 +134,19 @@ EOSSTS COsSocketShared::Send(const void* a_buffer, size_t a_size, unsigned a_mil
             size_t count = 0;
             status =
                 m_out.ring.Write(static_cast<const char*>(a_buffer) + sent, a_size - sent, &count);
-            if (count > 0) {
-                sent += count;
+            sent += count;
+            if (count > 0 && m_out.ring.MustWake(OS_RING_READER)) {
                 m_out.okToRead.EventSet();
             }
         }
         return status;
     };
-    const auto sleep = [&](int a_slice) { return SleepOn(m_out.okToWrite, a_slice); };
-    const EOSSTS status = TryThenRepeat(OsDeadline::OrForever(a_milliseconds), write, sleep);
+    const auto sleep = [&](int a_slice) {
+        return m_out.ring.MaySleep(OS_RING_WRITER) ? SleepOn(m_out.okToWrite, a_slice)
+                                                   : OS_STS_SUCCESS;
+    };
+    const EOSSTS status = Repeat(OS_SOCKETWAY_OUT, OsDeadline::OrForever(a_milliseconds), write,
+                                 LookThenSleep(sleep));
     if (status == OS_STS_FAILED) {
         OS_LOG_ERROR("RingBuffer.Write failed...");
     }

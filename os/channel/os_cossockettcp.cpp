@@ -122,7 +122,8 @@ EOSSTS COsSocketTcp::Accept(unsigned a_milliseconds)
         return OS_STS_FAILED;
     };
     const auto sleep = [&](int a_slice) { return m_gate.Poll(listener, POLLIN, a_slice); };
-    const EOSSTS status = Repeat(OsDeadline::OrForever(a_milliseconds), accept, sleep);
+    const EOSSTS status =
+        Repeat(OS_SOCKETWAY_IN, OsDeadline::OrForever(a_milliseconds), accept, sleep);
     if (status == OS_STS_SUCCESS) {
         m_isAccepted = true;
         m_peer = peer;
@@ -173,7 +174,7 @@ EOSSTS COsSocketTcp::ConnectTo(const sockaddr_in& a_address, const OsDeadline& a
                                                                            : OS_STS_FAILED;
     };
     const auto sleep = [&](int a_slice) { return m_gate.Poll(peer, POLLOUT, a_slice); };
-    const EOSSTS status = Repeat(a_deadline, connect, sleep);
+    const EOSSTS status = Repeat(OS_SOCKETWAY_IN, a_deadline, connect, sleep);
     if (status == OS_STS_SUCCESS) {
         m_peer = peer;
     } else {
@@ -210,8 +211,9 @@ EOSSTS COsSocketTcp::Read(void* a_buffer, size_t a_size, size_t* a_read,
     const unsigned time = a_options.milliseconds;
     const unsigned tag = a_options.tag;
     OS_LOG_DEBUG(">>> socket Select(read,%u,%u)", time, tag);
-    EOSSTS status =
-        m_isAccepted && time == 0 ? receive() : Repeat(OsDeadline::OrForever(time), receive, sleep);
+    EOSSTS status = m_isAccepted && time == 0
+                        ? receive()
+                        : Repeat(OS_SOCKETWAY_IN, OsDeadline::OrForever(time), receive, sleep);
     switch (status) {
     case OS_STS_SUCCESS:
         return status;
@@ -255,7 +257,8 @@ EOSSTS COsSocketTcp::Write(const void* a_buffer, size_t a_size, unsigned a_milli
         return OS_STS_SUCCESS;
     };
     const auto sleep = [&](int a_slice) { return m_gate.Poll(peer, POLLOUT, a_slice); };
-    const EOSSTS status = TryThenRepeat(OsDeadline::OrForever(a_milliseconds), send, sleep);
+    const EOSSTS status =
+        Repeat(OS_SOCKETWAY_OUT, OsDeadline::OrForever(a_milliseconds), send, sleep);
     if (status == OS_STS_SUCCESS) {
         return status;
     }
@@ -293,7 +296,8 @@ EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a
                                                : OS_STS_FAILED;
     };
     const auto sleep = [&](int a_slice) { return m_gate.Poll(descriptor, asked.events, a_slice); };
-    const EOSSTS status = Repeat(OsDeadline(std::max(a_milliseconds, 1U)), look, sleep);
+    const EOSSTS status =
+        Repeat(OS_SOCKETWAY_IN, OsDeadline(std::max(a_milliseconds, 1U)), look, sleep);
     if (status == OS_STS_SUCCESS) {
         for (const auto& row : rows) {
             if (row.output != nullptr) {

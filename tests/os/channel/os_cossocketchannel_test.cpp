@@ -1,9 +1,10 @@
 #include "os/channel/os_cossocket.h"
 
 #include <chrono>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <numeric>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 #include "os/base/os_cosmem.h"
@@ -14,6 +15,7 @@
 namespace {
 
 using namespace std::chrono_literals;
+using testing::MatchesRegex;
 using Clock = std::chrono::steady_clock;
 
 // What both processes need: they meet in the log folder.
@@ -177,6 +179,53 @@ TEST_P(Channel, EndsTheWaitsOfItsOwnSideOnly)
     EXPECT_LT(Clock::now() - start, 5s);
 }
 
+class LocalChannel : public Channel {};
+
+// One direction only: the first letter of the name tells the client which.
+TEST_P(LocalChannel, GoesOneWay)
+{
+    const bool isShared = GetParam() == OS_SOCKETTYPE_SHAREDMEMORY;
+    const int readOnly =
+        isShared ? OS_SOCKETTYPE_SHAREDMEMORY_READONLY : OS_SOCKETTYPE_MESSAGEQUEUE_READONLY;
+    for (const bool serverReads : {true, false}) {
+        Create(static_cast<EOSSOCKETTYPE>(serverReads ? readOnly : readOnly + 1));
+        EXPECT_STREQ(isShared ? "@SHAREDMEMORY" : "@MESSAGEQUEUE", address);
+        EXPECT_THAT(port, MatchesRegex((serverReads ? "r" : "w") + std::string("[0-9]+TEST_pid") +
+                                       std::to_string(getpid()) + "[.](socket|messagequeue)"));
+        EXPECT_EQ(OS_STS_TIMEOUT, server.Accept(20, nullptr, nullptr));
+        ASSERT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
+        ASSERT_EQ(OS_STS_SUCCESS, server.Accept(1000, nullptr, nullptr));
+
+        COsSocket& reader = serverReads ? server : client;
+        COsSocket& writer = serverReads ? client : server;
+        EXPECT_EQ(OS_STS_SUCCESS, Write(writer, "hello"));
+        char piece[3];
+        unsigned got = 0;
+        EXPECT_EQ(OS_STS_SUCCESS, reader.ReadString(piece, sizeof piece, &got, 1000));
+        EXPECT_EQ("hel", std::string(piece, got)) << "a small buffer loses nothing";
+        EXPECT_EQ(OS_STS_SUCCESS, Read(reader, 1000, &text));
+        EXPECT_EQ("lo", text);
+        EXPECT_EQ(OS_STS_FAILED, Write(reader, "back"));
+        EXPECT_EQ(OS_STS_FAILED, Read(writer, 0, &text));
+    }
+    if (isShared) {
+        EXPECT_EQ(OS_STS_NOTOPEN, Read(client, 20, &text)) << "silence, for who reads texts";
+    }
+}
+
+TEST_P(LocalChannel, RefusesBadNames)
+{
+    Create(GetParam());
+    const std::string good = port;
+    for (const std::string& bad :
+         {std::string(), std::string("x1.socket"), "../socket/" + good, "r" + good, "w" + good}) {
+        EXPECT_EQ(OS_STS_FAILED, client.Connect(address, bad.c_str())) << bad;
+    }
+    EXPECT_EQ(OS_STS_FAILED, client.Create(nullptr, "alone", GetParam(), "TEST"));
+    EXPECT_EQ(OS_STS_FAILED, client.Connect("@SHAREDMEMORY2", "1")) << "the name of a host";
+    EXPECT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
+}
+
 std::string KindName(const testing::TestParamInfo<EOSSOCKETTYPE>& a_info)
 {
     return a_info.param == OS_SOCKETTYPE_TCP            ? "Tcp"
@@ -187,6 +236,9 @@ std::string KindName(const testing::TestParamInfo<EOSSOCKETTYPE>& a_info)
 INSTANTIATE_TEST_SUITE_P(, Channel,
                          testing::Values(OS_SOCKETTYPE_TCP, OS_SOCKETTYPE_SHAREDMEMORY,
                                          OS_SOCKETTYPE_MESSAGEQUEUE),
+                         KindName);
+INSTANTIATE_TEST_SUITE_P(, LocalChannel,
+                         testing::Values(OS_SOCKETTYPE_SHAREDMEMORY, OS_SOCKETTYPE_MESSAGEQUEUE),
                          KindName);
 
 } // namespace

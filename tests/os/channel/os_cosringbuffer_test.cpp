@@ -1,0 +1,70 @@
+#include "os/channel/os_cosringbuffer.h"
+
+#include <gtest/gtest.h>
+
+#include "os/base/os_cosmem.h"
+#include "tests/support/installed_tree.h"
+
+namespace {
+
+class RingBuffer : public testing::Test {
+protected:
+    InstalledTree tree;
+    const std::string path = tree.Path("ring");
+    COsMem mem{OS_MEM_METHOD_MALLOC, 0};
+    COsRingBuffer creator;
+    COsRingBuffer connector;
+    size_t count = 0;
+};
+
+TEST_F(RingBuffer, CarriesWhatFits)
+{
+    EXPECT_EQ(OS_STS_BADARGUMENT, creator.Write("x", 1, &count)) << "not open";
+    ASSERT_EQ(OS_STS_SUCCESS, creator.Create(path.c_str(), 16));
+    ASSERT_EQ(OS_STS_SUCCESS, connector.Connect(path.c_str()));
+    char buffer[32];
+    EXPECT_EQ(OS_STS_NOTAVAILABLE, connector.Read(buffer, sizeof buffer, &count));
+    for (int i = 0; i < 100; ++i) { // past the end of the ring, from every place in it
+        ASSERT_EQ(OS_STS_SUCCESS, creator.Write("0123456789abcdefgh", 18, &count));
+        ASSERT_EQ(16U, count);
+        ASSERT_EQ(OS_STS_NOTAVAILABLE, creator.Write("x", 1, &count));
+        ASSERT_EQ(OS_STS_SUCCESS, connector.Read(buffer, 5, &count));
+        ASSERT_EQ("01234", std::string(buffer, count));
+        ASSERT_EQ(OS_STS_SUCCESS, connector.Read(buffer, sizeof buffer, &count));
+        ASSERT_EQ("56789abcdef", std::string(buffer, count));
+        ASSERT_EQ(OS_STS_SUCCESS, creator.Write("odd", 3, &count));
+        ASSERT_EQ(OS_STS_SUCCESS, connector.Read(buffer, sizeof buffer, &count));
+    }
+
+    connector.UserAreaWrite({.creator = 1, .connector = UINT64_MAX});
+    COsRingBuffer::UserArea area;
+    creator.UserAreaRead(&area);
+    EXPECT_EQ(UINT64_MAX, area.connector);
+    creator.Close();
+    EXPECT_NE(OS_STS_SUCCESS, COsRingBuffer().Connect(path.c_str())) << "its file has gone";
+}
+
+// Whatever another process put there, this one stays inside the block.
+TEST_F(RingBuffer, RefusesWhatIsNoRing)
+{
+    EXPECT_EQ(OS_STS_FILENOTFOUND, connector.Connect(path.c_str()));
+    for (const uint32_t size : {0U, 63U, 128U, 1U << 31}) {
+        std::string block(192 + 64, '\0');
+        block.replace(0, sizeof size, reinterpret_cast<const char*>(&size), sizeof size);
+        InstalledTree::Write(path, block);
+        EXPECT_EQ(OS_STS_FAILED, connector.Connect(path.c_str())) << size;
+    }
+    InstalledTree::Write(path, "short");
+    EXPECT_EQ(OS_STS_FAILED, connector.Connect(path.c_str()));
+
+    std::string block(192 + 64, '\xff'); // positions that cannot be
+    block.replace(0, 4, std::string("\x40\0\0\0", 4));
+    block.replace(64, 4, std::string(4, '\0'));
+    InstalledTree::Write(path, block);
+    ASSERT_EQ(OS_STS_SUCCESS, connector.Connect(path.c_str()));
+    char buffer[100];
+    EXPECT_EQ(OS_STS_FAILED, connector.Read(buffer, sizeof buffer, &count));
+    EXPECT_EQ(OS_STS_FAILED, connector.Write(buffer, sizeof buffer, &count));
+}
+
+} // namespace
