@@ -232,7 +232,12 @@ COsCfg::COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_ca
     errno = 0;
 }
 
-COsCfg::~COsCfg() = default;
+COsCfg::~COsCfg()
+{
+    if (g_poscfg == this) {
+        g_poscfg = nullptr;
+    }
+}
 
 const char* COsCfg::Get(unsigned a_section, unsigned a_tag) const
 {

@@ -144,11 +144,44 @@ StartArguments ReadArguments(const char* a_xml)
     return arguments;
 }
 
-// A utility logs below the folder of whoever started it; without such a one, below its model's.
-// False when the library lies in no model's folder.
-bool Inherit(StartArguments* a_arguments)
+void PublishArguments()
+{
+    COsCfg::OsCfgServicesArgumentsSetAndLock(true);
+    COsCfg::OsCfgServicesArgumentsSetAndLock(false);
+}
+
+// A utility takes its places from whoever started it.
+void Inherit(const std::string& a_text, StartArguments* a_arguments, std::string* a_logPath)
 {
     OsServicesState& state = OsServices();
+    *a_logPath = OsServicesValue(a_text.c_str(), "logpath");
+    state.inheritedRoot = OsServicesValue(a_text.c_str(), "rootpath");
+    const std::string caller = OsServicesElement(a_text.c_str(), "callersuniquename");
+    if (!caller.empty()) {
+        state.callersUniqueName = caller;
+    }
+    const std::string application = OsServicesElement(a_text.c_str(), "app");
+    a_arguments->application = application == "(null oscfg)" ? "" : application;
+    if (a_arguments->debugLevel == 0) {
+        a_arguments->debugLevel = static_cast<unsigned>(
+            std::strtoul(OsServicesElement(a_text.c_str(), "loglevel").c_str(), nullptr, 0));
+    }
+}
+
+// A utility that nobody started makes a place for itself, and for what it will start.
+void Settle(const std::string& a_model, const StartArguments& a_arguments, std::string* a_logPath)
+{
+    OsServicesState& state = OsServices();
+    state.inheritedRoot = OsCfgFindRoots().data;
+    *a_logPath = state.inheritedRoot + "/" + a_model + "/isis/log";
+    OsServicesSetArguments(a_logPath->c_str(), a_model.c_str(), nullptr, nullptr,
+                           state.inheritedRoot.c_str(), false, a_arguments.forceSetAccess);
+    PublishArguments();
+}
+
+// False when the library lies in no model's folder.
+bool PlaceUtility(StartArguments* a_arguments)
+{
     const std::string model = OsCfgModel();
     if (model.empty()) {
         return false;
@@ -156,32 +189,20 @@ bool Inherit(StartArguments* a_arguments)
     if (OsServicesArguments().empty() || a_arguments->entity == OS_CFGENTITY_APPUTILITY) {
         COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
     }
-    state.isTopMost = OsServicesArguments().empty();
-    if (state.isTopMost) {
-        const std::string root = OsCfgFindRoots().data;
-        const std::string logPath = root + "/" + model + "/isis/log";
-        OsServicesSetArguments(logPath.c_str(), model.c_str(), "0", nullptr, root.c_str(), false,
-                               a_arguments->forceSetAccess);
-        COsCfg::OsCfgServicesArgumentsSetAndLock(true);
-        COsCfg::OsCfgServicesArgumentsSetAndLock(false);
+    const std::string inherited = OsServicesArguments();
+    OsServices().isTopMost = inherited.empty();
+    std::string logPath;
+    if (inherited.empty()) {
+        Settle(model, *a_arguments, &logPath);
+    } else {
+        Inherit(inherited, a_arguments, &logPath);
     }
-
-    const std::string text = OsServicesArguments();
-    const std::string logPath = OsServicesValue(text.c_str(), "logpath");
     if (!logPath.empty()) {
-        const std::string folder = logPath + "/" + a_arguments->uniqueName;
+        const std::string& name = a_arguments->uniqueName;
+        const std::string folder = logPath + "/" + name;
         COsFile::Create(folder.c_str());
-        a_arguments->logFile = folder + "/" + a_arguments->uniqueName + "_" + model + ".log";
+        a_arguments->logFile = folder + "/" + name + "_" + model + ".log";
     }
-    if (a_arguments->debugLevel == 0) {
-        a_arguments->debugLevel = static_cast<unsigned>(
-            std::strtoul(OsServicesElement(text.c_str(), "loglevel").c_str(), nullptr, 0));
-    }
-    state.inheritedRoot = OsServicesValue(text.c_str(), "rootpath");
-    const std::string caller = OsServicesElement(text.c_str(), "callersuniquename");
-    state.callersUniqueName = caller.empty() ? state.callersUniqueName : caller;
-    const std::string application = OsServicesElement(text.c_str(), "app");
-    a_arguments->application = application == "(null oscfg)" ? "" : application;
     return true;
 }
 
@@ -200,7 +221,7 @@ void CreateObjects(const StartArguments& a_arguments, const char* a_callerTable)
 }
 
 // For the programs and libraries that are started from here.
-void Publish(const StartArguments& a_arguments)
+void SetArguments(const StartArguments& a_arguments)
 {
     const char* logDirectory = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
     const char* root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
@@ -215,15 +236,14 @@ void Publish(const StartArguments& a_arguments)
     } else {
         return;
     }
-    COsCfg::OsCfgServicesArgumentsSetAndLock(true);
-    COsCfg::OsCfgServicesArgumentsSetAndLock(false);
+    PublishArguments();
 }
 
 template <class T>
 void Delete(T*& a_global)
 {
-    OsPtr<T>(a_global, OsObjectDelete(OS_SOURCE, __LINE__)).reset();
-    a_global = nullptr;
+    // Out of sight first: threads of the host may still be asking for it.
+    OsPtr<T>(std::exchange(a_global, nullptr), OsObjectDelete(OS_SOURCE, __LINE__)).reset();
 }
 
 } // namespace
@@ -246,7 +266,7 @@ void OsServicesStart(const char* a_callerTable)
     StartArguments arguments = ReadArguments(g_szOsXml);
     state.uniqueName = arguments.uniqueName;
     if (arguments.IsUtility()) {
-        if (!Inherit(&arguments)) {
+        if (!PlaceUtility(&arguments)) {
             COsLog::Assert();
             return;
         }
@@ -265,7 +285,7 @@ void OsServicesStart(const char* a_callerTable)
     }
     OS_LOG_DEBUG("%s before...<%s>", state.argumentsVariable.c_str(),
                  OsServicesArguments().c_str());
-    Publish(arguments);
+    SetArguments(arguments);
     OS_LOG_DEBUG("%s after...<%s>", state.argumentsVariable.c_str(), OsServicesArguments().c_str());
 
     const long processors = COsCfg::GetLong(OS_CFGTAG_FORCE_THREAD_AFFINITY, 0);

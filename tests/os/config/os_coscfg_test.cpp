@@ -28,7 +28,6 @@ protected:
         m_config = std::make_unique<COsCfg>("tav", OS_CFGENTITY_APPLICATION, table, nullptr, false,
                                             nullptr);
     }
-    ~Configuration() override { g_poscfg = nullptr; }
 
     InstalledTree m_tree;
     std::unique_ptr<COsCfg> m_config;

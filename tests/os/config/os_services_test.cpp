@@ -144,6 +144,16 @@ TEST(Services, KnowWhoOpensTheDriver)
     }
 }
 
+TEST(Services, PublishNothingWhenToldSo)
+{
+    g_szOsXml = "<arguments>\n\t<uniquename>setup</uniquename>\n\t<entity>utility</entity>\n"
+                "\t<inherit>false</inherit>\n</arguments>";
+    RunningServices services;
+    EXPECT_EQ(services.Tree().Path("var/morva/tav100/isis/log/setup"),
+              COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
+    EXPECT_EQ(nullptr, getenv("TAV_OSSERVICESARGUMENTS"));
+}
+
 // A service that looks after several models starts each one's library as that model.
 TEST(Services, TakeAnotherModelForWhatIsStarted)
 {
