@@ -1,0 +1,106 @@
+// Loading a driver task, beside another parser on the same text, and walking it.
+
+#include <benchmark/benchmark.h>
+#include <pugixml.hpp>
+
+#include <dlfcn.h>
+#include <string>
+
+#include "os/document/os_cosxml.h"
+
+// A task of 64 KiB that sets one capability after another.
+static const std::string& Task()
+{
+    static const std::string text = [] {
+        std::string task = "<task bytes='00000000000000065536' id='00000000000000000007' "
+                           "reply='00000000000000000000'>\n\t<setmany>\n";
+        for (int number = 0; task.size() < 65536 - 200; ++number) {
+            const std::string digits = std::to_string(number);
+            task += "\t\t<set>\n\t\t\t<id>capability" + digits + "</id>\n\t\t\t<window>" +
+                    std::to_string(number % 4) + "</window>\n\t\t\t<value>" + digits +
+                    "00</value>\n\t\t</set>\n";
+        }
+        return task + "\t</setmany>\n</task>\n";
+    }();
+    return text;
+}
+
+class XmlBenchmarkHandlers {
+public:
+    OS_XML_HANDLER(XmlBenchmarkHandlers, Enter)
+    EOSSTS Enter(OsXmlCallback* a_callback)
+    {
+        m_seen += a_callback->content[0];
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(XmlBenchmarkHandlers, Exit)
+    EOSSTS Exit(OsXmlCallback*)
+    {
+        ++m_elements;
+        return OS_STS_SUCCESS;
+    }
+    size_t m_seen = 0;
+    size_t m_elements = 0;
+};
+
+// 200 elements: the task, 49 commands with three children each, and three more.
+static std::string Template()
+{
+    const std::string handlers = " enter='this.Enter' exit='this.Exit'>";
+    const auto command = [&](const std::string& a_name) {
+        std::string text = "<" + a_name + handlers;
+        for (const char* child : {"id", "window", "value"}) {
+            text += std::string("<") + child + handlers + "</" + child + ">";
+        }
+        return text + "</" + a_name + ">";
+    };
+    std::string text = "<task" + handlers;
+    for (int number = 0; number < 48; ++number) {
+        text += command("command" + std::to_string(number));
+    }
+    return text + "<setmany" + handlers + command("set") + "</setmany><uiend/><uibegin/></task>";
+}
+
+static void COsXmlLoad(benchmark::State& a_state)
+{
+    COsXml xml;
+    for (auto _ : a_state) {
+        if (xml.DocumentLoad(Task().data(), Task().size()) != OS_STS_SUCCESS) {
+            a_state.SkipWithError("not loaded");
+        }
+    }
+    a_state.SetBytesProcessed(static_cast<int64_t>(a_state.iterations() * Task().size()));
+}
+BENCHMARK(COsXmlLoad);
+
+static void PugixmlLoad(benchmark::State& a_state)
+{
+    pugi::xml_document xml;
+    for (auto _ : a_state) {
+        if (!xml.load_buffer(Task().data(), Task().size())) {
+            a_state.SkipWithError("not loaded");
+        }
+    }
+    a_state.SetBytesProcessed(static_cast<int64_t>(a_state.iterations() * Task().size()));
+}
+BENCHMARK(PugixmlLoad);
+
+static void COsXmlDispatch(benchmark::State& a_state)
+{
+    COsXml xml;
+    XmlBenchmarkHandlers handlers;
+    xml.DispatchAddObject("this", "XmlBenchmarkHandlers", &handlers);
+    if (xml.DispatchLoad(Template().c_str(), dlopen(nullptr, RTLD_NOW)) != OS_STS_SUCCESS ||
+        xml.DocumentLoad(Task().data(), Task().size()) != OS_STS_SUCCESS) {
+        a_state.SkipWithError("not loaded");
+    }
+    for (auto _ : a_state) {
+        if (xml.Dispatch(nullptr) != OS_STS_SUCCESS) {
+            a_state.SkipWithError("not dispatched");
+        }
+    }
+    a_state.counters["elements"] =
+        static_cast<double>(handlers.m_elements) / static_cast<double>(a_state.iterations());
+    benchmark::DoNotOptimize(handlers.m_seen);
+}
+BENCHMARK(COsXmlDispatch);

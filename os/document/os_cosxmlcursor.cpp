@@ -1,0 +1,321 @@
+// The part of COsXml that reads a loaded document with a cursor.
+
+#define OS_SOURCE "os_cosxml"
+
+#include "os/document/os_cosxmlimpl.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <iterator>
+
+#include "os/base/os_cosstring.h"
+
+EOSSTS COsXmlImpl::Load(const char* a_text, size_t a_length)
+{
+    if (IsHandlerRunning("DocumentLoad")) {
+        return OS_STS_FAILED;
+    }
+    m_loaded = false;
+    if (GetState() == OS_XMLSTATE_LOADED) {
+        m_state.store(OS_XMLSTATE_FREE, std::memory_order_release);
+    }
+    m_top = 0;
+    m_cursor[0] = 0;
+    const EOSSTS status = m_document.Load(a_text, a_length);
+    m_loaded = status == OS_STS_SUCCESS;
+    if (m_loaded) {
+        m_state.store(OS_XMLSTATE_LOADED, std::memory_order_release);
+    }
+    return status;
+}
+
+// The memory stays for the next document.
+void COsXmlImpl::Free()
+{
+    m_loaded = false;
+    m_state.store(OS_XMLSTATE_FREE, std::memory_order_release);
+}
+
+void COsXmlImpl::SetStateSkip()
+{
+    if (GetState() != OS_XMLSTATE_FREE) {
+        OS_LOG_ERROR("Setting to skip something that wasn't free...");
+    }
+    m_state.store(OS_XMLSTATE_SKIP, std::memory_order_release);
+}
+
+bool COsXmlImpl::IsLoaded() const
+{
+    if (!m_loaded) {
+        OS_LOG_SEVERE("Must call COsXmlImpl::Load first...");
+    }
+    return m_loaded;
+}
+
+bool COsXmlImpl::IsHandlerRunning(const char* a_operation) const
+{
+    if (!m_document.IsTerminated()) {
+        return false;
+    }
+    OS_LOG_SEVERE("%s while a handler of this document runs...", a_operation);
+    return true;
+}
+
+EOSSTS COsXmlImpl::GetCurrent(uint32_t* a_element) const
+{
+    if (!IsLoaded()) {
+        return OS_STS_FAILED;
+    }
+    *a_element = m_cursor[m_top];
+    return m_document.Atoms().Count() == 0 ? OS_STS_NOTHING : OS_STS_SUCCESS;
+}
+
+EOSSTS COsXmlImpl::Rewind()
+{
+    if (!IsLoaded()) {
+        return OS_STS_FAILED;
+    }
+    m_top = m_bottom;
+    m_cursor[m_top] = 0;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsXmlImpl::Move(uint32_t (OsXmlDocument::*a_step)(uint32_t) const)
+{
+    uint32_t element = 0;
+    if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
+        return status;
+    }
+    element = (m_document.*a_step)(element);
+    if (element == OsXmlDocument::ms_none) {
+        return OS_STS_NOTHING;
+    }
+    m_cursor[m_top] = element;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsXmlImpl::Child() { return Move(&OsXmlDocument::FirstChild); }
+EOSSTS COsXmlImpl::Sibling() { return Move(&OsXmlDocument::Sibling); }
+
+EOSSTS COsXmlImpl::Push()
+{
+    uint32_t element = 0;
+    if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
+        return status;
+    }
+    if (m_top + 1 == std::ssize(m_cursor)) {
+        OS_LOG_SEVERE("pod.m_lCurrentNode is in trouble...%d", m_top);
+        return OS_STS_NOROOM;
+    }
+    m_cursor[++m_top] = element;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsXmlImpl::Pop()
+{
+    if (!IsLoaded()) {
+        return OS_STS_FAILED;
+    }
+    m_top = std::max(m_top - 1, m_bottom);
+    return OS_STS_SUCCESS;
+}
+
+int COsXmlImpl::GetDepth() const
+{
+    return !m_loaded || m_document.Atoms().Count() == 0 ? -1
+                                                        : m_document.Atoms()[m_cursor[m_top]].depth;
+}
+
+EOSSTS COsXmlImpl::GetName(char* a_buffer, int a_size) const
+{
+    uint32_t element = 0;
+    if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
+        return status;
+    }
+    if (a_buffer == nullptr) {
+        OS_LOG_SEVERE("a_szName is null...");
+        return OS_STS_FAILED;
+    }
+    if (a_size <= 0) {
+        OS_LOG_SEVERE("a_lName is too small...%d", a_size);
+        return OS_STS_FAILED;
+    }
+    const std::string_view name = m_document.Name(m_document.Atoms()[element]);
+    if (name.size() >= static_cast<size_t>(a_size)) {
+        return OS_STS_NOROOM;
+    }
+    a_buffer[name.copy(a_buffer, name.size())] = 0;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsXmlImpl::GetContent(char* a_buffer, int a_size, bool a_keepCdata) const
+{
+    static constexpr std::string_view open = "<![CDATA[";
+    static constexpr std::string_view close = "]]>";
+
+    uint32_t element = 0;
+    if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
+        return status;
+    }
+    const OsXmlAtom& atom = m_document.Atoms()[element];
+    const bool wrap = a_keepCdata && m_document.IsCdata(atom);
+    const size_t length = atom.dataLength + (wrap ? open.size() + close.size() : 0);
+    if (a_buffer == nullptr || a_size <= 0 || length >= static_cast<size_t>(a_size)) {
+        return OS_STS_NOROOM;
+    }
+    char* end = a_buffer;
+    if (wrap) {
+        end += open.copy(end, open.size());
+    }
+    m_document.CopyData(atom, end);
+    end += atom.dataLength;
+    if (wrap) {
+        end += close.copy(end, close.size());
+    }
+    *end = 0;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsXmlImpl::GetContentLocation(int* a_offset, int* a_length) const
+{
+    if (a_offset == nullptr || a_length == nullptr) {
+        OS_LOG_SEVERE("%s is null...", a_offset == nullptr ? "a_plOffset" : "a_plSize");
+        return OS_STS_FAILED;
+    }
+    uint32_t element = 0;
+    if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
+        return status;
+    }
+    const OsXmlAtom& atom = m_document.Atoms()[element];
+    *a_offset = static_cast<int>(m_document.Skipped() + atom.data);
+    *a_length = static_cast<int>(atom.dataLength);
+    return OS_STS_SUCCESS;
+}
+
+static bool CheckPropertyArguments(const char* a_name, const char* a_buffer, int a_size)
+{
+    if (a_name == nullptr) {
+        OS_LOG_SEVERE("a_szProperty is null...");
+    } else if (a_buffer == nullptr) {
+        OS_LOG_SEVERE("a_szValue is null...");
+    } else if (a_size < 1) {
+        OS_LOG_SEVERE("a_lValue is too small...%d", a_size);
+    } else {
+        return true;
+    }
+    return false;
+}
+
+// A value that doesn't fit leaves an empty text, one that doesn't exist leaves the buffer.
+static EOSSTS CopyValue(const OsXmlDocument& a_document, const OsXmlAtom* a_property,
+                        char* a_buffer, int a_size)
+{
+    if (a_property == nullptr) {
+        return OS_STS_FAILED;
+    }
+    const std::string_view value = a_document.Data(*a_property);
+    if (value.size() >= static_cast<size_t>(a_size)) {
+        *a_buffer = 0;
+        return OS_STS_NOROOM;
+    }
+    a_buffer[value.copy(a_buffer, value.size())] = 0;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsXmlImpl::GetProperty(const char* a_name, char* a_buffer, int a_size) const
+{
+    uint32_t element = 0;
+    if (!CheckPropertyArguments(a_name, a_buffer, a_size)) {
+        return OS_STS_FAILED;
+    }
+    if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
+        *a_buffer = 0;
+        return status;
+    }
+    return CopyValue(m_document, m_document.FindProperty(element, a_name), a_buffer, a_size);
+}
+
+EOSSTS COsXmlImpl::GetDocumentProperty(const char* a_name, char* a_buffer, int a_size) const
+{
+    if (!CheckPropertyArguments(a_name, a_buffer, a_size) || !IsLoaded()) {
+        return OS_STS_FAILED;
+    }
+    const OsXmlAtoms& properties = m_document.Declaration();
+    if (properties.Count() == 0) {
+        *a_buffer = 0;
+        return OS_STS_NOTHING;
+    }
+    const OsXmlAtom* found = nullptr;
+    for (uint32_t index = 0; found == nullptr && index < properties.Count(); ++index) {
+        if (m_document.Name(properties[index]) == a_name) {
+            found = &properties[index];
+        }
+    }
+    return CopyValue(m_document, found, a_buffer, a_size);
+}
+
+// The list ends with an empty record.
+static OsXmlProperty* ListProperties(const OsXmlDocument& a_document, const OsXmlAtoms& a_atoms,
+                                     uint32_t a_first, uint32_t a_count)
+{
+    auto* list = static_cast<OsXmlProperty*>(OsMemAlloc((a_count + 1) * sizeof(OsXmlProperty)));
+    if (list == nullptr) {
+        OS_LOG_SEVERE("OsMemAlloc failed...");
+        return nullptr;
+    }
+    for (uint32_t index = 0; index < a_count; ++index) {
+        const OsXmlAtom& atom = a_atoms[a_first + index];
+        OsStrCut(list[index].name, sizeof(list[index].name), a_document.Name(atom));
+        OsStrCut(list[index].value, sizeof(list[index].value), a_document.Data(atom));
+    }
+    return list;
+}
+
+OsXmlProperty* COsXmlImpl::GetProperties() const
+{
+    constexpr uint32_t most = 64;
+    if (!IsLoaded()) {
+        return nullptr;
+    }
+    const OsXmlAtoms& atoms = m_document.Atoms();
+    const uint32_t first = m_cursor[m_top] + 1;
+    uint32_t count = 0;
+    while (count < most && first + count < atoms.Count() &&
+           atoms[first + count].type == OS_XML_TYPE_PROPERTY) {
+        ++count;
+    }
+    return ListProperties(m_document, atoms, first, count);
+}
+
+OsXmlProperty* COsXmlImpl::GetDocumentProperties() const
+{
+    const OsXmlAtoms& properties = m_document.Declaration();
+    return IsLoaded() ? ListProperties(m_document, properties, 0, properties.Count()) : nullptr;
+}
+
+int COsXmlImpl::GetTaskPropertyLong(const char* a_name, int a_atom) const
+{
+    constexpr size_t digits = 20;
+    const OsXmlAtoms& atoms = m_document.Atoms();
+    if (!IsLoaded() || a_name == nullptr) {
+        return -1;
+    }
+    const bool exists = a_atom >= 0 && static_cast<uint32_t>(a_atom) < atoms.Count();
+    const OsXmlAtom atom = exists ? atoms[static_cast<uint32_t>(a_atom)] : OsXmlAtom{};
+    const std::string_view value = m_document.Data(atom);
+    if (atom.type != OS_XML_TYPE_PROPERTY || atom.depth != 0 || m_document.Name(atom) != a_name ||
+        value.size() != digits) {
+        OS_LOG_DEBUG("***INVALID XML TASK - '%s' attrib missing, invalid or not element %d", a_name,
+                     a_atom);
+        return -1;
+    }
+    const size_t seen = std::min(value.find_first_not_of("0123456789"), digits);
+    if (seen != digits) {
+        OS_LOG_DEBUG("***INVALID XML TASK - '%s' must contain only digits (%d)", a_name,
+                     static_cast<int>(seen));
+        return -1;
+    }
+    return static_cast<int>(
+        std::min<unsigned long long>(strtoull(value.data(), nullptr, 10), INT_MAX));
+}

@@ -1,0 +1,75 @@
+// What is behind a COsXml: its document, the cursor in it, and the template that it is walked
+// against.
+
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <vector>
+
+#include "os/document/os_cosxml.h"
+#include "os/document/os_cosxmldocument.h"
+#include "os/document/os_cosxmltemplate.h"
+
+class COsXmlImpl {
+public:
+    static constexpr const char* ms_missing = "xml>>> m_posxmlimpl is null...";
+
+    explicit COsXmlImpl(COsXml* a_owner) : m_owner(a_owner) {}
+
+    EOSSTS Load(const char* a_text, size_t a_length);
+    void Free();
+    EOSXMLSTATE GetState() const { return m_state.load(std::memory_order_acquire); }
+    void SetStateSkip();
+    int GetAtomsInuse() const { return static_cast<int>(m_document.Atoms().Count()); }
+    int SetAtomIncrement(int a_count) { return m_document.SetIncrement(a_count); }
+    int SetDispatchAtomIncrement(int a_count);
+
+    EOSSTS Rewind();
+    EOSSTS Child();
+    EOSSTS Sibling();
+    EOSSTS Push();
+    EOSSTS Pop();
+    int GetDepth() const;
+    EOSSTS GetName(char* a_buffer, int a_size) const;
+    EOSSTS GetContent(char* a_buffer, int a_size, bool a_keepCdata) const;
+    EOSSTS GetContentLocation(int* a_offset, int* a_length) const;
+    EOSSTS GetProperty(const char* a_name, char* a_buffer, int a_size) const;
+    OsXmlProperty* GetProperties() const;
+    EOSSTS GetDocumentProperty(const char* a_name, char* a_buffer, int a_size) const;
+    OsXmlProperty* GetDocumentProperties() const;
+    int GetTaskPropertyLong(const char* a_name, int a_atom) const;
+
+    EOSSTS AddObject(const char* a_objectName, const char* a_className, void* a_object);
+    EOSSTS LoadTemplate(const char* a_text, size_t a_length, void* a_module);
+    EOSSTS Dispatch(void* a_argument);
+    EOSSTS LoadAndDispatch(const char* a_text, size_t a_length, void* a_argument);
+    EOSSTS FreeTemplate();
+
+private:
+    class Walk;
+
+    // Each logs its refusal.
+    bool IsLoaded() const;
+    bool IsHandlerRunning(const char* a_operation) const;
+    // The element under the cursor: OS_STS_NOTHING in a document without elements.
+    EOSSTS GetCurrent(uint32_t* a_element) const;
+    EOSSTS Move(uint32_t (OsXmlDocument::*a_step)(uint32_t) const);
+    void CheckTaskLength(size_t a_length) const;
+
+    COsXml* const m_owner;
+    // The hand-over between a thread that loads and one that dispatches: written last.
+    std::atomic<EOSXMLSTATE> m_state = OS_XMLSTATE_FREE;
+    bool m_loaded = false;
+    OsXmlDocument m_document;
+
+    // The top entry is the current element. A handler finds a stack of its own, which begins at
+    // its element, so whatever it does to the cursor ends with it.
+    uint32_t m_cursor[64] = {};
+    int m_top = 0;
+    int m_bottom = 0;
+
+    std::vector<OsXmlObject> m_objects;
+    std::unique_ptr<OsXmlTemplate> m_template;
+    int m_templateIncrement = 256;
+};

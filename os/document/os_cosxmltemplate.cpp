@@ -1,0 +1,217 @@
+// Reads a handler template and binds the functions that it names.
+
+#define OS_SOURCE "os_cosxml"
+
+#include "os/document/os_cosxmltemplate.h"
+
+#include <bit>
+#include <cstdlib>
+#include <functional>
+
+#include "os/file/os_cosfile.h"
+
+namespace {
+
+// Finds what the attributes of a template name.
+class Binder {
+public:
+    Binder(const std::vector<OsXmlObject>& a_objects, void* a_module)
+        : m_objects(a_objects), m_module(a_module)
+    {
+    }
+
+    // "object.function"
+    EOSSTS Bind(std::string_view a_value, OsXmlHandler* a_handler);
+    // A function, or a plain number.
+    EOSSTS Bind(std::string_view a_value, uintptr_t* a_user);
+
+private:
+    const OsXmlObject* FindObject(std::string_view a_name) const;
+    void* FindFunction(const std::string& a_name);
+
+    // "0x" and digits stand for an address. The text ends at a '.', a quote or a NUL.
+    static bool IsNumber(std::string_view a_text)
+    {
+        return a_text.starts_with("0x") || a_text.starts_with("0X");
+    }
+    static uintptr_t Number(std::string_view a_text)
+    {
+        return static_cast<uintptr_t>(strtoull(a_text.data(), nullptr, 16));
+    }
+
+    const std::vector<OsXmlObject>& m_objects;
+    void* const m_module;
+    COsFile m_library;
+};
+
+const OsXmlObject* Binder::FindObject(std::string_view a_name) const
+{
+    if (m_objects.empty()) {
+        OS_LOG_SEVERE("Must call DispatchAddObject first (null list)...");
+        return nullptr;
+    }
+    for (const OsXmlObject& object : m_objects) {
+        if (object.name == a_name) {
+            return &object;
+        }
+    }
+    OS_LOG_SEVERE("could not find <%.*s> in object list. Declare objects in DispatchAddObject() "
+                  "before calling DispatchLoad()",
+                  static_cast<int>(a_name.size()), a_name.data());
+    return nullptr;
+}
+
+void* Binder::FindFunction(const std::string& a_name)
+{
+    void* function = m_library.SharedLibraryGetProc(a_name.c_str(), m_module, OS_FILEMANGLE_XML);
+    if (function == nullptr) {
+        OS_LOG_SEVERE("callback function <%s> evaluates to NULL", a_name.c_str());
+    }
+    return function;
+}
+
+EOSSTS Binder::Bind(std::string_view a_value, OsXmlHandler* a_handler)
+{
+    const size_t point = a_value.find('.');
+    if (point == a_value.npos) {
+        OS_LOG_SEVERE("callback property must be 'object.function'...");
+        return OS_STS_FAILED;
+    }
+    const std::string_view object = a_value.substr(0, point);
+    const std::string_view function = a_value.substr(point + 1);
+
+    std::string prefix;
+    if (IsNumber(object)) {
+        a_handler->object = reinterpret_cast<void*>(Number(object));
+        if (a_handler->object == nullptr) {
+            OS_LOG_SEVERE("object <%.*s> evaluates to NULL ", static_cast<int>(object.size()),
+                          object.data());
+            return OS_STS_FAILED;
+        }
+    } else {
+        const OsXmlObject* registered = FindObject(object);
+        if (registered == nullptr) {
+            return OS_STS_FAILED;
+        }
+        a_handler->object = registered->object;
+        prefix = registered->className + "_";
+    }
+
+    void* address = IsNumber(function) ? reinterpret_cast<void*>(Number(function))
+                                       : FindFunction(prefix + std::string(function));
+    a_handler->function = reinterpret_cast<decltype(a_handler->function)>(address);
+    return address == nullptr ? OS_STS_FAILED : OS_STS_SUCCESS;
+}
+
+EOSSTS Binder::Bind(std::string_view a_value, uintptr_t* a_user)
+{
+    if (IsNumber(a_value)) {
+        *a_user = Number(a_value);
+        return OS_STS_SUCCESS;
+    }
+    *a_user = reinterpret_cast<uintptr_t>(FindFunction(std::string(a_value)));
+    return *a_user == 0 ? OS_STS_FAILED : OS_STS_SUCCESS;
+}
+
+} // namespace
+
+// Makes a node the last child of its parent.
+static void Append(OsXmlTemplateNode* a_parent, OsXmlTemplateNode* a_previous,
+                   OsXmlTemplateNode* a_node)
+{
+    a_node->parent = a_parent;
+    a_node->next = a_node;
+    if (a_parent == nullptr) {
+        return;
+    }
+    // What an element doesn't say itself holds from above.
+    a_node->unknown = a_parent->unknown;
+    a_node->unordered = a_parent->unordered;
+    if (a_parent->firstChild == nullptr) {
+        a_parent->firstChild = a_node;
+    } else {
+        a_node->next = a_parent->firstChild;
+        a_previous->next = a_node;
+    }
+}
+
+EOSSTS OsXmlTemplate::Load(const char* a_text, size_t a_length, int a_atomIncrement,
+                           const std::vector<OsXmlObject>& a_objects, void* a_module)
+{
+    m_document.SetIncrement(a_atomIncrement);
+    const OsXmlAtoms& atoms = m_document.Atoms();
+    if (m_document.Load(a_text, a_length) != OS_STS_SUCCESS || atoms.Count() == 0) {
+        OS_LOG_SEVERE("DocumentLoad failed...");
+        return OS_STS_FAILED;
+    }
+
+    Binder binder(a_objects, a_module);
+    m_nodes.reserve(atoms.Count()); // they point at one another
+    m_index.resize(std::bit_ceil(size_t{2} * atoms.Count()));
+    OsXmlTemplateNode* latest[OsXmlDocument::ms_maxDepth] = {}; // at each depth
+    for (uint32_t index = 0; index < atoms[0].next; ++index) {
+        const OsXmlAtom& atom = atoms[index];
+        if (atom.type != OS_XML_TYPE_TAG) {
+            continue;
+        }
+        OsXmlTemplateNode& node = m_nodes.emplace_back();
+        node.name = m_document.Name(atom).data();
+        node.nameLength = atom.nameLength;
+        Append(atom.depth == 0 ? nullptr : latest[atom.depth - 1], latest[atom.depth], &node);
+        latest[atom.depth] = &node;
+        AddToIndex(&node);
+
+        const std::pair<const char*, OsXmlHandler*> handlers[] = {
+            {"enter", &node.enter},
+            {"exit", &node.exit},
+            {"unknown", &node.unknown},
+            {"unordered", &node.unordered},
+        };
+        for (const auto& [name, handler] : handlers) {
+            const OsXmlAtom* value = m_document.FindProperty(index, name);
+            if (value != nullptr &&
+                binder.Bind(m_document.Data(*value), handler) != OS_STS_SUCCESS) {
+                return OS_STS_FAILED;
+            }
+        }
+        const OsXmlAtom* user = m_document.FindProperty(index, "user");
+        if (user != nullptr && binder.Bind(m_document.Data(*user), &node.user) != OS_STS_SUCCESS) {
+            return OS_STS_FAILED;
+        }
+    }
+    return OS_STS_SUCCESS;
+}
+
+// Where the first child of that name is in the index, or would be.
+size_t OsXmlTemplate::Slot(const OsXmlTemplateNode* a_parent, std::string_view a_name) const
+{
+    const size_t mask = m_index.size() - 1;
+    const size_t parent = reinterpret_cast<uintptr_t>(a_parent) / sizeof(OsXmlTemplateNode);
+    size_t slot = std::hash<std::string_view>()(a_name) + parent;
+    while (m_index[slot &= mask] != nullptr &&
+           (m_index[slot]->parent != a_parent || !m_index[slot]->HasName(a_name))) {
+        ++slot;
+    }
+    return slot;
+}
+
+void OsXmlTemplate::AddToIndex(OsXmlTemplateNode* a_node)
+{
+    OsXmlTemplateNode** place = &m_index[Slot(a_node->parent, {a_node->name, a_node->nameLength})];
+    while (*place != nullptr) {
+        place = &(*place)->sameName;
+    }
+    *place = a_node;
+}
+
+const OsXmlTemplateNode* OsXmlTemplate::FindFurther(const OsXmlTemplateNode* a_candidate,
+                                                    std::string_view a_name) const
+{
+    const OsXmlTemplateNode* first = m_index[Slot(a_candidate->parent, a_name)];
+    for (const OsXmlTemplateNode* node = first; node != nullptr; node = node->sameName) {
+        if (node > a_candidate) {
+            return node;
+        }
+    }
+    return first;
+}
