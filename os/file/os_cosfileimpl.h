@@ -8,7 +8,7 @@
 
 #include "os/base/os_cosmem.h"
 #include "os/file/os_cosfile.h"
-#include "os/file/os_descriptor.h"
+#include "os/file/os_fileio.h"
 
 class COsFileImpl {
 public:
@@ -65,7 +65,7 @@ private:
     EOSSTS LoadAlternate(const std::string& a_name, EOSFILEOPEN a_mode, unsigned a_flags);
 
     std::string m_name; // as the caller gave it
-    OsDescriptor m_file;
+    OsFd m_file;
     bool m_deleteAtClose = false;
     int m_printSize = 65536;
     OsBuffer<char> m_print;

@@ -83,18 +83,10 @@ void* COsFileImpl::GetProcedure(const char* a_procedure, void* a_module,
 // While it lives, a library that is being loaded finds our arguments in its environment.
 class PublishedArguments {
 public:
-    PublishedArguments() { Switch(true); }
-    ~PublishedArguments() { Switch(false); }
+    PublishedArguments() { COsCfg::OsCfgServicesArgumentsSetAndLock(true); }
+    ~PublishedArguments() { COsCfg::OsCfgServicesArgumentsSetAndLock(false); }
     PublishedArguments(const PublishedArguments&) = delete;
     PublishedArguments& operator=(const PublishedArguments&) = delete;
-
-private:
-    static void Switch(bool a_on)
-    {
-        if (g_poscfg != nullptr) {
-            COsCfg::OsCfgServicesArgumentsSetAndLock(a_on);
-        }
-    }
 };
 
 // A library without an extension gets the usual one; only its own name counts, not a folder's.

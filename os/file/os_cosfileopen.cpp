@@ -42,11 +42,11 @@ bool LeadsTo(const std::string& a_name, int a_fd)
 }
 
 // Opens the file and, for a share of NONE, takes it for us alone.
-EOSSTS OpenDescriptor(const char* a_name, int a_flags, EOSFILESHARE a_share, OsDescriptor* a_file)
+EOSSTS OpenDescriptor(const char* a_name, int a_flags, EOSFILESHARE a_share, OsFd* a_file)
 {
     constexpr int tries = 100;
     for (int i = 0; i < tries; ++i) {
-        *a_file = OsDescriptor(open(a_name, a_flags | O_CLOEXEC, 0666));
+        *a_file = OsFd(open(a_name, a_flags | O_CLOEXEC, 0666));
         if (!*a_file) {
             return OsStatusFromErrno(errno);
         }
@@ -123,7 +123,7 @@ EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a
         return OS_STS_FAILED;
     }
     const OpenMode& mode = s_modes[a_access - 1][a_open - 1];
-    OsDescriptor file;
+    OsFd file;
     EOSSTS status = OpenDescriptor(a_name, mode.flags, a_share, &file);
     const bool empties = mode.name[0] == 'w';
     if (status == OS_STS_SUCCESS && empties && !OsEmptyFile(file.Get())) {
@@ -147,7 +147,7 @@ EOSSTS COsFileImpl::Close()
         unlink(m_name.c_str());
     }
     m_deleteAtClose = false;
-    const bool isComplete = m_file.Close();
+    const bool isComplete = OsCloseFile(m_file);
     m_ranges.clear(); // the system has dropped them
     m_print.Free();
     if (!isComplete) {
@@ -192,7 +192,7 @@ EOSSTS COsFileImpl::Read(void* a_buffer, size_t a_count, size_t* a_read)
         return OS_STS_BADARGUMENT;
     }
     size_t count = 0;
-    const bool isGood = OsReadFully(m_file.Get(), a_buffer, a_count, &count);
+    const bool isGood = OsReadAll(m_file.Get(), a_buffer, a_count, &count);
     if (!isGood) {
         OS_LOG_DEBUG("read failed...%d <%s>", errno, m_name.c_str());
     }
@@ -214,13 +214,12 @@ EOSSTS COsFileImpl::Write(const void* a_buffer, size_t a_count, size_t* a_writte
         OS_LOG_ERROR("a_pBuffer is NULL...");
         return OS_STS_BADARGUMENT;
     }
-    size_t count = 0;
-    const bool isGood = OsWriteFully(m_file.Get(), a_buffer, a_count, &count);
+    const bool isGood = OsWriteAll(m_file.Get(), a_buffer, a_count);
     if (!isGood) {
         OS_LOG_DEBUG("write failed...%d <%s>", errno, m_name.c_str());
     }
     if (a_written != nullptr) {
-        *a_written = count;
+        *a_written = isGood ? a_count : 0;
     }
     return isGood ? OS_STS_SUCCESS : OS_STS_FAILED;
 }

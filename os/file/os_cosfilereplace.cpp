@@ -20,13 +20,13 @@ static std::string FollowLinks(const char* a_name)
     return realpath(a_name, resolved) == nullptr ? a_name : resolved;
 }
 
-static OsDescriptor CreateBeside(const std::string& a_target, mode_t a_mode, std::string* a_name)
+static OsFd CreateBeside(const std::string& a_target, mode_t a_mode, std::string* a_name)
 {
     static std::atomic<unsigned> s_count{0};
-    OsDescriptor file;
+    OsFd file;
     do {
         *a_name = a_target + '.' + std::to_string(getpid()) + '.' + std::to_string(++s_count);
-        file = OsDescriptor(open(a_name->c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, a_mode));
+        file = OsFd(open(a_name->c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, a_mode));
     } while (!file && errno == EEXIST);
     return file;
 }
@@ -42,7 +42,7 @@ static void FlushFolder(const std::string& a_file)
 {
     const size_t slash = a_file.rfind('/');
     const std::string folder = slash == std::string::npos ? "." : a_file.substr(0, slash + 1);
-    const OsDescriptor descriptor(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const OsFd descriptor(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     fsync(descriptor.Get());
 }
 
@@ -57,7 +57,7 @@ EOSSTS COsFile::ReplaceFile(const char* a_name, const void* a_data, size_t a_len
     const bool exists = stat(target.c_str(), &old) == 0;
     std::string temporary;
     // Until it has its owner and permissions, a successor is open to us alone.
-    OsDescriptor file = CreateBeside(target, exists ? 0600 : 0666, &temporary);
+    OsFd file = CreateBeside(target, exists ? 0600 : 0666, &temporary);
     if (!file) {
         OS_LOG_ERROR("Open failed...<%s>", temporary.c_str());
         return OsStatusFromErrno(errno);
@@ -65,11 +65,9 @@ EOSSTS COsFile::ReplaceFile(const char* a_name, const void* a_data, size_t a_len
     if (!exists) {
         COsFileImpl::SharePermissions(target, file.Get());
     }
-    size_t written = 0;
     const bool isReplaced = (!exists || KeepOwnerAndMode(old, file.Get())) &&
-                            OsWriteFully(file.Get(), a_data, a_length, &written) &&
-                            fsync(file.Get()) == 0 && file.Close() &&
-                            rename(temporary.c_str(), target.c_str()) == 0;
+                            OsWriteAll(file.Get(), a_data, a_length) && fsync(file.Get()) == 0 &&
+                            OsCloseFile(file) && rename(temporary.c_str(), target.c_str()) == 0;
     if (!isReplaced) {
         const EOSSTS status = OsStatusFromErrno(errno);
         OS_LOG_ERROR("Write failed...%d <%s>", errno, a_name);

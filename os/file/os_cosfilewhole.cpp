@@ -74,7 +74,8 @@ EOSSTS COsFile::ReadFile(const char* a_name, char** a_text, bool a_quiet, uint32
     OsBuffer<char> text;
     if (a_size > 0) {
         bytes = std::min<uint64_t>(bytes, a_size - 1);
-    } else if (bytes >= UINT32_MAX || !text.Alloc(bytes + 1, OS_SOURCE, __LINE__)) {
+    } else if (g_posmem == nullptr || bytes >= UINT32_MAX ||
+               !text.Alloc(bytes + 1, OS_SOURCE, __LINE__)) {
         OS_LOG_ERROR("OsMemAlloc failed...");
         return OS_STS_FAILED;
     }
@@ -130,10 +131,8 @@ static bool CopyContent(int a_from, int a_to)
         return false;
     }
     size_t got = 0;
-    size_t put = 0;
     do {
-        if (!OsReadFully(a_from, buffer.Get(), piece, &got) ||
-            !OsWriteFully(a_to, buffer.Get(), got, &put)) {
+        if (!OsReadAll(a_from, buffer.Get(), piece, &got) || !OsWriteAll(a_to, buffer.Get(), got)) {
             return false;
         }
     } while (got == piece);
@@ -150,10 +149,10 @@ EOSSTS COsFile::Copy(const char* a_source, const char* a_destination)
         OS_LOG_ERROR("a_szNewFilename is NULL...");
         return OS_STS_BADARGUMENT;
     }
-    const OsDescriptor from(open(a_source, O_RDONLY | O_CLOEXEC));
-    OsDescriptor to(from ? open(a_destination, O_WRONLY | O_CREAT | O_CLOEXEC, 0666) : -1);
+    const OsFd from(open(a_source, O_RDONLY | O_CLOEXEC));
+    OsFd to(from ? open(a_destination, O_WRONLY | O_CREAT | O_CLOEXEC, 0666) : -1);
     const bool isCopied = to && CopyContent(from.Get(), to.Get());
-    if (!to.Close() || !isCopied) {
+    if (!OsCloseFile(to) || !isCopied) {
         OS_LOG_DEBUG("CopyFile failed...");
         OS_LOG_DEBUG("src: %s", a_source);
         OS_LOG_DEBUG("dst: %s", a_destination);

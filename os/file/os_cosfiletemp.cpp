@@ -1,0 +1,101 @@
+// Names that COsFile makes up: of temporary files, of files in the log folder, and of files
+// called after any text.
+
+#define OS_SOURCE "os_cosfile"
+#include "os/file/os_cosfile.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "os/base/os_cosstring.h"
+#include "os/base/os_fd.h"
+#include "os/config/os_coscfg.h"
+
+EOSSTS COsFile::GetTempDir(char* a_buffer, size_t a_size)
+{
+    if (a_buffer == nullptr) {
+        OS_LOG_ERROR("a_szTempDir is null...");
+        return OS_STS_BADARGUMENT;
+    }
+    PathSet(a_buffer, a_size, COsCfg::GetText(OS_CFGTAG_TMP_DIRECTORY));
+    if (a_buffer[0] != '\0' && !Exists(a_buffer)) {
+        Create(a_buffer);
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsFile::GetTempDirFromOs(char* a_buffer, size_t a_size)
+{
+    const char* const folder = std::getenv("TMPDIR");
+    const bool isSet = folder != nullptr && folder[0] != '\0';
+    COsString::SStrCpy(a_buffer, a_size, isSet ? folder : "/tmp");
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsFile::GetTempName(const char* a_folder, char* a_out, const char* a_prefix, size_t a_size)
+{
+    if (a_folder == nullptr || a_out == nullptr || a_prefix == nullptr) {
+        OS_LOG_ERROR("%s is NULL...", a_folder == nullptr ? "a_szTempDir"
+                                      : a_out == nullptr  ? "a_szTempName"
+                                                          : "a_szTempPrefix");
+        return OS_STS_BADARGUMENT;
+    }
+    const std::string folder = a_folder;
+    const bool needsSlash = !folder.empty() && folder.back() != '/' && folder.back() != '\\';
+    const std::string pattern = folder + (needsSlash ? "/" : "") + a_prefix + "XXXXXX";
+    if (pattern.size() >= std::min(a_size, g_osPathSize)) {
+        OS_LOG_ERROR("mkstemp failed...");
+        return OS_STS_FAILED;
+    }
+    constexpr int tries = 10;
+    for (int i = 0; i < tries; ++i) {
+        std::strcpy(a_out, pattern.c_str());
+        const OsFd file(mkostemp(a_out, O_CLOEXEC));
+        if (file) {
+            unlink(a_out);
+            return OS_STS_SUCCESS;
+        }
+        OS_LOG_ERROR("mkstemp failed, retrying...<%s>", pattern.c_str());
+        COsTime::Sleep(0, OS_SOURCE, __LINE__);
+    }
+    OS_LOG_ERROR("mkstemp failed...");
+    a_out[0] = '\0';
+    return OS_STS_FAILED;
+}
+
+// The time of day keeps the files of one folder apart.
+EOSSTS COsFile::GetLogTempName(const char* a_name, char* a_out, size_t a_size)
+{
+    OsTimeRecord now = {};
+    char time[32] = "";
+    if (COsTime::GetLocalTime(&now) == OS_STS_SUCCESS) {
+        std::snprintf(time, sizeof(time), "%02d%02d%02d", now.hour, now.minute, now.second);
+    }
+    const std::string name = std::string(time) + a_name;
+    PathSet(a_out, a_size, COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
+    PathAppend(a_out, a_size, name.c_str());
+    return OS_STS_SUCCESS;
+}
+
+void COsFile::GetSafeFileName(char* a_out, size_t a_size, const char* a_text)
+{
+    if (a_out == nullptr || a_size == 0 || a_text == nullptr) {
+        OS_LOG_ERROR("GetSafeFileName failed (bad argument)...%p %u %p", static_cast<void*>(a_out),
+                     static_cast<unsigned>(a_size), static_cast<const void*>(a_text));
+        return;
+    }
+    const size_t length = std::strlen(a_text);
+    if (a_size <= length) {
+        OS_LOG_ERROR("GetSafeFileName failed (destination string is too short...%s", a_text);
+        return;
+    }
+    std::transform(a_text, a_text + length + 1, a_out, [](char c) {
+        const bool isSafe = (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
+                            (c >= '0' && c <= '9') || c == '-' || c == '_' || c == '\0';
+        return isSafe ? c : '_';
+    });
+}

@@ -1,0 +1,109 @@
+// Waiting until a file has a wanted length, or is gone.
+
+#define OS_SOURCE "os_cosfile"
+#include "os/file/os_cosfile.h"
+
+#include <chrono>
+#include <strings.h>
+
+#include "os/base/os_cosmem.h"
+#include "os/process/os_costhread.h"
+
+namespace {
+
+constexpr const char* s_emptyOrNotFound = "empty-or-notfound";
+
+struct Comparison {
+    const char* word;
+    bool (*isMet)(uint32_t a_length, uint32_t a_value);
+};
+constexpr Comparison s_comparisons[] = {
+    {"<=", [](uint32_t a_length, uint32_t a_value) { return a_length <= a_value; }},
+    {"<", [](uint32_t a_length, uint32_t a_value) { return a_length < a_value; }},
+    {"=", [](uint32_t a_length, uint32_t a_value) { return a_length == a_value; }},
+    {"!=", [](uint32_t a_length, uint32_t a_value) { return a_length != a_value; }},
+    {">", [](uint32_t a_length, uint32_t a_value) { return a_length > a_value; }},
+    {">=", [](uint32_t a_length, uint32_t a_value) { return a_length >= a_value; }},
+    {s_emptyOrNotFound, [](uint32_t a_length, uint32_t a_value) { return a_length <= a_value; }},
+};
+
+const Comparison* FindComparison(const char* a_word)
+{
+    for (const Comparison& comparison : s_comparisons) {
+        if (strcasecmp(comparison.word, a_word) == 0) {
+            return &comparison;
+        }
+    }
+    return nullptr;
+}
+
+// False when the thread was told to stop, which also ends the pause at once.
+bool Pause(COsThread* a_thread, int a_milliseconds)
+{
+    if (a_thread == nullptr) {
+        COsTime::Sleep(a_milliseconds, OS_SOURCE, __LINE__);
+        return true;
+    }
+    if (a_thread->GetCommand() == OS_THREADCMD_RUN) {
+        a_thread->WaitForEvent(a_milliseconds, OS_SOURCE, __LINE__);
+    }
+    return a_thread->GetCommand() == OS_THREADCMD_RUN;
+}
+
+bool IsMet(const Comparison& a_comparison, uint32_t a_value, EOSSTS a_status, uint32_t a_length)
+{
+    if (a_status == OS_STS_FILENOTFOUND) {
+        return a_comparison.word == s_emptyOrNotFound;
+    }
+    return a_status == OS_STS_SUCCESS && a_comparison.isMet(a_length, a_value);
+}
+
+} // namespace
+
+EOSSTS COsFile::WaitForFile(const char* a_name, int a_milliseconds, int a_interval, char** a_text,
+                            uint32_t* a_length, const char* a_comparison, uint32_t a_value,
+                            COsThread* a_thread)
+{
+    using Clock = std::chrono::steady_clock;
+
+    if (a_text != nullptr) {
+        *a_text = nullptr;
+    }
+    if (a_length != nullptr) {
+        *a_length = 0;
+    }
+    if (a_name == nullptr || a_name[0] == '\0' || a_milliseconds < 1 || a_interval < 1) {
+        OS_LOG_SEVERE("bad argument...");
+        return OS_STS_BADARGUMENT;
+    }
+    if (a_comparison == nullptr) {
+        OS_LOG_SEVERE("null argument");
+        return OS_STS_BADARGUMENT;
+    }
+    const Comparison* const comparison = FindComparison(a_comparison);
+    if (comparison == nullptr) {
+        OS_LOG_SEVERE("We don't support %s", a_comparison);
+        return OS_STS_BADARGUMENT;
+    }
+    const Clock::time_point end = Clock::now() + std::chrono::milliseconds(a_milliseconds);
+    do {
+        char* text = nullptr;
+        uint32_t length = 0;
+        const EOSSTS status = ReadFile(a_name, &text, true, 0, &length, a_interval);
+        if (IsMet(*comparison, a_value, status, length)) {
+            if (a_length != nullptr) {
+                *a_length = length;
+            }
+            if (a_text != nullptr) {
+                std::swap(*a_text, text);
+            }
+            OsMemFree(text);
+            return OS_STS_SUCCESS;
+        }
+        OsMemFree(text);
+        if (!Pause(a_thread, a_interval)) {
+            return OS_STS_CANCELLED;
+        }
+    } while (Clock::now() < end);
+    return OS_STS_FILENOTFOUND;
+}

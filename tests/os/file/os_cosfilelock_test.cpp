@@ -1,0 +1,138 @@
+#include "os/file/os_cosfile.h"
+
+#include <chrono>
+#include <gtest/gtest.h>
+#include <iostream>
+#include <thread>
+#include <unistd.h>
+
+#include "tests/support/installed_tree.h"
+#include "tests/support/second_process.h"
+
+namespace {
+
+EOSSTS Open(COsFile& a_file, const std::string& a_name,
+            EOSFILEACCESS a_access = OS_FILEACCESS_READWRITE)
+{
+    return a_file.Open(a_name.c_str(), OS_FILEOPEN_ALWAYS, a_access, OS_FILESHARE_READWRITE);
+}
+
+EOSSTS Lock(COsFile& a_file, int a_milliseconds = 0, uint32_t a_offset = 0)
+{
+    return a_file.Lock(a_offset, 1, a_milliseconds, "test", true, false);
+}
+
+// Holds the first byte of a file; each line it reads makes it go on: to let go after a moment,
+// and to end.
+SECOND_PROCESS(LockHolder)
+{
+    std::string line;
+    COsFile file;
+    Open(file, a_args[0]);
+    std::cout << Lock(file) << std::endl;
+    std::getline(std::cin, line);
+    usleep(250'000);
+    file.Unlock(0, 1);
+    std::getline(std::cin, line);
+    return 0;
+}
+
+class FileLock : public testing::Test {
+protected:
+    FileLock() : m_name(m_tree.Path("shared.list")) { Open(m_file, m_name); }
+
+    InstalledTree m_tree;
+    std::string m_name;
+    COsFile m_file;
+};
+
+TEST_F(FileLock, WaitsForAnotherProcessUpToTheTimeOut)
+{
+    using Clock = std::chrono::steady_clock;
+    InstalledTree::Write(m_name, "content");
+    SecondProcess holder("LockHolder", {m_name});
+    ASSERT_EQ("0", holder.ReadLine());
+
+    EXPECT_EQ(OS_STS_BUSY, m_file.TestLock(0, 1));
+    const Clock::time_point start = Clock::now();
+    EXPECT_EQ(OS_STS_BUSY, Lock(m_file, 200));
+    EXPECT_LE(std::chrono::milliseconds(200), Clock::now() - start);
+    EXPECT_EQ(OS_STS_BUSY, COsFile::WriteFile(m_name.c_str(), "new", true, false, 0));
+    EXPECT_EQ("content", InstalledTree::Read(m_name));
+
+    holder.WriteLine("release");
+    EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file, 30'000));
+}
+
+TEST_F(FileLock, EndsWithItsOwner)
+{
+    SecondProcess holder("LockHolder", {m_name});
+    ASSERT_EQ("0", holder.ReadLine());
+    holder.Kill();
+    EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file, 10'000));
+
+    // A process that we started meanwhile doesn't keep it.
+    const std::string other = m_tree.Path("other");
+    SecondProcess child("LockHolder", {other});
+    ASSERT_EQ("0", child.ReadLine());
+    m_file.Close();
+    COsFile next;
+    Open(next, m_name);
+    EXPECT_EQ(OS_STS_SUCCESS, Lock(next));
+}
+
+TEST_F(FileLock, ExcludesOtherObjectsOfTheProcess)
+{
+    EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file));
+    for (int i = 0; i < 2; ++i) { // the first one's end must not take our lock along
+        COsFile other;
+        Open(other, m_name);
+        EXPECT_EQ(OS_STS_BUSY, Lock(other));
+    }
+    EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file)); // ours already, and not counted
+    EXPECT_EQ(OS_STS_SUCCESS, m_file.Unlock(0, 1));
+    COsFile other;
+    Open(other, m_name);
+    EXPECT_EQ(OS_STS_SUCCESS, other.TestLock(0, 1));
+    EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file));
+}
+
+TEST_F(FileLock, ReadersShareAndWritersDoNot)
+{
+    COsFile first;
+    COsFile second;
+    ASSERT_EQ(OS_STS_SUCCESS, Open(first, m_name, OS_FILEACCESS_READ));
+    ASSERT_EQ(OS_STS_SUCCESS, Open(second, m_name, OS_FILEACCESS_READ));
+    EXPECT_EQ(OS_STS_SUCCESS, Lock(first));
+    EXPECT_EQ(OS_STS_SUCCESS, Lock(second));
+    EXPECT_EQ(OS_STS_BUSY, Lock(m_file));
+}
+
+TEST_F(FileLock, HoldsSixtyFourRanges)
+{
+    for (uint32_t i = 0; i < 64; ++i) {
+        EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file, 0, i));
+    }
+    EXPECT_EQ(OS_STS_FAILED, Lock(m_file, 0, 64));
+    EXPECT_EQ(OS_STS_FAILED, m_file.Lock(0, 0, 0, nullptr, true, false));
+    m_file.Close();
+    Open(m_file, m_name);
+    EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file, 0, 64));
+}
+
+// Who waits for a file that its holder then deletes must not write where nobody reads.
+TEST_F(FileLock, AWriterFollowsTheNameOfAReplacedFile)
+{
+    SecondProcess holder("LockHolder", {m_name});
+    ASSERT_EQ("0", holder.ReadLine());
+    holder.WriteLine("release");
+    std::thread remover([this] {
+        usleep(100'000);
+        unlink(m_name.c_str());
+    });
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(m_name.c_str(), "new", true, false, 30'000));
+    remover.join();
+    EXPECT_EQ("new", InstalledTree::Read(m_name));
+}
+
+} // namespace
