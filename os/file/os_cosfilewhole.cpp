@@ -118,6 +118,16 @@ EOSSTS COsFile::WriteFile(const char* a_name, const char* a_text, bool a_quiet, 
     return OS_STS_SUCCESS;
 }
 
+static bool AreNamed(const char* a_old, const char* a_new)
+{
+    if (a_old == nullptr) {
+        OS_LOG_ERROR("a_szFilename is null...");
+    } else if (a_new == nullptr) {
+        OS_LOG_ERROR("a_szNewFilename is NULL...");
+    }
+    return a_old != nullptr && a_new != nullptr;
+}
+
 // a_from and a_to must be different files; what a_to held is lost.
 static bool CopyContent(int a_from, int a_to)
 {
@@ -141,12 +151,7 @@ static bool CopyContent(int a_from, int a_to)
 
 EOSSTS COsFile::Copy(const char* a_source, const char* a_destination)
 {
-    if (a_source == nullptr) {
-        OS_LOG_ERROR("a_szFilename is null...");
-        return OS_STS_BADARGUMENT;
-    }
-    if (a_destination == nullptr) {
-        OS_LOG_ERROR("a_szNewFilename is NULL...");
+    if (!AreNamed(a_source, a_destination)) {
         return OS_STS_BADARGUMENT;
     }
     const OsFd from(open(a_source, O_RDONLY | O_CLOEXEC));
@@ -168,12 +173,7 @@ EOSSTS COsFile::ProtectedModeCopy(const char* a_source, const char* a_destinatio
 
 EOSSTS COsFile::Move(const char* a_old, const char* a_new)
 {
-    if (a_old == nullptr) {
-        OS_LOG_ERROR("a_szFilename is null...");
-        return OS_STS_BADARGUMENT;
-    }
-    if (a_new == nullptr) {
-        OS_LOG_ERROR("a_szNewFilename is NULL...");
+    if (!AreNamed(a_old, a_new)) {
         return OS_STS_BADARGUMENT;
     }
     if (rename(a_old, a_new) != 0) {

@@ -79,7 +79,9 @@ TEST(HandlerSymbols, AreFoundByTheNamesInTemplates)
     const auto handler =
         reinterpret_cast<Handler>(find("CFileTestHandler_EnterTask", OS_FILEMANGLE_XML));
     ASSERT_NE(nullptr, handler);
+    CFileTestHandler object;
     OsXmlCallback callback = {};
+    callback.object = &object;
     EXPECT_EQ(OS_STS_UPDATE, handler(&callback));
     EXPECT_EQ(nullptr, find("CFileTestHandler_Missing", OS_FILEMANGLE_XML));
     EXPECT_EQ(nullptr, find("NoUnderscore", OS_FILEMANGLE_XML));
