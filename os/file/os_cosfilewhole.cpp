@@ -74,8 +74,7 @@ EOSSTS COsFile::ReadFile(const char* a_name, char** a_text, bool a_quiet, uint32
     OsBuffer<char> text;
     if (a_size > 0) {
         bytes = std::min<uint64_t>(bytes, a_size - 1);
-    } else if (g_posmem == nullptr || bytes >= UINT32_MAX ||
-               !text.Alloc(bytes + 1, OS_SOURCE, __LINE__)) {
+    } else if (bytes >= UINT32_MAX || !text.Alloc(bytes + 1, OS_SOURCE, __LINE__)) {
         OS_LOG_ERROR("OsMemAlloc failed...");
         return OS_STS_FAILED;
     }
