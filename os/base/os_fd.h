@@ -9,6 +9,8 @@
 #include <unistd.h>
 #include <utility>
 
+#include "os/process/os_cosspin.h"
+
 class OsFd {
 public:
     OsFd() = default;
@@ -28,6 +30,7 @@ public:
     {
         const int old = std::exchange(m_fd, a_fd);
         if (old >= 0) {
+            const OsNoCancel whole;
             close(old);
         }
     }

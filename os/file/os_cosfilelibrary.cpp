@@ -8,6 +8,7 @@
 #include <dlfcn.h>
 
 #include "os/config/os_coscfg.h"
+#include "os/process/os_cosspin.h"
 
 // The linker's name of the static member Class::Class_Function, inside a scope if there is one,
 // that takes one pointer to the named class. Empty when the name has another form.
@@ -87,6 +88,9 @@ public:
     ~PublishedArguments() { COsCfg::OsCfgServicesArgumentsSetAndLock(false); }
     PublishedArguments(const PublishedArguments&) = delete;
     PublishedArguments& operator=(const PublishedArguments&) = delete;
+
+private:
+    const OsNoCancel m_whole; // or the loader could stay locked for ever
 };
 
 // A library without an extension gets the usual one; only its own name counts, not a folder's.

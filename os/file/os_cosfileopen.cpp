@@ -13,6 +13,7 @@
 
 #include "os/base/os_cosstring.h"
 #include "os/config/os_coscfg.h"
+#include "os/process/os_cosspin.h"
 
 namespace {
 
@@ -88,6 +89,7 @@ EOSSTS CheckArguments(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_ac
 
 COsFileImpl::~COsFileImpl()
 {
+    const OsNoCancel whole;
     Close();
     FreeLibrary();
 }

@@ -11,6 +11,7 @@
 
 #include "os/base/os_cosstring.h"
 #include "os/config/os_coscfg.h"
+#include "os/process/os_cosspin.h"
 
 // The type by which callers know a name: that of a link's target; a link to nothing is a file.
 static EOSFILETYPE TypeOf(const std::string& a_path)
@@ -90,6 +91,7 @@ static EOSSTS DeleteOne(const std::string& a_path, EOSFILETYPE a_type, bool a_re
     if ((!isFolder && a_type != OS_FILETYPE_FILE) || TypeOf(a_path) != a_type) {
         return OS_STS_FAILED;
     }
+    const OsNoCancel whole; // the folders that are open meanwhile close in destructors
     std::error_code error;
     if (isFolder && a_recurse) {
         std::filesystem::remove_all(a_path, error);
