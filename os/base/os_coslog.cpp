@@ -141,6 +141,7 @@ COsLogImpl::COsLogImpl(COsLog& a_log, const char* a_uniqueName, const char* a_lo
     m_isOff = settings->path.empty();
     m_settings = std::move(settings);
     TakeLevel(a_debugLevel);
+    BeginAge();
 }
 
 void COsLogImpl::TakeLevel(unsigned a_level)
@@ -211,7 +212,7 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
 void COsLogImpl::Message(int a_error, const char* a_file, int a_line, unsigned a_flag,
                          const char* a_format, va_list a_args)
 {
-    OsLogSlot* slot = IsWanted(a_flag) ? ClaimSlot() : nullptr;
+    OsLogSlot* slot = IsWanted(a_flag) ? FindSlot() : nullptr;
     bool isWritten = false;
     if (slot != nullptr && !slot->busy) {
         slot->busy = true;

@@ -86,6 +86,8 @@ private:
     void Change(const std::function<void(OsLogSettings&)>& a_change);
 
     bool IsWanted(unsigned a_flag) const;
+    static void BeginAge();
+    OsLogSlot* FindSlot();
     OsLogSlot* ClaimSlot();
     bool WriteLine(OsLogSlot& a_slot, const char* a_file, unsigned a_flag, const char* a_format,
                    va_list a_args);

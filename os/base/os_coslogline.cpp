@@ -87,7 +87,23 @@ void MakeFolders(std::string a_file, mode_t a_mode)
     }
 }
 
+// The slot that this thread used last, so that a line doesn't ask the system who we are. A fork
+// makes another thread of us, and a new log may lie where an old one was: both begin a new age.
+std::atomic<unsigned> s_age{1};
+thread_local struct {
+    unsigned age;
+    const COsLogImpl* log;
+    OsLogSlot* slot;
+} t_last = {};
+
 } // namespace
+
+void COsLogImpl::BeginAge()
+{
+    [[maybe_unused]] static const int s_registered =
+        pthread_atfork(nullptr, nullptr, [] { s_age++; });
+    s_age++;
+}
 
 bool COsLogImpl::IsWanted(unsigned a_flag) const
 {
@@ -108,6 +124,19 @@ bool COsLogImpl::IsWanted(unsigned a_flag) const
         return a_flag == OS_LOGFLAG_DATA;
     }
     return (level & OS_LOGLEVEL_MEMORYONLY) == 0 || IsMemoryFlag(a_flag);
+}
+
+OsLogSlot* COsLogImpl::FindSlot()
+{
+    const unsigned age = s_age;
+    if (t_last.age == age && t_last.log == this) {
+        return t_last.slot;
+    }
+    OsLogSlot* const slot = ClaimSlot();
+    if (slot != nullptr) {
+        t_last = {age, this, slot};
+    }
+    return slot;
 }
 
 // Each thread has a slot of its own, which another one takes over when it has ended. Null when
