@@ -84,6 +84,14 @@ inline bool OsLogWants(unsigned a_flag)
     return g_poslog != nullptr && (!debugOnly || g_poslog->GetDebugLevel() != 0);
 }
 
+// Bounded text for the log itself: these never log, but tell standard error what went wrong.
+// Text that doesn't fit is left out by the first, and cut by the others, which then give -1.
+void LogSStrCat(char* a_destination, size_t a_size, const char* a_text);
+int LogSStrCatf(char* a_destination, size_t a_size, const char* a_format, ...)
+    __attribute__((format(printf, 3, 4)));
+int LogSStrPrintf(char* a_destination, size_t a_size, const char* a_format, ...)
+    __attribute__((format(printf, 3, 4)));
+
 // The name under which a source logs. A file that was split off a larger source
 // defines it as that source's name before its includes: people filter by it.
 #ifndef OS_SOURCE

@@ -1,30 +1,124 @@
 // The lines that open a log file: when it was begun, by which program, on what machine.
+//
+// The caller of the log may hold the locks of other classes, so nothing here may take one.
 
 #define OS_SOURCE "os_coslog"
 
-#include <cstdio>
+#include <cstdlib>
+#include <dlfcn.h>
 #include <mutex>
 
 #include "os/base/os_coslogimpl.h"
+#include "os/base/os_cosstring.h"
+#include "os/base/os_mappedfile.h"
+#include "os/config/os_coscfg.h"
+#include "os/config/os_coscfginfo.h"
+#include "os/config/os_cosresource.h"
+#include "os/config/os_initext.h"
+#include "os/process/os_costhread.h"
 
 namespace {
 
 constexpr const char* g_builtInVersion = "12.29.0.0";
+constexpr size_t g_lineSize = 4096;
+
+std::string Machine(const COsCfgInfo& a_info)
+{
+    static constexpr const char* integrities[] = {"undefined", "unknown", "untrusted", "low",
+                                                  "medium",    "high",    "system"};
+    const auto number = [&](EOSCFGINFO a_item) {
+        return static_cast<long long>(a_info.GetNumber(a_item));
+    };
+    char line[g_lineSize];
+    LogSStrPrintf(
+        line, sizeof(line),
+        "### systemInfo <arch:%lld ps:%d pmask:0x%08llx ncpu:%lld cputype:%lld cpulevel:%lld "
+        "cpurev:%lld bits:proc-%lld/mach-%lld spd:~%lld pid:%llu pmem:%lld/%lld vmem:%lld/%lld "
+        "memload:%lld integrity:%s>",
+        number(OS_CFGINFO_CPU_ARCHITECTURE), getpagesize(), number(OS_CFGINFO_CPU_MASK),
+        number(OS_CFGINFO_CPU_TOTAL), number(OS_CFGINFO_CPU_TYPE), number(OS_CFGINFO_CPU_LEVEL),
+        number(OS_CFGINFO_CPU_REVISION), number(OS_CFGINFO_PROCESS_BITS),
+        number(OS_CFGINFO_OS_BITS), number(OS_CFGINFO_CPU_SPEED),
+        static_cast<unsigned long long>(COsThread::GetProcessId()),
+        number(OS_CFGINFO_MEM_PHYSICALFREE), number(OS_CFGINFO_MEM_PHYSICALTOTAL),
+        number(OS_CFGINFO_MEM_VIRTUALFREE), number(OS_CFGINFO_MEM_VIRTUALTOTAL),
+        number(OS_CFGINFO_MEM_LOAD), integrities[COsThread::GetProcessIntegrity()]);
+    return line;
+}
+
+std::string System(const COsCfgInfo& a_info)
+{
+    return std::string("### osInfo <Os:") + a_info.GetString(OS_CFGINFO_OS_NAME) +
+           " Kernel:" + a_info.GetString(OS_CFGINFO_OS_KERNEL) + ">";
+}
+
+// What the installation medium wrote down. Read here, since the INI cache has a lock.
+std::string MediumVersion()
+{
+    const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
+                             COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) + "/lib/setup.txt";
+    const OsMappedFile file(path.c_str());
+    const OsIniText text(file.GetContent());
+    const std::string_view version = text.Get("versions", "CD").value_or("");
+    return version.empty() ? "(n/a)" : std::string(version);
+}
+
+std::string ConfiguredVersion()
+{
+    char text[32] = "";
+    const auto number = [](EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLong(a_tag, 0)); };
+    COsString::StrConvertVersionFromFields(
+        text, sizeof(text), true, number(OS_CFGTAG_VERSION_MAJOR_NUM),
+        number(OS_CFGTAG_VERSION_MINOR_NUM), number(OS_CFGTAG_VERSION_PATCH_NUM),
+        number(OS_CFGTAG_VERSION_BUILD_NUM));
+    return *text == '\0' ? "(n/a)" : text;
+}
+
+std::string ResourceVersion(const char* a_file, const char* a_name)
+{
+    char text[32] = "";
+    COsResource::GetVersion(a_file, text, sizeof(text), a_name, true);
+    return *text == '\0' ? "(none)" : text;
+}
+
+// The program, or the library and where it was loaded, with all versions that can be had.
+std::string Binary()
+{
+    const bool isLibrary = COsCfg::IsLibrary();
+    char line[g_lineSize];
+    std::string file = g_osResourceLocal;
+    if (isLibrary) {
+        Dl_info library = {};
+        dladdr(reinterpret_cast<void*>(&Binary), &library);
+        LogSStrPrintf(line, sizeof(line), "### dllInfo <%s> %p ", library.dli_fname,
+                      library.dli_fbase);
+    } else {
+        char program[512] = "";
+        const ssize_t length = readlink("/proc/self/exe", program, sizeof(program) - 1);
+        program[std::max<ssize_t>(length, 0)] = '\0';
+        file = program;
+        LogSStrPrintf(line, sizeof(line), "### appInfo <%s> ", program);
+    }
+    LogSStrCatf(line, sizeof(line), "cd=%s versioncfg=%s versionresource=%s versionsimple=%s",
+                MediumVersion().c_str(), ConfiguredVersion().c_str(),
+                ResourceVersion(file.c_str(), "VERSION").c_str(),
+                ResourceVersion(file.c_str(), "VERSIONSIMPLE").c_str());
+    return line;
+}
 
 } // namespace
 
-// Asks other classes, and the caller may hold their locks: nothing here may take one.
 std::vector<std::string> COsLogImpl::Information(const OsLogSlot& a_slot) const
 {
-    std::vector<std::string> lines;
-    char text[512];
     const OsTimeRecord& time = a_slot.time;
-    std::snprintf(text, sizeof(text), "### (%04d/%02d/%02d %02d:%02d:%02d.%03d) Debug=%ld ",
+    const COsCfgInfo info;
+    char start[g_lineSize];
+    LogSStrPrintf(start, sizeof(start),
+                  "### (%04d/%02d/%02d %02d:%02d:%02d.%03d) Debug=%ld DebugFilter=<%s> Version=~%s",
                   time.year, time.month, time.day, time.hour, time.minute, time.second,
-                  time.milliseconds, static_cast<long>(m_givenLevel));
-    lines.push_back(text + ("DebugFilter=<" + m_settings.load()->filter) + "> Version=~" +
-                    g_builtInVersion);
-    return lines;
+                  time.milliseconds, static_cast<long>(m_givenLevel),
+                  m_settings.load()->filter.c_str(), g_builtInVersion);
+    return {start, Machine(info), System(info), Binary()};
 }
 
 // Several threads may come here at once with a new file: the first one opens it, and no line is

@@ -1,33 +1,42 @@
 #include "os/base/os_coslog.h"
 
 #include <cerrno>
+#include <condition_variable>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <mutex>
+#include <pthread.h>
+#include <regex>
+#include <set>
+#include <thread>
+#include <unistd.h>
 
 #include "tests/support/installed_tree.h"
 
 namespace {
 
+using testing::EndsWith;
 using testing::HasSubstr;
-using testing::MatchesRegex;
+using testing::Not;
 
-// A log in a folder of its own, in place from start to end of a test.
 class LogTest : public testing::Test {
 protected:
     void TearDown() override { delete g_poslog; }
 
-    void Start(unsigned a_level, const char* a_filter = nullptr)
+    void Start(unsigned a_level = 0, const char* a_filter = nullptr)
     {
+        delete g_poslog;
         g_poslog = new COsLog("test", m_path.c_str(), a_level, a_filter);
     }
-    // What stands in the file behind the lines that open it.
-    std::string Lines() const
+    static void Write(const char* a_text, unsigned a_flag = OS_LOGFLAG_EXCHANGE,
+                      const char* a_file = "test.cpp")
     {
-        const std::string text = InstalledTree::Read(m_path);
-        const size_t information = text.rfind(" ### ");
-        return information == std::string::npos ? text
-                                                : text.substr(text.find("\r\n", information) + 2);
+        g_poslog->Message(a_file, 1, a_flag, "%s", a_text);
     }
+    std::string Log() const { return InstalledTree::Read(m_path); }
 
     InstalledTree m_tree;
     std::string m_path = m_tree.Path("tav.log");
@@ -35,13 +44,231 @@ protected:
 
 TEST_F(LogTest, ALineShowsWhereItComesFromAndLeavesErrno)
 {
-    Start(0);
+    Start();
     errno = ENOENT;
     g_poslog->Message("/a/folder/OS_CosFile.cpp", 123, OS_LOGFLAG_ERROR, "failed...<%s>", "x");
     EXPECT_EQ(ENOENT, errno);
-    const std::string name = "os_cosfile" + std::string(22, ' ');
-    EXPECT_THAT(Lines(), MatchesRegex("0000[0-9] [0-9]{9} " + name +
-                                      "   123     2 T[0-9]+ S9 VE failed...<x>\r\n"));
+    const std::regex line("\r\n00004 [0-9]{9} os_cosfile {22}   123     2 T[0-9]+ S9 VE "
+                          "failed...<x>\r\n$");
+    EXPECT_TRUE(std::regex_search(Log(), line)) << Log();
+}
+
+TEST_F(LogTest, AFileBeginsWithInformationAndWithoutTheOldLines)
+{
+    InstalledTree::Write(m_path, "old\n");
+    Start();
+    Write("first");
+    EXPECT_TRUE(std::regex_search(
+        Log(), std::regex("^00000 .* ### \\([0-9/]{10} .*\\) Debug=0 DebugFilter=<> Version=~.*\r\n"
+                          "00001 .* ### systemInfo <arch:.*>\r\n"
+                          "00002 .* ### osInfo <Os:.* Kernel:.*>\r\n"
+                          "00003 .* ### dllInfo <.*/scancore.so> .*versionsimple=.*\r\n"
+                          "00004 .* first\r\n$")))
+        << Log();
+
+    g_poslog->Setup(m_path.c_str(), 2, nullptr, nullptr);
+    Write("same file");
+    EXPECT_THAT(Log(), HasSubstr("\r\n00005 "));
+    m_path = m_tree.Path("other.log");
+    InstalledTree::Write(m_path, "old\n");
+    g_poslog->Setup(m_path.c_str(), 2, nullptr, nullptr);
+    Write("preserved");
+    EXPECT_THAT(Log(), testing::StartsWith("old\n00000 "));
+}
+
+TEST_F(LogTest, LevelAndFilterDecideWhatIsKept)
+{
+    const struct {
+        unsigned level;
+        const char* filter;
+        unsigned flag;
+        const char* source;
+        bool isKept;
+    } rows[] = {
+        {0, nullptr, 2, "a.cpp", true},
+        {0, nullptr, 32, "a.cpp", false},
+        {0x400, nullptr, 32, "a.cpp", true},
+        {0xC00, nullptr, 32, "a.cpp", true},
+        {0x800, nullptr, 2, "a.cpp", false},
+        {0x800, nullptr, 128, "a.cpp", true},
+        {0x800, nullptr, 64, "a.cpp", true},
+        {0x10, nullptr, 8, "a.cpp", true},
+        {0x50, nullptr, 256, "a.cpp", false},
+        {0x40, nullptr, 256, "a.cpp", true},
+        {0x40, nullptr, 0x1100, "a.cpp", true},
+        {0x40, nullptr, 128, "a.cpp", false},
+        {0x40, nullptr, 1, "a.cpp", true},
+        {0, "xml ~GUI", 2, "img_cimgmirel.cpp", true},
+        {0, "xml ~GUI", 2, "/x/twn_ctwngui.cpp", false},
+        {0, "xml ~GUI", 2, "os_cosfile.cpp", false},
+        {0, "xml ~GUI", 1, "os_cosfile.cpp", true},
+        {0, "xml ~GUI", 64, "os_cosfile.cpp", false},
+        {0, "~cos", 2, "os_cosfile.cpp", false},
+        {0, "~cos", 2, "db_core.cpp", true},
+    };
+    for (const auto& row : rows) {
+        unlink(m_path.c_str());
+        Start();
+        g_poslog->EnableAssert(0);
+        g_poslog->Setup(m_path.c_str(), row.level, row.filter, nullptr);
+        Write("the line", row.flag, row.source);
+        EXPECT_EQ(row.isKept, Log().ends_with(" the line\r\n"))
+            << row.level << " " << row.flag << " " << row.source;
+    }
+}
+
+TEST_F(LogTest, TextsOfAnyLengthKeepTheirLine)
+{
+    Start();
+    Write("first");
+    for (const size_t size : {4000U, 4096U, 100'000U, 1'048'000U}) {
+        const std::string text(size, 'x');
+        Write(text.c_str());
+        EXPECT_TRUE(Log().ends_with(" VP " + text + "\r\n")) << size;
+    }
+    Write(std::string(1024 * 1024, 'x').c_str());
+    EXPECT_TRUE(Log().ends_with(" VP\r\n"));
+}
+
+TEST_F(LogTest, ComparableLogsShowNoCounters)
+{
+    Start(0x20);
+    errno = 5;
+    Write("line");
+    EXPECT_TRUE(
+        std::regex_search(Log(), std::regex("\r\n00000 000000000 test  *1     0 T.* line")));
+}
+
+TEST_F(LogTest, NothingIsWrittenBeforeItsFolderIsThere)
+{
+    m_path = m_tree.Path("logs/deep/tav.log");
+    Start();
+    Write("lost");
+    EXPECT_FALSE(std::filesystem::exists(m_tree.Path("logs")));
+    std::filesystem::create_directories(m_tree.Path("logs/deep"));
+    Write("kept");
+    EXPECT_THAT(Log(), testing::StartsWith("00000 "));
+    EXPECT_THAT(Log(), EndsWith("kept\r\n"));
+    EXPECT_THAT(Log(), Not(HasSubstr("lost")));
+    // Once it was there, it is made again.
+    std::filesystem::remove_all(m_tree.Path("logs"));
+    Write("again");
+    EXPECT_THAT(Log(), EndsWith("again\r\n"));
+}
+
+TEST_F(LogTest, AFileThatCannotBeOpenedIsReplaced)
+{
+    const char* fallback = "/tmp/tav.log";
+    unlink(fallback);
+    ASSERT_EQ(0, symlink(m_tree.Path("victim").c_str(), fallback));
+    m_path = m_tree.Root();
+    Start();
+    Write("line");
+    EXPECT_FALSE(std::filesystem::exists(m_tree.Path("victim")));
+    unlink(fallback);
+    Start();
+    Write("line");
+    EXPECT_THAT(InstalledTree::Read(fallback), EndsWith(" line\r\n"));
+    unlink(fallback);
+}
+
+TEST_F(LogTest, APathMayBeginWithAVariable)
+{
+    setenv("LOGHOME", (m_tree.Root() + "/j.doe").c_str(), 1);
+    char name[512];
+    const auto pathOf = [&](const char* a_text) {
+        COsLog log("test", a_text, 0, nullptr);
+        EXPECT_EQ(OS_STS_SUCCESS, log.GetLogFile(name, sizeof(name)));
+        return std::string(name);
+    };
+    EXPECT_EQ(m_tree.Path("j.doe/x_scancore.so.log"), pathOf("@LOGHOME@/x.log"));
+    EXPECT_EQ("./x_scancore.so.log", pathOf("@NOTSET@\\x"));
+    EXPECT_EQ("/plain/x.log", pathOf("/plain/x.log"));
+
+    Start();
+    g_poslog->Setup("@LOGHOME@/x.log", 0, nullptr, nullptr);
+    EXPECT_EQ(OS_STS_SUCCESS, g_poslog->GetFilename(name, sizeof(name)));
+    EXPECT_EQ(m_tree.Path("j.doe/x.log"), name);
+    EXPECT_EQ(OS_STS_BADARGUMENT, g_poslog->GetLogFile(name, std::strlen(name) + 1));
+}
+
+TEST_F(LogTest, ThreadsWriteWholeLinesEachWithItsNumber)
+{
+    constexpr int threads = 8;
+    constexpr int lines = 500;
+    Start();
+    std::vector<std::thread> writers;
+    for (int i = 0; i < threads; i++) {
+        writers.emplace_back([] {
+            for (int line = 0; line < lines; line++) {
+                Write("some text");
+            }
+        });
+    }
+    for (std::thread& writer : writers) {
+        writer.join();
+    }
+    const std::string log = Log();
+    const std::regex format("([0-9]{5}) [0-9]{9} test {28} +1 +0 T[0-9]+ S9 VP some text\r");
+    std::set<std::string> numbers;
+    for (std::sregex_iterator match(log.begin(), log.end(), format), end; match != end; ++match) {
+        numbers.insert((*match)[1]);
+    }
+    EXPECT_EQ(size_t{threads * lines}, numbers.size());
+}
+
+TEST_F(LogTest, SixtyFourThreadsHaveRoom)
+{
+    Start();
+    std::mutex mutex;
+    std::condition_variable change;
+    int ready = 0;
+    bool mayEnd = false;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 64; i++) {
+        threads.emplace_back([&] {
+            Write("one of many");
+            std::unique_lock lock(mutex);
+            ready++;
+            change.notify_all();
+            change.wait(lock, [&] { return mayEnd; });
+        });
+    }
+    {
+        std::unique_lock lock(mutex);
+        change.wait(lock, [&] { return ready == 64; });
+        Write("too many");
+        mayEnd = true;
+        change.notify_all();
+    }
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+    EXPECT_THAT(Log(), Not(HasSubstr("too many")));
+    Write("room again");
+    EXPECT_THAT(Log(), HasSubstr("room again"));
+}
+
+// A cancel must not leave a lock of the log behind.
+TEST_F(LogTest, ACancelledThreadLeavesTheLogUsable)
+{
+    Start();
+    for (int i = 0; i < 50; i++) {
+        pthread_t thread;
+        const auto writeForEver = [](void*) -> void* {
+            const std::string text(10'000, 'x');
+            for (;;) {
+                Write(text.c_str());
+                pthread_testcancel();
+            }
+        };
+        ASSERT_EQ(0, pthread_create(&thread, nullptr, writeForEver, nullptr));
+        usleep(500);
+        pthread_cancel(thread);
+        pthread_join(thread, nullptr);
+    }
+    Write(std::string(10'000, 'y').c_str());
+    EXPECT_THAT(Log(), EndsWith("yyy\r\n"));
 }
 
 } // namespace

@@ -1,0 +1,81 @@
+// Bounded text for the log itself: what goes wrong here is told on standard error, since the log
+// can't be asked to write while it writes.
+
+#define OS_SOURCE "os_coslog"
+
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+
+#include "os/base/os_coslog.h"
+
+namespace {
+
+bool IsMissing(const char* a_function, const char* a_destination, size_t a_size, const char* a_text)
+{
+    const bool isMissing = a_destination == nullptr || a_size == 0 || a_text == nullptr;
+    if (isMissing) {
+        std::fprintf(stderr, "%s failed...%p %zu %p", a_function,
+                     static_cast<const void*>(a_destination), a_size,
+                     static_cast<const void*>(a_text));
+        std::fflush(stderr);
+    }
+    return isMissing;
+}
+
+int SayTooLong(const char* a_function, const char* a_text)
+{
+    std::fprintf(stderr, "%s failed...<%s>", a_function, a_text);
+    std::fflush(stderr);
+    return -1;
+}
+
+int Format(const char* a_function, char* a_destination, size_t a_size, size_t a_used,
+           const char* a_format, va_list a_args)
+{
+    const size_t room = a_size - a_used;
+    const int length = std::vsnprintf(a_destination + a_used, room, a_format, a_args);
+    const bool fits = length >= 0 && static_cast<size_t>(length) < room;
+    return fits ? static_cast<int>(a_used) + length : SayTooLong(a_function, a_format);
+}
+
+} // namespace
+
+void LogSStrCat(char* a_destination, size_t a_size, const char* a_text)
+{
+    if (IsMissing("LogSStrCat", a_destination, a_size, a_text)) {
+        return;
+    }
+    const size_t used = strnlen(a_destination, a_size);
+    const size_t length = std::strlen(a_text);
+    if (length >= a_size - used) {
+        SayTooLong("LogSStrCat", a_text);
+        return;
+    }
+    std::memcpy(a_destination + used, a_text, length + 1);
+}
+
+int LogSStrCatf(char* a_destination, size_t a_size, const char* a_format, ...)
+{
+    if (IsMissing("LogSStrCatf", a_destination, a_size, a_format)) {
+        return -1;
+    }
+    va_list args;
+    va_start(args, a_format);
+    const int length = Format("LogSStrCatf", a_destination, a_size, strnlen(a_destination, a_size),
+                              a_format, args);
+    va_end(args);
+    return length;
+}
+
+int LogSStrPrintf(char* a_destination, size_t a_size, const char* a_format, ...)
+{
+    if (IsMissing("LogSStrPrintf", a_destination, a_size, a_format)) {
+        return -1;
+    }
+    va_list args;
+    va_start(args, a_format);
+    const int length = Format("LogSStrPrintf", a_destination, a_size, 0, a_format, args);
+    va_end(args);
+    return length;
+}
