@@ -8,13 +8,13 @@
 
 namespace {
 
-constexpr size_t g_blockSize = 4096;
-constexpr size_t g_liveBlocks = 2000;
+constexpr size_t s_blockSize = 4096;
+constexpr size_t s_liveBlocks = 2000;
 
 template <class Take, class Release>
 void TakeAndRelease(benchmark::State& a_state, Take a_take, Release a_release)
 {
-    std::vector<void*> live(g_liveBlocks);
+    std::vector<void*> live(s_liveBlocks);
     for (void*& block : live) {
         block = a_take();
     }
@@ -32,14 +32,14 @@ void MemManager(benchmark::State& a_state)
 {
     COsMem mem(OS_MEM_METHOD_MALLOC, 1);
     TakeAndRelease(
-        a_state, [] { return OsMemAlloc(g_blockSize); }, [](void* a_block) { OsMemFree(a_block); });
+        a_state, [] { return OsMemAlloc(s_blockSize); }, [](void* a_block) { OsMemFree(a_block); });
 }
 BENCHMARK(MemManager);
 
 void MemHeap(benchmark::State& a_state)
 {
     TakeAndRelease(
-        a_state, [] { return std::calloc(1, g_blockSize); }, [](void* a_block) { free(a_block); });
+        a_state, [] { return std::calloc(1, s_blockSize); }, [](void* a_block) { free(a_block); });
 }
 BENCHMARK(MemHeap);
 

@@ -1,241 +1,17 @@
-// COsLog: its settings, and the way from a call to the file.
+// COsLog as its callers see it. It can't log that its implementation is missing: then it is
+// silent, and answers 0.
 
 #include "os/base/os_coslog.h"
 
-#include <algorithm>
-#include <cctype>
-#include <cstdlib>
+#include <cerrno>
+#include <cstdarg>
 #include <cstring>
-#include <dlfcn.h>
 
 #include "os/base/os_coslogimpl.h"
-#include "os/base/os_object.h"
 #include "os/config/os_coscfg.h"
 
-namespace {
-
-constexpr int g_echoToStandardError = 2; // a bit of the assert mode
-
-int AssertModeFromEnvironment()
-{
-    const char* mode = std::getenv("TAV_ASSERT");
-    return mode == nullptr || *mode == '\0' ? 3 : static_cast<int>(std::strtol(mode, nullptr, 0));
-}
-
-std::string ToLower(std::string_view a_text)
-{
-    std::string text(a_text);
-    std::transform(text.begin(), text.end(), text.begin(),
-                   [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
-    return text;
-}
-
-std::vector<std::string_view> Split(std::string_view a_text, std::string_view a_blanks)
-{
-    std::vector<std::string_view> words;
-    size_t begin = 0;
-    while ((begin = a_text.find_first_not_of(a_blanks, begin)) != std::string_view::npos) {
-        const size_t end = std::min(a_text.find_first_of(a_blanks, begin), a_text.size());
-        words.push_back(a_text.substr(begin, end - begin));
-        begin = end;
-    }
-    return words;
-}
-
-// Words of a filter that stand for several sources.
-constexpr struct {
-    std::string_view word;
-    std::string_view sources;
-} g_groups[] = {
-    {"twain", "tavdat twn_ db_cdbdatum"},
-    {"wire", "tavhal tavprot"},
-    {"xml", "twn_ctwngui img_cimgmirel"},
-};
-
-std::string ExpandGroups(std::string_view a_filter)
-{
-    std::string filter;
-    for (const std::string_view word : Split(a_filter, " \t")) {
-        const std::string lower = ToLower(word);
-        const auto group = std::find_if(std::begin(g_groups), std::end(g_groups),
-                                        [&](const auto& a_group) { return a_group.word == lower; });
-        filter += filter.empty() ? "" : " ";
-        filter += group == std::end(g_groups) ? lower : group->sources;
-    }
-    return filter;
-}
-
-// A path may begin with the value of an environment variable: @HOME@/tav.log.
-bool ExpandVariable(std::string_view a_path, std::string* a_expanded)
-{
-    const size_t end = a_path.rfind('@');
-    if (end == std::string_view::npos || end == 0) {
-        *a_expanded = a_path;
-        return false;
-    }
-    const char* value = std::getenv(std::string(a_path.substr(1, end - 1)).c_str());
-    *a_expanded = value == nullptr || *value == '\0' ? "." : value;
-    *a_expanded += a_path.substr(end + 1);
-    return true;
-}
-
-std::string LibraryName()
-{
-    Dl_info info = {};
-    if (dladdr(reinterpret_cast<void*>(&LibraryName), &info) == 0 || info.dli_fname == nullptr) {
-        return {};
-    }
-    const std::string_view path = info.dli_fname;
-    return std::string(path.substr(path.rfind('/') + 1));
-}
-
-// The log file of a start: behind a variable stands a name without the library's part.
-std::string FirstPath(const char* a_logFile)
-{
-    std::string path;
-    if (a_logFile == nullptr || !ExpandVariable(a_logFile, &path)) {
-        return path;
-    }
-    std::replace(path.begin(), path.end(), '\\', '/');
-    const size_t name = path.rfind('/') + 1;
-    const size_t extension = path.rfind('.');
-    if (extension != std::string::npos && extension >= name) {
-        path.resize(extension);
-    }
-    return path + "_" + LibraryName() + ".log";
-}
-
-} // namespace
-
-void OsLogSettings::SetFilter(std::string_view a_filter)
-{
-    filter = a_filter;
-    included.clear();
-    excluded.clear();
-    for (const std::string_view word : Split(filter, " ")) {
-        if (word.front() == '~') {
-            excluded.emplace_back(word.substr(1));
-        } else {
-            included.emplace_back(word);
-        }
-    }
-}
-
-bool OsLogSettings::Wants(std::string_view a_source) const
-{
-    const auto isPart = [&](const std::string& a_word) {
-        return a_source.find(a_word) != std::string_view::npos;
-    };
-    return (included.empty() || std::any_of(included.begin(), included.end(), isPart)) &&
-           std::none_of(excluded.begin(), excluded.end(), isPart);
-}
-
-COsLogImpl::COsLogImpl(COsLog& a_log, const char* a_uniqueName, const char* a_logFile,
-                       unsigned a_debugLevel, const char* a_filter)
-    : m_assertMode(AssertModeFromEnvironment()), m_log(a_log),
-      m_uniqueName(a_uniqueName == nullptr ? "" : a_uniqueName)
-{
-    auto settings = std::make_shared<OsLogSettings>();
-    settings->path = FirstPath(a_logFile);
-    settings->SetFilter(a_filter == nullptr ? "" : a_filter);
-    m_isOff = settings->path.empty();
-    m_settings = std::move(settings);
-    TakeLevel(a_debugLevel);
-    BeginAge();
-}
-
-void COsLogImpl::TakeLevel(unsigned a_level)
-{
-    static constexpr struct {
-        unsigned bit;
-        std::atomic<bool> COsLogImpl::*flag;
-        bool isKept; // in the working level
-    } switches[] = {
-        {OS_LOGLEVEL_DUMP, &COsLogImpl::m_isDump, false},
-        {OS_LOGLEVEL_MDNS, &COsLogImpl::m_isMdns, false},
-        {OS_LOGLEVEL_NETXFER, &COsLogImpl::m_isNetXfer, false},
-        {OS_LOGLEVEL_FIND, &COsLogImpl::m_isFind, false},
-        {OS_LOGLEVEL_ERRORSONLY, &COsLogImpl::m_isErrorsOnly, true},
-    };
-    m_givenLevel = a_level;
-    for (const auto& row : switches) {
-        if ((a_level & row.bit) != 0) {
-            this->*row.flag = true;
-            a_level &= row.isKept ? ~0U : ~row.bit;
-        }
-    }
-    m_log.SetDebugLevel(a_level);
-}
-
-void COsLogImpl::Change(const std::function<void(OsLogSettings&)>& a_change)
-{
-    std::lock_guard guard(m_changeLock);
-    auto settings = std::make_shared<OsLogSettings>(*m_settings.load());
-    a_change(*settings);
-    m_settings = std::move(settings);
-}
-
-void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char* a_filter,
-                       unsigned char* a_dsState)
-{
-    const std::string oldPath = GetPath();
-    std::string newPath = oldPath;
-    if (a_logFile != nullptr) {
-        ExpandVariable(a_logFile, &newPath);
-    }
-    m_wantsDebugFolder = true;
-    m_isOff = newPath.empty();
-    if (newPath.empty()) {
-        return;
-    }
-    m_wantsInformation = a_logFile != nullptr && (m_wantsInformation || newPath != oldPath);
-    Change([&](OsLogSettings& a_settings) {
-        a_settings.path = newPath;
-        if (a_filter != nullptr) {
-            a_settings.SetFilter(ExpandGroups(a_filter));
-        }
-    });
-    // Only here, not at the start: a start always begins with an empty file.
-    if ((a_debugLevel & OS_LOGLEVEL_PRESERVE) != 0) {
-        m_isPreserve = true;
-    }
-    TakeLevel(a_debugLevel);
-    m_log.SetDebugLevel(m_log.GetDebugLevel() & ~OS_LOGLEVEL_PRESERVE);
-    if (a_dsState != nullptr) {
-        m_dsState = a_dsState;
-    }
-    if (m_log.GetDebugLevel() != 0) {
-        m_log.Message(OS_SOURCE, __LINE__, OS_LOGFLAG_EXCHANGE, "### OsServicesStart...");
-    }
-}
-
-void COsLogImpl::Message(int a_error, const char* a_file, int a_line, unsigned a_flag,
-                         const char* a_format, va_list a_args)
-{
-    OsLogSlot* slot = IsWanted(a_flag) ? FindSlot() : nullptr;
-    bool isWritten = false;
-    if (slot != nullptr && !slot->busy) {
-        slot->busy = true;
-        slot->error = a_error;
-        slot->line = a_line;
-        isWritten = WriteLine(*slot, a_file, a_flag, a_format, a_args);
-        slot->busy = false;
-    }
-    if (a_flag != OS_LOGFLAG_SEVERE || m_assertMode == 0) {
-        return;
-    }
-    if (m_log.GetDebugLevel() != 0 && (m_assertMode & g_echoToStandardError) != 0) {
-        std::fprintf(stderr, "<%s> <%d> <%s>\r\n", a_file, a_line, a_format);
-        std::fflush(stderr);
-    }
-    if (!isWritten) {
-        Flush(); // what was written went to the disk with its line
-    }
-}
-
-COsLog::COsLog(const char* a_uniqueName, const char* a_logFile, unsigned a_debugLevel,
-               const char* a_filter)
-    : m_impl(OS_NEW(COsLogImpl, *this, a_uniqueName, a_logFile, a_debugLevel, a_filter).release())
+COsLog::COsLog(const char*, const char* a_logFile, unsigned a_debugLevel, const char* a_filter)
+    : m_impl(OS_NEW(COsLogImpl, *this, a_logFile, a_debugLevel, a_filter).release())
 {
 }
 
@@ -247,6 +23,9 @@ COsLog::~COsLog()
     }
     if (g_poslog == this) {
         g_poslog = nullptr;
+    }
+    if (m_impl != nullptr) {
+        m_impl->StopCollector(); // its thread logs as long as it runs
     }
 }
 

@@ -13,6 +13,8 @@
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
 #include "os/base/os_fd.h"
+#include "os/base/os_object.h"
+#include "os/channel/os_coslogcollector.h"
 #include "os/process/os_cossync.h"
 
 // Bits of the debug level that change the writer.
@@ -55,14 +57,14 @@ struct OsLogSlot {
 
 class COsLogImpl {
 public:
-    COsLogImpl(COsLog& a_log, const char* a_uniqueName, const char* a_logFile,
-               unsigned a_debugLevel, const char* a_filter);
+    COsLogImpl(COsLog& a_log, const char* a_logFile, unsigned a_debugLevel, const char* a_filter);
 
     void Message(int a_error, const char* a_file, int a_line, unsigned a_flag, const char* a_format,
                  va_list a_args);
     void Setup(const char* a_logFile, unsigned a_debugLevel, const char* a_filter,
                unsigned char* a_dsState);
     void Flush();
+    void StopCollector() { m_collector.reset(); }
     std::string GetPath() const { return m_settings.load()->path; }
 
     // Switches that are on until the log ends, but for the network trace.
@@ -83,6 +85,7 @@ private:
     static constexpr size_t ms_slots = 64;
 
     void TakeLevel(unsigned a_level);
+    void StartCollector(const std::string& a_path);
     void Change(const std::function<void(OsLogSettings&)>& a_change);
 
     bool IsWanted(unsigned a_flag) const;
@@ -101,11 +104,12 @@ private:
     void WriteInformation(int a_fd, const OsLogSlot& a_slot);
 
     COsLog& m_log;
-    std::string m_uniqueName;
     std::atomic<unsigned> m_givenLevel{0}; // with the bits that the working level lacks
     unsigned char m_ownDsState = ms_notTwain;
     std::atomic<std::shared_ptr<const OsLogSettings>> m_settings;
     OsSpinWord m_changeLock; // one change of the settings at a time
+
+    OsPtr<COsLogCollector> m_collector;
 
     std::atomic<bool> m_wantsInformation{true};
     std::atomic<bool> m_wantsDebugFolder{true};

@@ -19,8 +19,8 @@
 
 namespace {
 
-constexpr const char* g_builtInVersion = "12.29.0.0";
-constexpr size_t g_lineSize = 4096;
+constexpr const char* s_builtInVersion = "12.29.0.0";
+constexpr size_t s_lineSize = 4096;
 
 std::string Machine(const COsCfgInfo& a_info)
 {
@@ -29,7 +29,7 @@ std::string Machine(const COsCfgInfo& a_info)
     const auto number = [&](EOSCFGINFO a_item) {
         return static_cast<long long>(a_info.GetNumber(a_item));
     };
-    char line[g_lineSize];
+    char line[s_lineSize];
     LogSStrPrintf(
         line, sizeof(line),
         "### systemInfo <arch:%lld ps:%d pmask:0x%08llx ncpu:%lld cputype:%lld cpulevel:%lld "
@@ -85,7 +85,7 @@ std::string ResourceVersion(const char* a_file, const char* a_name)
 std::string Binary()
 {
     const bool isLibrary = COsCfg::IsLibrary();
-    char line[g_lineSize];
+    char line[s_lineSize];
     std::string file = g_osResourceLocal;
     if (isLibrary) {
         Dl_info library = {};
@@ -112,12 +112,12 @@ std::vector<std::string> COsLogImpl::Information(const OsLogSlot& a_slot) const
 {
     const OsTimeRecord& time = a_slot.time;
     const COsCfgInfo info;
-    char start[g_lineSize];
+    char start[s_lineSize];
     LogSStrPrintf(start, sizeof(start),
                   "### (%04d/%02d/%02d %02d:%02d:%02d.%03d) Debug=%ld DebugFilter=<%s> Version=~%s",
                   time.year, time.month, time.day, time.hour, time.minute, time.second,
                   time.milliseconds, static_cast<long>(m_givenLevel),
-                  m_settings.load()->filter.c_str(), g_builtInVersion);
+                  m_settings.load()->filter.c_str(), s_builtInVersion);
     return {start, Machine(info), System(info), Binary()};
 }
 

@@ -17,13 +17,14 @@
 
 namespace {
 
-constexpr const char* g_fallbackPath = "/tmp/tav.log";
-constexpr mode_t g_everybody = 0777;
-constexpr std::string_view g_lineEnd = "\r\n";
+constexpr const char* s_fallbackPath = "/tmp/tav.log";
+constexpr mode_t s_everybody = 0777;
+constexpr int s_echoToStandardError = 2; // a bit of the assert mode
+constexpr std::string_view s_lineEnd = "\r\n";
 
 // Lines that don't fit into their slot. Guarded by the text lock.
-constexpr size_t g_longTextSize = 1024 * 1024;
-char s_longText[g_longTextSize];
+constexpr size_t s_longTextSize = 1024 * 1024;
+char s_longText[s_longTextSize];
 
 bool IsMemoryFlag(unsigned a_flag)
 {
@@ -61,12 +62,14 @@ std::string_view TakeSource(const char* a_file, char* a_out, size_t a_size)
 
 // The process's own creation mask must not narrow what other users' programs append to; it
 // belongs to the host, so the mode is set on the file instead.
-OsFd OpenToAppend(const char* a_path, int a_options = 0)
+OsFd OpenToAppend(const std::string& a_path)
 {
-    const int options = O_WRONLY | O_APPEND | O_CLOEXEC | O_NOCTTY | a_options;
-    OsFd file(open(a_path, options));
+    // Where everybody may write, a link can lead to somebody else's file.
+    const int options =
+        O_WRONLY | O_APPEND | O_CLOEXEC | O_NOCTTY | (a_path == s_fallbackPath ? O_NOFOLLOW : 0);
+    OsFd file(open(a_path.c_str(), options));
     if (!file && errno == ENOENT) {
-        file = OsFd(open(a_path, options | O_CREAT, 0666));
+        file = OsFd(open(a_path.c_str(), options | O_CREAT, 0666));
         if (file) {
             fchmod(file.Get(), 0666);
         }
@@ -103,6 +106,30 @@ void COsLogImpl::BeginAge()
     [[maybe_unused]] static const int s_registered =
         pthread_atfork(nullptr, nullptr, [] { s_age++; });
     s_age++;
+}
+
+void COsLogImpl::Message(int a_error, const char* a_file, int a_line, unsigned a_flag,
+                         const char* a_format, va_list a_args)
+{
+    OsLogSlot* slot = IsWanted(a_flag) ? FindSlot() : nullptr;
+    bool isWritten = false;
+    if (slot != nullptr && !slot->busy) {
+        slot->busy = true;
+        slot->error = a_error;
+        slot->line = a_line;
+        isWritten = WriteLine(*slot, a_file, a_flag, a_format, a_args);
+        slot->busy = false;
+    }
+    if (a_flag != OS_LOGFLAG_SEVERE || m_assertMode == 0) {
+        return;
+    }
+    if (m_log.GetDebugLevel() != 0 && (m_assertMode & s_echoToStandardError) != 0) {
+        std::fprintf(stderr, "<%s> <%d> <%s>\r\n", a_file, a_line, a_format);
+        std::fflush(stderr);
+    }
+    if (!isWritten) {
+        Flush(); // what was written went to the disk with its line
+    }
 }
 
 bool COsLogImpl::IsWanted(unsigned a_flag) const
@@ -183,7 +210,7 @@ bool COsLogImpl::WriteLine(OsLogSlot& a_slot, const char* a_file, unsigned a_fla
         settings = m_settings.load();
     }
 
-    OsFd file = OpenToAppend(settings->path.c_str());
+    OsFd file = OpenToAppend(settings->path);
     if (!file) {
         file = OpenElsewhere(settings->path);
     }
@@ -217,13 +244,13 @@ void COsLogImpl::WriteText(int a_fd, OsLogSlot& a_slot, const char* a_format, va
 {
     const size_t header = FormatHeader(a_slot, ++m_sequence, a_slot.text, sizeof(a_slot.text));
     const auto write = [&](char* a_text, size_t a_length) {
-        std::memcpy(a_text + a_length, g_lineEnd.data(), g_lineEnd.size());
-        OsWriteAll(a_fd, a_text, a_length + g_lineEnd.size());
+        std::memcpy(a_text + a_length, s_lineEnd.data(), s_lineEnd.size());
+        OsWriteAll(a_fd, a_text, a_length + s_lineEnd.size());
     };
 
     va_list args;
     va_copy(args, a_args);
-    const size_t room = sizeof(a_slot.text) - header - g_lineEnd.size();
+    const size_t room = sizeof(a_slot.text) - header - s_lineEnd.size();
     const int length = std::vsnprintf(a_slot.text + header, room, a_format, args);
     va_end(args);
     if (length >= 0 && static_cast<size_t>(length) < room) {
@@ -231,7 +258,7 @@ void COsLogImpl::WriteText(int a_fd, OsLogSlot& a_slot, const char* a_format, va
         return;
     }
 
-    const size_t longRoom = g_longTextSize - header - g_lineEnd.size();
+    const size_t longRoom = s_longTextSize - header - s_lineEnd.size();
     if (length < 0 || static_cast<size_t>(length) >= longRoom) {
         write(a_slot.text, header - 1); // what can't be shown leaves its header
         return;
@@ -266,7 +293,7 @@ void COsLogImpl::EnterDebugFolder(const OsTimeRecord& a_time)
                   a_time.month, a_time.day, a_time.hour, a_time.minute, a_time.second,
                   a_time.milliseconds);
     const std::string path = std::string(folder) + name;
-    MakeFolders(path, g_everybody);
+    MakeFolders(path, s_everybody);
     Change([&](OsLogSettings& a_settings) { a_settings.path = path; });
 }
 
@@ -279,11 +306,10 @@ OsFd COsLogImpl::OpenElsewhere(const std::string& a_path)
     }
     const mode_t mode = OsSharedFileMode();
     MakeFolders(a_path, mode);
-    OsFd file = OpenToAppend(a_path.c_str());
+    OsFd file = OpenToAppend(a_path);
     if (!file) {
-        Change([](OsLogSettings& a_settings) { a_settings.path = g_fallbackPath; });
-        // Anybody may have put a link there that leads to another file.
-        file = OpenToAppend(g_fallbackPath, O_NOFOLLOW);
+        Change([](OsLogSettings& a_settings) { a_settings.path = s_fallbackPath; });
+        file = OpenToAppend(s_fallbackPath);
     }
     if (file) {
         fchmod(file.Get(), mode);
@@ -296,7 +322,7 @@ OsFd COsLogImpl::OpenElsewhere(const std::string& a_path)
 void COsLogImpl::Flush()
 {
     const std::string path = GetPath();
-    OsFd file = path.empty() ? OsFd() : OpenToAppend(path.c_str());
+    OsFd file = path.empty() ? OsFd() : OpenToAppend(path);
     if (file) {
         fdatasync(file.Get());
     }

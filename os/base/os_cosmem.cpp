@@ -12,9 +12,9 @@
 
 namespace {
 
-constexpr size_t g_slack = 64;          // behind every heap block
-constexpr size_t g_manyBlocks = 2048;   // more at a time look like a leak
-constexpr unsigned g_kindBits = 0x7FFF; // of a flag, without the mark of foreign memory
+constexpr size_t s_slack = 64;          // behind every heap block
+constexpr size_t s_manyBlocks = 2048;   // more at a time look like a leak
+constexpr unsigned s_kindBits = 0x7FFF; // of a flag, without the mark of foreign memory
 
 size_t RoundToPages(size_t a_size)
 {
@@ -27,7 +27,7 @@ size_t RoundToPages(size_t a_size)
 size_t OsMemUsableSize(const OsMemBlock& a_block)
 {
     const bool isHeap = a_block.type == OS_MEMTYPE_MALLOC || a_block.type == OS_MEMTYPE_GLOBALALLOC;
-    return isHeap ? a_block.size - g_slack : a_block.size;
+    return isHeap ? a_block.size - s_slack : a_block.size;
 }
 
 bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
@@ -54,7 +54,7 @@ bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
         if (a_counters != nullptr) {
             *a_counters = m_counters;
         }
-        isMany = m_index.Count() > g_manyBlocks && !std::exchange(m_saidMany, true);
+        isMany = m_index.Count() > s_manyBlocks && !std::exchange(m_saidMany, true);
     } catch (const std::bad_alloc&) {
         return false;
     }
@@ -107,7 +107,7 @@ void* COsMemImpl::Obtain(size_t a_size, unsigned a_flag, OsMemBlock* a_block)
         return block == nullptr ? nullptr : std::memset(block, 0, a_size);
     }
     // Foreign memory goes back to the heap of the system, so it comes from there.
-    if (!isForeign && (a_flag & g_kindBits) == OS_LOGFLAG_PAGES) {
+    if (!isForeign && (a_flag & s_kindBits) == OS_LOGFLAG_PAGES) {
         a_block->type = OS_MEMTYPE_VIRTUAL;
         a_block->size = RoundToPages(a_size);
         void* pages =
@@ -119,7 +119,7 @@ void* COsMemImpl::Obtain(size_t a_size, unsigned a_flag, OsMemBlock* a_block)
         return nullptr;
     }
     a_block->type = static_cast<EOSMEMTYPE>(m_method);
-    a_block->size = a_size + g_slack;
+    a_block->size = a_size + s_slack;
     return std::calloc(1, a_block->size);
 }
 

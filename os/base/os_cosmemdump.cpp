@@ -18,11 +18,11 @@ namespace {
 constexpr struct {
     char letter;
     const char* name;
-} g_types[] = {
+} s_types[] = {
     {'.', "undefined"}, {'m', "malloc"},   {'g', "globalalloc"}, {'v', "virtual"},
     {'f', "memorymap"}, {'e', "external"}, {'d', "dsm"},         {'-', "last"},
 };
-static_assert(std::size(g_types) == OS_MEMTYPE_LAST + 1);
+static_assert(std::size(s_types) == OS_MEMTYPE_LAST + 1);
 
 // Runs pmap on this process, its output in the file. No shell takes part.
 bool RunPmap(int a_output)
@@ -68,7 +68,7 @@ void OsMemTrace(OsMemPlace a_place, unsigned a_flag, const char* a_what, const O
     OS_LOG_AT(
         a_place.file, a_place.line, a_flag,
         "mem>>> %c%-3s AD:%p   SZ:%-9zu  AC:%-6u  FC:%-6u  CC:%-6u  CB:%-9llu  PB:%-9llu%s%s",
-        g_types[a_block.type].letter, a_what, a_block.address, a_block.size, a_counters.allocated,
+        s_types[a_block.type].letter, a_what, a_block.address, a_block.size, a_counters.allocated,
         a_counters.freed, a_counters.current, static_cast<unsigned long long>(a_counters.bytes),
         static_cast<unsigned long long>(a_counters.peak), a_label, a_name == nullptr ? "" : a_name);
 }
@@ -98,7 +98,7 @@ void COsMemImpl::Dump(const void* a_block)
             const OsMemSettings settings = Describe(block);
             std::snprintf(text, sizeof(text),
                           "mem>>> %04zu %12s %p(%p) s:%zu o:%zu v:%zu f:%d <%s>", slot,
-                          g_types[block.type].name, block.address, block.address, settings.size,
+                          s_types[block.type].name, block.address, block.address, settings.size,
                           settings.offset, settings.view,
                           block.details == nullptr ? -1 : block.details->file.Get(), settings.name);
         }

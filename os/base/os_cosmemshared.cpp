@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr size_t g_cutUnit = 65536; // a block that shrinks keeps whole units until its release
+constexpr size_t s_cutUnit = 65536; // a block that shrinks keeps whole units until its release
 
 bool IsToTheEnd(size_t a_view) { return a_view == 0 || a_view == SIZE_MAX; }
 
@@ -225,7 +225,7 @@ const char* COsMemImpl::Shorten(OsMemBlock& a_block, int64_t a_length)
         return nullptr;
     }
     const size_t length = static_cast<size_t>(a_length);
-    const size_t kept = std::min((length + g_cutUnit - 1) / g_cutUnit * g_cutUnit, a_block.size);
+    const size_t kept = std::min((length + s_cutUnit - 1) / s_cutUnit * s_cutUnit, a_block.size);
     if (!CutFile(a_block.details->file.Get(), kept)) {
         return "ftruncate failed...";
     }

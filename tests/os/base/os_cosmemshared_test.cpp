@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr size_t g_whole = SIZE_MAX;
+constexpr size_t s_whole = SIZE_MAX;
 
 char* Share(EOSSHAREDALLOC a_kind, const std::string& a_path, size_t a_size, size_t a_offset,
             size_t a_view, int a_options = 0, EOSSHAREDLOCK a_lock = OS_SHAREDLOCK_NONE)
@@ -29,7 +29,7 @@ EOSSTS Lock(void* a_block) { return g_posmem->SharedLock(a_block, "test.cpp", 1)
 SECOND_PROCESS(Sharer)
 {
     COsMem mem(OS_MEM_METHOD_MALLOC, 1);
-    char* const block = Share(OS_SHAREDALLOC_OPEN, a_args[0], 0, 0, g_whole);
+    char* const block = Share(OS_SHAREDALLOC_OPEN, a_args[0], 0, 0, s_whole);
     std::printf("%s\n", block);
     std::fflush(stdout);
     while (std::getchar() != EOF) {
@@ -63,7 +63,7 @@ TEST_F(SharedTest, ProcessesShareContentAndLock)
     };
     EXPECT_EQ(OS_STS_UNLOCKED, tryLock());
     // Another look at the file in this process must not drop the lock.
-    OsMemFree(Share(OS_SHAREDALLOC_OPEN, m_path, 0, 0, g_whole));
+    OsMemFree(Share(OS_SHAREDALLOC_OPEN, m_path, 0, 0, s_whole));
     EXPECT_EQ(OS_STS_UNLOCKED, tryLock());
     EXPECT_EQ(OS_STS_UNLOCKED, m_mem.SharedUnlock(block, "test.cpp", 1));
     EXPECT_EQ(OS_STS_LOCKED, tryLock());
@@ -136,7 +136,7 @@ TEST_F(SharedTest, AFileIsAsLongAsItsBlockNeeds)
 
 TEST_F(SharedTest, EachKindTreatsTheFileInItsWay)
 {
-    EXPECT_EQ(nullptr, Share(OS_SHAREDALLOC_OPEN, m_path, 0, 0, g_whole));
+    EXPECT_EQ(nullptr, Share(OS_SHAREDALLOC_OPEN, m_path, 0, 0, s_whole));
     EXPECT_EQ(nullptr, Share(OS_SHAREDALLOC_CREATE, m_path, 10, 0, 0));
     EXPECT_EQ(nullptr, Share(OS_SHAREDALLOC_CREATE, m_tree.Path("no/folder"), 10, 0, 10));
 

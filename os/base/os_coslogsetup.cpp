@@ -1,0 +1,205 @@
+// Where the log goes and what it keeps: read from the texts of the start and the configuration.
+
+#define OS_SOURCE "os_coslog"
+
+#include <algorithm>
+#include <cstdlib>
+#include <dlfcn.h>
+#include <mutex>
+
+#include "os/base/os_coslogimpl.h"
+#include "os/base/os_strlower.h"
+#include "os/config/os_coscfg.h"
+
+namespace {
+
+std::vector<std::string_view> Split(std::string_view a_text, std::string_view a_blanks)
+{
+    std::vector<std::string_view> words;
+    size_t begin = 0;
+    while ((begin = a_text.find_first_not_of(a_blanks, begin)) != std::string_view::npos) {
+        const size_t end = std::min(a_text.find_first_of(a_blanks, begin), a_text.size());
+        words.push_back(a_text.substr(begin, end - begin));
+        begin = end;
+    }
+    return words;
+}
+
+// Words of a filter that stand for several sources.
+constexpr struct {
+    std::string_view word;
+    std::string_view sources;
+} s_groups[] = {
+    {"twain", "tavdat twn_ db_cdbdatum"},
+    {"wire", "tavhal tavprot"},
+    {"xml", "twn_ctwngui img_cimgmirel"},
+};
+
+std::string ExpandGroups(std::string_view a_filter)
+{
+    std::string filter;
+    for (const std::string_view word : Split(a_filter, " \t")) {
+        const std::string lower = OsStrLower(word);
+        const auto group = std::find_if(std::begin(s_groups), std::end(s_groups),
+                                        [&](const auto& a_group) { return a_group.word == lower; });
+        filter += filter.empty() ? "" : " ";
+        filter += group == std::end(s_groups) ? lower : group->sources;
+    }
+    return filter;
+}
+
+// A path may begin with the value of an environment variable: @HOME@/tav.log.
+bool ExpandVariable(std::string_view a_path, std::string* a_expanded)
+{
+    const size_t end = a_path.rfind('@');
+    if (end == std::string_view::npos || end == 0) {
+        *a_expanded = a_path;
+        return false;
+    }
+    const char* value = std::getenv(std::string(a_path.substr(1, end - 1)).c_str());
+    *a_expanded = value == nullptr || *value == '\0' ? "." : value;
+    *a_expanded += a_path.substr(end + 1);
+    return true;
+}
+
+std::string LibraryName()
+{
+    Dl_info info = {};
+    if (dladdr(reinterpret_cast<void*>(&LibraryName), &info) == 0 || info.dli_fname == nullptr) {
+        return {};
+    }
+    const std::string_view path = info.dli_fname;
+    return std::string(path.substr(path.rfind('/') + 1));
+}
+
+// The log file of a start: behind a variable stands a name without the library's part.
+std::string FirstPath(const char* a_logFile)
+{
+    std::string path;
+    if (a_logFile == nullptr || !ExpandVariable(a_logFile, &path)) {
+        return path;
+    }
+    std::replace(path.begin(), path.end(), '\\', '/');
+    const size_t name = path.rfind('/') + 1;
+    const size_t extension = path.rfind('.');
+    if (extension != std::string::npos && extension >= name) {
+        path.resize(extension);
+    }
+    return path + "_" + LibraryName() + ".log";
+}
+
+} // namespace
+
+void OsLogSettings::SetFilter(std::string_view a_filter)
+{
+    filter = a_filter;
+    included.clear();
+    excluded.clear();
+    for (const std::string_view word : Split(filter, " ")) {
+        if (word.front() == '~') {
+            excluded.emplace_back(word.substr(1));
+        } else {
+            included.emplace_back(word);
+        }
+    }
+}
+
+bool OsLogSettings::Wants(std::string_view a_source) const
+{
+    const auto isPart = [&](const std::string& a_word) {
+        return a_source.find(a_word) != std::string_view::npos;
+    };
+    return (included.empty() || std::any_of(included.begin(), included.end(), isPart)) &&
+           std::none_of(excluded.begin(), excluded.end(), isPart);
+}
+
+COsLogImpl::COsLogImpl(COsLog& a_log, const char* a_logFile, unsigned a_debugLevel,
+                       const char* a_filter)
+    : m_assertMode(static_cast<int>(COsCfg::GetEnvLong("TAV_ASSERT", 3))), m_log(a_log)
+{
+    auto settings = std::make_shared<OsLogSettings>();
+    settings->path = FirstPath(a_logFile);
+    settings->SetFilter(a_filter == nullptr ? "" : a_filter);
+    m_isOff = settings->path.empty();
+    m_settings = std::move(settings);
+    TakeLevel(a_debugLevel);
+    BeginAge();
+}
+
+void COsLogImpl::TakeLevel(unsigned a_level)
+{
+    static constexpr struct {
+        unsigned bit;
+        std::atomic<bool> COsLogImpl::*flag;
+        bool isKept; // in the working level
+    } switches[] = {
+        {OS_LOGLEVEL_DUMP, &COsLogImpl::m_isDump, false},
+        {OS_LOGLEVEL_MDNS, &COsLogImpl::m_isMdns, false},
+        {OS_LOGLEVEL_NETXFER, &COsLogImpl::m_isNetXfer, false},
+        {OS_LOGLEVEL_FIND, &COsLogImpl::m_isFind, false},
+        {OS_LOGLEVEL_ERRORSONLY, &COsLogImpl::m_isErrorsOnly, true},
+    };
+    m_givenLevel = a_level;
+    for (const auto& row : switches) {
+        if ((a_level & row.bit) != 0) {
+            this->*row.flag = true;
+            a_level &= row.isKept ? ~0U : ~row.bit;
+        }
+    }
+    m_log.SetDebugLevel(a_level);
+}
+
+void COsLogImpl::Change(const std::function<void(OsLogSettings&)>& a_change)
+{
+    std::lock_guard guard(m_changeLock);
+    auto settings = std::make_shared<OsLogSettings>(*m_settings.load());
+    a_change(*settings);
+    m_settings = std::move(settings);
+}
+
+void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char* a_filter,
+                       unsigned char* a_dsState)
+{
+    const std::string oldPath = GetPath();
+    std::string newPath = oldPath;
+    if (a_logFile != nullptr) {
+        ExpandVariable(a_logFile, &newPath);
+    }
+    m_wantsDebugFolder = true;
+    m_isOff = newPath.empty();
+    if (newPath.empty()) {
+        return;
+    }
+    m_wantsInformation = a_logFile != nullptr && (m_wantsInformation || newPath != oldPath);
+    Change([&](OsLogSettings& a_settings) {
+        a_settings.path = newPath;
+        if (a_filter != nullptr) {
+            a_settings.SetFilter(ExpandGroups(a_filter));
+        }
+    });
+    // Only here, not at the start: a start always begins with an empty file.
+    if ((a_debugLevel & OS_LOGLEVEL_PRESERVE) != 0) {
+        m_isPreserve = true;
+    }
+    TakeLevel(a_debugLevel);
+    m_log.SetDebugLevel(m_log.GetDebugLevel() & ~OS_LOGLEVEL_PRESERVE);
+    if (a_dsState != nullptr) {
+        m_dsState = a_dsState;
+    }
+    StartCollector(newPath);
+    if (m_log.GetDebugLevel() != 0) {
+        m_log.Message(OS_SOURCE, __LINE__, OS_LOGFLAG_EXCHANGE, "### OsServicesStart...");
+    }
+}
+
+// Only one process of all collects; the others are told so, and go on without.
+void COsLogImpl::StartCollector(const std::string& a_path)
+{
+    if (m_collector != nullptr) {
+        return;
+    }
+    m_collector = OS_NEW(COsLogCollector, a_path.c_str());
+    if (m_collector != nullptr && m_collector->Start() != OS_STS_SUCCESS) {
+        m_collector.reset();
+    }
+}
