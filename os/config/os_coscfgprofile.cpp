@@ -12,7 +12,7 @@
 #include <sys/stat.h>
 #include <vector>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/os_coslog.h"
 #include "os/base/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_initext.h"
@@ -20,6 +20,8 @@
 #include "os/process/os_cossync.h"
 
 namespace {
+
+constexpr const char* s_tooLarge = "profile is too large to be changed...<%s>";
 
 // Tells one state of a file from another.
 struct FileState {
@@ -89,18 +91,24 @@ bool Apply(const std::vector<Edit>& a_edits, OsIniText& a_text)
     return isDone;
 }
 
-void Load(Profile& a_profile)
+// What the cache takes of a file, and one byte more when there is more; empty without a file.
+std::string ReadFile(const char* a_path)
 {
-    const char* const path = a_profile.path.c_str();
-    a_profile.state = StateOf(a_profile.path);
-    std::string content(OsIniText::ms_most + 2, '\0'); // enough to see that there is more
+    std::string content(OsIniText::ms_most + 2, '\0');
     char* buffer = content.data();
     uint32_t length = 0;
-    if (COsFile::ReadFile(path, &buffer, true, static_cast<uint32_t>(content.size()), &length) !=
+    if (COsFile::ReadFile(a_path, &buffer, true, static_cast<uint32_t>(content.size()), &length) !=
         OS_STS_SUCCESS) {
-        OS_LOG_DEBUG("profile fopen failed...<%s>", path);
+        OS_LOG_DEBUG("profile fopen failed...<%s>", a_path);
     }
-    a_profile.text = OsIniText(std::string_view(content).substr(0, length));
+    content.resize(length);
+    return content;
+}
+
+void Load(Profile& a_profile)
+{
+    a_profile.state = StateOf(a_profile.path);
+    a_profile.text = OsIniText(ReadFile(a_profile.path.c_str()));
     Apply(a_profile.edits, a_profile.text);
 }
 
@@ -174,7 +182,7 @@ EOSSTS ProfileCache::Change(const char* a_path, Edit a_edit)
         return OS_STS_FAILED;
     }
     if (!Apply({a_edit}, profile->text)) {
-        OS_LOG_SEVERE("profile is too large to be changed...<%s>", a_path);
+        OS_LOG_SEVERE(s_tooLarge, a_path);
         return OS_STS_FAILED;
     }
     std::erase_if(profile->edits, [&](const Edit& a_old) {
@@ -204,7 +212,7 @@ EOSSTS ProfileCache::Flush(Profile& a_profile)
     OS_LOG_DEBUG("trying to write profile...<%s>", path);
     Refresh(a_profile);
     if (!Apply(a_profile.edits, a_profile.text)) { // the file has grown meanwhile
-        OS_LOG_SEVERE("profile is too large to be changed...<%s>", path);
+        OS_LOG_SEVERE(s_tooLarge, path);
         return OS_STS_FAILED;
     }
     const std::string content = a_profile.text.ToFile();
@@ -290,14 +298,12 @@ EOSSTS COsCfg::ConstIniGet(const char* a_section, const char* a_key, char* a_out
 // The user's own file begins as a copy of the shared one.
 static EOSSTS CreateOwn(const char* a_own, const char* a_shared)
 {
-    char* text = nullptr;
-    uint32_t length = 0;
-    if (COsFile::Exists(a_shared) &&
-        COsFile::ReadFile(a_shared, &text, true, 0, &length) != OS_STS_SUCCESS) {
+    const std::string content = ReadFile(a_shared);
+    if (content.size() > OsIniText::ms_most) {
+        OS_LOG_SEVERE(s_tooLarge, a_shared);
         return OS_STS_FAILED;
     }
-    const EOSSTS status = COsFile::ReplaceFile(a_own, text, length);
-    OsMemFree(text);
+    const EOSSTS status = COsFile::ReplaceFile(a_own, content.data(), content.size());
     return status == OS_STS_SUCCESS ? status : OS_STS_FAILED;
 }
 

@@ -1,0 +1,122 @@
+// Whoever logs into a folder holds a shared lock on the "log.lock" in it. Only who can lock that
+// file alone may delete the folder.
+
+#include "os/config/os_logdirectories.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <vector>
+
+#include "os/base/os_coslog.h"
+#include "os/base/os_fd.h"
+#include "os/file/os_cosfile.h"
+#include "os/process/os_costhread.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Manager {
+    OsFd use; // of our own log folder
+    fs::path root;
+    size_t keep = 0;
+    OsPtr<COsThread> thread;
+};
+Manager s_manager;
+
+// "log." and the digits of a time.
+bool IsLogFolder(const std::string& a_name)
+{
+    static constexpr std::string_view start = "log.";
+    return a_name.starts_with(start) && a_name.size() > start.size() &&
+           a_name.find_first_not_of("0123456789", start.size()) == std::string::npos;
+}
+
+// The log folder that holds the given one, or is it; empty when there is none.
+fs::path FindLogFolder(fs::path a_path)
+{
+    while (!a_path.empty() && a_path != a_path.root_path() && !IsLogFolder(a_path.filename())) {
+        a_path = a_path.parent_path();
+    }
+    return IsLogFolder(a_path.filename()) ? a_path : fs::path();
+}
+
+OsFd OpenLock(const fs::path& a_folder, int a_options)
+{
+    return OsFd(open((a_folder / "log.lock").c_str(), O_RDWR | O_CLOEXEC | a_options, 0666));
+}
+
+// A process that starts makes its folder first and locks it then.
+bool IsNew(const fs::path& a_folder)
+{
+    static constexpr time_t seconds = 60;
+    struct stat state;
+    return stat(a_folder.c_str(), &state) != 0 || time(nullptr) - state.st_mtime < seconds;
+}
+
+void DeleteUnused(const fs::path& a_folder)
+{
+    const OsFd lock = OpenLock(a_folder, 0);
+    const bool isUnused =
+        lock ? flock(lock.Get(), LOCK_EX | LOCK_NB) == 0 : errno == ENOENT && !IsNew(a_folder);
+    if (isUnused) {
+        OS_LOG_DEBUG("deleting old log folder...<%s>", a_folder.c_str());
+        COsFile::Delete(a_folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
+    }
+}
+
+void* ManageLogDirectories(void* a_thread)
+{
+    const COsThread& thread = *static_cast<COsThread*>(a_thread);
+    std::vector<fs::path> folders;
+    OsForEachEntry(s_manager.root, [&](const OsFolderEntry& a_entry) {
+        if (a_entry.type == OS_FILETYPE_FOLDER && !a_entry.isLink && IsLogFolder(a_entry.name)) {
+            folders.push_back(a_entry.path);
+        }
+        return true;
+    });
+    std::sort(folders.rbegin(), folders.rend()); // the newest first
+    for (size_t i = s_manager.keep; i < folders.size(); ++i) {
+        if (thread.GetCommand() != OS_THREADCMD_RUN) {
+            break;
+        }
+        DeleteUnused(folders[i]);
+    }
+    return nullptr;
+}
+
+} // namespace
+
+void OsLogDirectoriesStart(const std::string& a_logDirectory, long a_keep, bool a_clean)
+{
+    OsLogDirectoriesStop();
+    const fs::path folder = FindLogFolder(a_logDirectory);
+    if (folder.empty()) {
+        return;
+    }
+    s_manager.use = OpenLock(folder, O_CREAT);
+    if (s_manager.use) {
+        fchmod(s_manager.use.Get(), 0666); // other users' programs may log there too
+        flock(s_manager.use.Get(), LOCK_SH | LOCK_NB);
+    }
+    if (a_clean) {
+        s_manager.root = folder.parent_path();
+        s_manager.keep = static_cast<size_t>(std::max(a_keep, 1L));
+        s_manager.thread = OS_NEW(COsThread);
+        s_manager.thread->Start("managelogdirectories", ManageLogDirectories, nullptr);
+    }
+}
+
+void OsLogDirectoriesStop()
+{
+    static constexpr int milliseconds = 30000;
+    if (s_manager.thread != nullptr) {
+        s_manager.thread->Stop(true, milliseconds);
+        s_manager.thread.reset();
+    }
+    s_manager.use.Reset();
+}
