@@ -1,0 +1,68 @@
+// The edit list: the values of the document as JSON text, one a line.
+
+#define OS_SOURCE "os_cosjson"
+
+#include <algorithm>
+
+#include "os/base/os_coslocale.h"
+#include "os/document/os_cosjsonimpl.h"
+
+// Elements of a buffer that a caller brings.
+static constexpr size_t s_editSize = 65536;
+
+static void AppendJson(const OsJsonProperty* a_chain, int a_level, std::string* a_text)
+{
+    const std::string indent(static_cast<size_t>(a_level) * 4, ' ');
+    for (; a_chain != nullptr; a_chain = a_chain->next) {
+        const bool isArray = a_chain->type == OS_JSON_ARRAY;
+        *a_text += indent;
+        if (!a_chain->name.empty()) {
+            a_text->append(a_chain->name) += ": ";
+        }
+        if (isArray || a_chain->type == OS_JSON_OBJECT) {
+            *a_text += isArray ? "[\n" : "{\n";
+            AppendJson(a_chain->child, a_level + 1, a_text);
+            a_text->append(indent) += isArray ? ']' : '}';
+        } else {
+            *a_text += a_chain->value;
+        }
+        *a_text += a_chain->next == nullptr ? "\n" : ",\n";
+    }
+}
+
+bool COsJsonImpl::EditMakeString(wchar_t** a_text)
+{
+    if (a_text == nullptr || !m_hasEditList) {
+        OS_LOG_ERROR("json>>> EditMakeString: null argument...");
+        return false;
+    }
+    std::string text;
+    AppendJson(m_tree.Root(), 0, &text);
+    // Room for the longest character stays free behind the text: the conversion asks for it.
+    const size_t needed = text.size() + 8;
+    OsBuffer<wchar_t> own;
+    if (*a_text == nullptr && !own.Alloc(std::max(needed, s_editSize), OS_SOURCE, __LINE__)) {
+        OS_LOG_ERROR("json>>> EditMakeString: OsMemAlloc failed...");
+        return false;
+    }
+    if (!own && needed > s_editSize) {
+        OS_LOG_ERROR("json>>> EditMakeString: buffer is too small...");
+        return false;
+    }
+    wchar_t* const out = own ? own.Get() : *a_text;
+    COsLocale::CopyUnicodeFromUtf8(out, static_cast<int>(own ? own.Count() : s_editSize),
+                                   text.c_str());
+    if (own) {
+        *a_text = own.Release();
+    }
+    return true;
+}
+
+bool COsJsonImpl::EditClear()
+{
+    m_hasEditList = false;
+    return true;
+}
+
+// Nobody adds to documents yet; the answer is what callers rely on.
+bool COsJsonImpl::EditAdd(const char*, const char*, const char*, EPROPERTYTYPE) { return true; }
