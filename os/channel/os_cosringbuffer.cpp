@@ -35,7 +35,6 @@ EOSSTS COsRingBuffer::Create(const char* a_path, size_t a_size)
     Close();
     constexpr size_t largest = 1U << 30;
     if (g_posmem == nullptr || a_size == 0 || a_size > largest) {
-        OS_LOG_ERROR("RingBuffer.Create failed...<%s> %zu", a_path, a_size);
         return OS_STS_BADARGUMENT;
     }
     // Whoever still uses an old file of that name keeps it.
@@ -51,11 +50,13 @@ EOSSTS COsRingBuffer::Create(const char* a_path, size_t a_size)
     // Takes the room on the disk now: without it a later write would end the process. Older
     // kernels don't know the call.
     if (madvise(m_header, total, MADV_POPULATE_WRITE) != 0 && errno == EFAULT) {
-        OS_LOG_ERROR("RingBuffer.Create failed, the disk is full...<%s>", a_path);
+        OS_LOG_ERROR("the disk is full...<%s>", a_path);
         Close();
         return OS_STS_NOROOM;
     }
     m_size = static_cast<uint32_t>(size);
+    m_isCreator = true;
+    m_header->creator = static_cast<uint64_t>(getpid());
     m_header->size = m_size;
     return OS_STS_SUCCESS;
 }
@@ -75,19 +76,24 @@ EOSSTS COsRingBuffer::Connect(const char* a_path)
     const uint32_t size =
         isKnown && settings.view >= sizeof(OsRingHeader) ? m_header->size.load() : 0;
     if (!std::has_single_bit(size) || size > settings.view - sizeof(OsRingHeader)) {
-        OS_LOG_ERROR("RingBuffer.Connect failed, this is no ring...<%s>", a_path);
+        OS_LOG_ERROR("this is no ring...<%s>", a_path);
         Close();
         return OS_STS_FAILED;
     }
     m_size = size;
+    m_header->connector = static_cast<uint64_t>(getpid());
     return OS_STS_SUCCESS;
 }
 
 void COsRingBuffer::Close()
 {
+    if (m_size != 0) {
+        (m_isCreator ? m_header->creator : m_header->connector) = 0;
+    }
     OsMemFree(m_header);
     m_header = nullptr;
     m_size = 0;
+    m_isCreator = false;
 }
 
 // The bytes that a side can move: those between the two positions, or the rest of the ring.
@@ -151,21 +157,10 @@ bool COsRingBuffer::MustWake(OsRingSide a_side)
     return sleeps != 0 && sleeps.exchange(0) != 0;
 }
 
-EOSSTS COsRingBuffer::UserAreaRead(UserArea* a_area) const
+uint64_t COsRingBuffer::GetPeer() const
 {
     if (m_header == nullptr) {
-        return OS_STS_BADARGUMENT;
+        return 0;
     }
-    *a_area = {.creator = m_header->creator, .connector = m_header->connector};
-    return OS_STS_SUCCESS;
-}
-
-EOSSTS COsRingBuffer::UserAreaWrite(const UserArea& a_area)
-{
-    if (m_header == nullptr) {
-        return OS_STS_BADARGUMENT;
-    }
-    m_header->creator = a_area.creator;
-    m_header->connector = a_area.connector;
-    return OS_STS_SUCCESS;
+    return m_isCreator ? m_header->connector : m_header->creator;
 }

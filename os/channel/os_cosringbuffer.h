@@ -14,12 +14,6 @@ enum OsRingSide { OS_RING_READER, OS_RING_WRITER };
 
 class COsRingBuffer {
 public:
-    // Beside the data: what the two sides want to tell each other about themselves.
-    struct UserArea {
-        uint64_t creator = 0;
-        uint64_t connector = 0;
-    };
-
     COsRingBuffer() = default;
     ~COsRingBuffer() { Close(); }
     COsRingBuffer(const COsRingBuffer&) = delete;
@@ -40,8 +34,8 @@ public:
     bool MaySleep(OsRingSide a_side);
     bool MustWake(OsRingSide a_side);
 
-    EOSSTS UserAreaRead(UserArea* a_area) const;
-    EOSSTS UserAreaWrite(const UserArea& a_area);
+    // The process at the other end; 0 before it has come, and after it has closed.
+    uint64_t GetPeer() const;
 
 private:
     uint32_t Available(OsRingSide a_side) const;
@@ -49,5 +43,6 @@ private:
     EOSSTS Move(OsRingSide a_side, size_t a_size, size_t* a_moved, Copy a_copy);
 
     OsRingHeader* m_header = nullptr;
+    bool m_isCreator = false;
     uint32_t m_size = 0; // of the data, as it was when the block was checked
 };

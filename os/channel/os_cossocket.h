@@ -42,7 +42,7 @@ public:
                   const char* a_name);
     EOSSTS GetAddress(char* a_address, unsigned a_addressSize, char* a_port, unsigned a_portSize);
     EOSSTS Listen(int a_backlog);
-    // Also ends when the child process of a_child does.
+    // Also ends when the child process of a_child does. 0 sets no limit.
     EOSSTS Accept(unsigned a_milliseconds, COsThread* a_child, COsSync* a_reserved);
 
     // The client. The address tells the kind: "@SHAREDMEMORY", "@MESSAGEQUEUE", or a host.
@@ -51,14 +51,14 @@ public:
                    bool a_logError = true, bool a_reserved2 = false,
                    EOSSOCKETTLS a_tls = OS_SOCKETTLS_UNDEFINED);
 
-    // A time-out of 0 has no limit, except on an accepted TCP socket, which answers at once.
-    // One read gives what there is.
+    // One read gives what there is. A time-out of 0 sets no limit on a client's TCP socket; an
+    // accepted one and shared memory answer at once. Message queues wait 10 seconds at least.
     EOSSTS Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_read, unsigned a_milliseconds,
                 unsigned a_tag = 0, COsThread* a_thread = nullptr, COsSync* a_event = nullptr,
                 bool a_quiet = false);
     EOSSTS ReadString(char* a_buffer, unsigned a_size, unsigned* a_read, unsigned a_milliseconds,
                       unsigned a_reserved = 0);
-    // Everything, or a failure.
+    // Everything, or a failure. A time-out of 0 sets no limit.
     EOSSTS Write(const unsigned char* a_buffer, unsigned a_size, unsigned* a_written,
                  unsigned a_milliseconds = 0, unsigned a_reserved = 0, bool a_logError = true);
     EOSSTS WriteString(const char* a_text, unsigned* a_written, bool a_logError = true);
@@ -66,7 +66,9 @@ public:
     EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_milliseconds,
                   unsigned a_reserved = 0, COsThread* a_thread = nullptr,
                   COsSync* a_event = nullptr, bool a_logError = true);
-    void CancelSelect(); // ends the wait of another thread on this object, or its next one
+    // Ends the waits of other threads on this object; when none waits for input, the next such
+    // wait.
+    void CancelSelect();
     void Close(bool a_graceful);
 
     void MonitorChildProcess(uint64_t a_pid); // 0: no watch

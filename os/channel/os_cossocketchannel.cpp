@@ -126,7 +126,8 @@ bool COsSocketChannel::TakeNames(const std::string& a_port, bool a_isServer)
 
 std::string COsSocketChannel::Folder() const
 {
-    return std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/" + m_kind.folder;
+    const std::string logs = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
+    return (logs.empty() ? "/tmp" : logs) + "/" + m_kind.folder;
 }
 
 int COsSocketChannel::Type() const

@@ -82,9 +82,9 @@ inline bool OsMayTryAgain() { return errno == EAGAIN || errno == EINTR; }
 
 struct OsReadOptions {
     unsigned milliseconds = 0;
-    unsigned tag = 0;   // shows in the log
-    bool quiet = false; // failures are expected
-    bool isText = false;
+    unsigned tag = 0;    // shows in the log
+    bool quiet = false;  // failures are expected
+    bool isText = false; // on a channel, silence is told apart from a time-out
 };
 
 class COsSocketEnd {

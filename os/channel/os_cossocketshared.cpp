@@ -4,8 +4,6 @@
 #define OS_SOURCE "os_cossocket"
 #include "os/channel/os_cossocketshared.h"
 
-#include <unistd.h>
-
 #include "os/base/os_coslog.h"
 #include "os/process/os_costhread.h"
 
@@ -42,12 +40,9 @@ EOSSTS COsSocketShared::OpenFiles(bool a_create)
     if (!m_isOpen) {
         return OS_STS_FAILED;
     }
-    // The server waits for these.
-    if (!a_create && !m_readFile.empty()) {
-        m_in.okToWrite.EventSet();
-    }
-    if (!a_create && !m_writeFile.empty()) {
-        m_out.okToRead.EventSet();
+    m_hasPeer = !a_create;
+    if (m_hasPeer) {
+        SetEvents(m_in.okToWrite, m_out.okToRead); // the server waits for these
     }
     return OS_STS_SUCCESS;
 }
@@ -62,17 +57,8 @@ bool COsSocketShared::Open(Direction& a_direction, const std::string& a_file, bo
         return false;
     }
     const std::string name = a_file.substr(0, a_file.rfind('.'));
-    if (!OpenEvent(a_direction.okToRead, name + "EventOkToRead", a_create) ||
-        !OpenEvent(a_direction.okToWrite, name + "EventOkToWrite", a_create)) {
-        return false;
-    }
-    COsRingBuffer::UserArea area;
-    a_direction.ring.UserAreaRead(&area);
-    const auto self = static_cast<uint64_t>(getpid());
-    (a_create ? area.creator : area.connector) = self;
-    m_peer = a_create ? 0 : area.creator;
-    a_direction.ring.UserAreaWrite(area);
-    return true;
+    return OpenEvent(a_direction.okToRead, name + "EventOkToRead", a_create) &&
+           OpenEvent(a_direction.okToWrite, name + "EventOkToWrite", a_create);
 }
 
 EOSSTS COsSocketShared::Accept(unsigned a_milliseconds)
@@ -82,6 +68,7 @@ EOSSTS COsSocketShared::Accept(unsigned a_milliseconds)
     if (status == OS_STS_SUCCESS && !m_writeFile.empty()) {
         status = AcceptOn(m_out, m_out.okToWrite, deadline);
     }
+    m_hasPeer = status == OS_STS_SUCCESS;
     if (status == OS_STS_CANCELLED) {
         OS_LOG_DEBUG("Accept: EventWait cancelled...");
     } else if (status != OS_STS_SUCCESS) {
@@ -94,10 +81,7 @@ EOSSTS COsSocketShared::AcceptOn(Direction& a_direction, COsSync& a_event,
                                  const OsDeadline& a_deadline)
 {
     const auto look = [&] {
-        COsRingBuffer::UserArea area;
-        a_direction.ring.UserAreaRead(&area);
-        m_peer = area.connector;
-        return m_peer == 0 ? OS_STS_NOTAVAILABLE : OS_STS_SUCCESS;
+        return a_direction.ring.GetPeer() == 0 ? OS_STS_NOTAVAILABLE : OS_STS_SUCCESS;
     };
     return Repeat(OS_SOCKETWAY_IN, a_deadline, look,
                   [&](int a_slice) { return SleepOn(a_event, a_slice); });
@@ -155,7 +139,8 @@ EOSSTS COsSocketShared::Send(const void* a_buffer, size_t a_size, unsigned a_mil
 
 bool COsSocketShared::PeerHasGone() const
 {
-    return COsSocketEnd::PeerHasGone() || (m_peer != 0 && !OsProcessIsAlive(m_peer));
+    const COsRingBuffer& ring = m_readFile.empty() ? m_out.ring : m_in.ring;
+    return COsSocketEnd::PeerHasGone() || (m_hasPeer && !OsProcessIsAlive(ring.GetPeer()));
 }
 
 void COsSocketShared::Close(bool)
@@ -173,13 +158,17 @@ void COsSocketShared::CancelWaits()
 // Sets the events on which this side sleeps. It looks, and finds why it was woken.
 void COsSocketShared::WakeWaits()
 {
-    if (!m_isOpen) {
-        return;
+    if (m_isOpen) {
+        SetEvents(m_in.okToRead, m_out.okToWrite);
     }
+}
+
+void COsSocketShared::SetEvents(COsSync& a_in, COsSync& a_out)
+{
     if (!m_readFile.empty()) {
-        m_in.okToRead.EventSet();
+        a_in.EventSet();
     }
     if (!m_writeFile.empty()) {
-        m_out.okToWrite.EventSet();
+        a_out.EventSet();
     }
 }

@@ -35,9 +35,10 @@ private:
     bool Open(Direction& a_direction, const std::string& a_file, bool a_create);
     EOSSTS AcceptOn(Direction& a_direction, COsSync& a_event, const OsDeadline& a_deadline);
     void WakeWaits();
+    void SetEvents(COsSync& a_in, COsSync& a_out);
 
     Direction m_in;
     Direction m_out;
     std::atomic<bool> m_isOpen{false};
-    uint64_t m_peer = 0; // its process
+    std::atomic<bool> m_hasPeer{false};
 };

@@ -1,6 +1,7 @@
 #include "os/channel/os_cosringbuffer.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "os/base/os_cosmem.h"
 #include "tests/support/installed_tree.h"
@@ -36,11 +37,9 @@ TEST_F(RingBuffer, CarriesWhatFits)
         ASSERT_EQ(OS_STS_SUCCESS, connector.Read(buffer, sizeof buffer, &count));
     }
 
-    connector.UserAreaWrite({.creator = 1, .connector = UINT64_MAX});
-    COsRingBuffer::UserArea area;
-    creator.UserAreaRead(&area);
-    EXPECT_EQ(UINT64_MAX, area.connector);
+    EXPECT_EQ(static_cast<uint64_t>(getpid()), connector.GetPeer());
     creator.Close();
+    EXPECT_EQ(0U, connector.GetPeer());
     EXPECT_NE(OS_STS_SUCCESS, COsRingBuffer().Connect(path.c_str())) << "its file has gone";
 }
 

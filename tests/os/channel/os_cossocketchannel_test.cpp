@@ -210,6 +210,8 @@ TEST_P(LocalChannel, GoesOneWay)
     }
     if (isShared) {
         EXPECT_EQ(OS_STS_NOTOPEN, Read(client, 20, &text)) << "silence, for who reads texts";
+        server.Close(false);
+        EXPECT_EQ(OS_STS_PEERDIED, Read(client, 5000, &text)) << "it lives, but has closed";
     }
 }
 
