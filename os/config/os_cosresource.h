@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "os/base/os_object.h"
@@ -43,5 +44,8 @@ public:
                        bool a_reserved);
 
 private:
+    friend class COsResourceImpl;
+    static std::string GetPath(const char* a_file); // the full one
+
     OsPtr<COsResourceImpl> m_impl;
 };

@@ -1,0 +1,208 @@
+// Finds the resources behind a file, and changes them.
+
+#include "os/config/os_cosresource.h"
+
+#include <cstring>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "os/base/os_cosstring.h"
+#include "os/base/os_mappedfile.h"
+#include "os/config/os_coscfg.h"
+#include "os/config/os_resourcedirectory.h"
+#include "os/file/os_cosfile.h"
+
+std::string COsResource::GetPath(const char* a_file)
+{
+    char path[g_osPathSize] = "";
+    if (strcmp(a_file, g_osResourceLocal) != 0) {
+        COsFile::PathAbsolute(path, sizeof(path), a_file);
+        return path;
+    }
+    const char* configured = COsCfg::GetText(OS_CFGTAG_DRIVER_PATH);
+    if (*configured != 0) {
+        return configured;
+    }
+    COsCfg::GetCurrentBinaryPath(path, sizeof(path));
+    return path;
+}
+
+class COsResourceImpl {
+public:
+    static constexpr const char* ms_missing = "m_posresourceimpl is null...";
+
+    EOSSTS Open(const char* a_file, const char* a_name, EOSRESOURCETYPE a_type);
+    std::string_view GetData() const { return m_data; }
+    void Close()
+    {
+        m_file.reset();
+        m_data = {};
+    }
+
+    EOSSTS FindFirst(const char* a_file, char* a_name, size_t a_size);
+    EOSSTS FindNext(char* a_name, size_t a_size);
+    void FindClose() { m_listing.reset(); }
+
+private:
+    std::optional<OsMappedFile> m_file; // while open
+    std::string_view m_data;
+    std::optional<std::vector<OsResource>> m_listing; // what is left of it
+};
+
+static EOSSTS ReadDirectory(const std::string& a_path, const OsMappedFile& a_file,
+                            OsResourceDirectory* a_directory)
+{
+    if (!a_file) {
+        OS_LOG_DEBUG("open failed...<%s>", a_path.c_str());
+        return OS_STS_FAILED;
+    }
+    const EOSSTS status = a_directory->Read(a_file.GetContent());
+    if (status == OS_STS_FAILED) {
+        OS_LOG_ERROR("resource directory is damaged...<%s>", a_path.c_str());
+    }
+    return status;
+}
+
+EOSSTS COsResourceImpl::Open(const char* a_file, const char* a_name, EOSRESOURCETYPE)
+{
+    if (m_file) {
+        OS_LOG_ERROR("this osresource is already in use...");
+        return OS_STS_FAILED;
+    }
+    if (a_file == nullptr || a_name == nullptr) {
+        OS_LOG_ERROR("null argument...");
+        return OS_STS_FAILED;
+    }
+    const std::string path = COsResource::GetPath(a_file);
+    m_file.emplace(path.c_str());
+    OsResourceDirectory directory;
+    EOSSTS status = ReadDirectory(path, *m_file, &directory);
+    if (status == OS_STS_SUCCESS) {
+        if (const OsResource* resource = directory.Find(a_name)) {
+            m_data = resource->data;
+            return OS_STS_SUCCESS;
+        }
+        OS_LOG_DEBUG("FindResource failed...<%s>", a_name);
+        status = OS_STS_NOTAVAILABLE;
+    } else if (status == OS_STS_NOTAVAILABLE) {
+        OS_LOG_DEBUG("resource footer not found...<%s> <%s>", a_name, path.c_str());
+    }
+    Close();
+    return status;
+}
+
+EOSSTS COsResourceImpl::FindFirst(const char* a_file, char* a_name, size_t a_size)
+{
+    m_listing.reset();
+    const std::string path = a_file == nullptr ? "" : COsResource::GetPath(a_file);
+    const OsMappedFile file(path.c_str());
+    OsResourceDirectory directory;
+    const EOSSTS status = ReadDirectory(path, file, &directory);
+    if (status == OS_STS_NOTAVAILABLE) {
+        OS_LOG_DEBUG("footer is invalid...<%s> <%s>", a_file, path.c_str());
+    }
+    if (status != OS_STS_SUCCESS || directory.resources.empty()) {
+        return OS_STS_NOTHING;
+    }
+    m_listing = std::move(directory.resources);
+    return FindNext(a_name, a_size);
+}
+
+EOSSTS COsResourceImpl::FindNext(char* a_name, size_t a_size)
+{
+    if (!m_listing) {
+        OS_LOG_ERROR("must call FindFirst first...");
+        return OS_STS_FAILED;
+    }
+    if (m_listing->empty()) {
+        return OS_STS_NOTHING;
+    }
+    COsString::SStrCpy(a_name, a_size, m_listing->front().name.c_str());
+    m_listing->erase(m_listing->begin());
+    return OS_STS_SUCCESS;
+}
+
+COsResource::COsResource() : m_impl(OS_NEW(COsResourceImpl)) {}
+COsResource::~COsResource() = default;
+
+EOSSTS COsResource::Open(const char* a_file, const char* a_name, EOSRESOURCETYPE a_type)
+{
+    return Forward(m_impl, &COsResourceImpl::Open, a_file, a_name, a_type);
+}
+const char* COsResource::GetPointer() const
+{
+    return Forward(m_impl, &COsResourceImpl::GetData).data();
+}
+size_t COsResource::GetSize() const { return Forward(m_impl, &COsResourceImpl::GetData).size(); }
+std::string_view COsResource::GetText() const
+{
+    constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+    std::string_view text = Forward(m_impl, &COsResourceImpl::GetData);
+    text.remove_prefix(text.starts_with(byteOrderMark) ? byteOrderMark.size() : 0);
+    return text;
+}
+void COsResource::Close() { Forward(m_impl, &COsResourceImpl::Close); }
+
+EOSSTS COsResource::FindFirst(const char* a_file, char* a_name, size_t a_size)
+{
+    return Forward(m_impl, &COsResourceImpl::FindFirst, a_file, a_name, a_size);
+}
+EOSSTS COsResource::FindNext(char* a_name, size_t a_size)
+{
+    return Forward(m_impl, &COsResourceImpl::FindNext, a_name, a_size);
+}
+void COsResource::FindClose() { Forward(m_impl, &COsResourceImpl::FindClose); }
+
+EOSSTS COsResource::Update(const char* a_file, const char* a_name, EOSRESOURCETYPE a_type,
+                           size_t a_size, void* a_data, bool a_read, size_t* a_outSize)
+{
+    if (a_type != OS_RESOURCETYPE_TEXT) {
+        OS_LOG_ERROR("Unrecognized resource type: %d", a_type);
+        return OS_STS_FAILED;
+    }
+    if (a_file == nullptr || a_name == nullptr || (a_data == nullptr && a_size != 0) ||
+        (a_read && a_outSize == nullptr)) {
+        OS_LOG_ERROR("null argument...");
+        return OS_STS_FAILED;
+    }
+    const std::string path = COsResource::GetPath(a_file);
+    const OsMappedFile file(path.c_str());
+    OsResourceDirectory directory;
+    const EOSSTS status = ReadDirectory(path, file, &directory);
+    if (status != OS_STS_SUCCESS && status != OS_STS_NOTAVAILABLE) {
+        return status;
+    }
+
+    const OsResource* resource = directory.Find(a_name);
+    if (resource == nullptr && (a_read || a_size == 0)) {
+        OS_LOG_ERROR("Resource <%s> not found in <%s>", a_name, path.c_str());
+        return OS_STS_NOTAVAILABLE;
+    }
+    if (a_read) {
+        *a_outSize = resource->data.size();
+        if (resource->data.size() > a_size) {
+            return OS_STS_NOROOM;
+        }
+        resource->data.copy(static_cast<char*>(a_data), a_size);
+        return OS_STS_SUCCESS;
+    }
+    if (a_size == 0) {
+        directory.resources.erase(directory.resources.begin() +
+                                  (resource - directory.resources.data()));
+    } else if (!directory.Set(a_name, {static_cast<char*>(a_data), a_size})) {
+        OS_LOG_ERROR("no free slots...<%s> <%s>", a_name, path.c_str());
+        return OS_STS_FAILED;
+    }
+    const std::string changed = directory.Write();
+    return COsFile::ReplaceFile(path.c_str(), changed.data(), changed.size());
+}
+
+EOSSTS COsResource::Dump(const char* a_file, const char* a_name, const char* a_output, bool)
+{
+    COsResource resource;
+    const EOSSTS status = resource.Open(a_file, a_name);
+    return status == OS_STS_SUCCESS
+               ? COsFile::ReplaceFile(a_output, resource.GetPointer(), resource.GetSize())
+               : status;
+}

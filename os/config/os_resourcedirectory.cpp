@@ -1,0 +1,104 @@
+// Reads and writes the directory of the resources behind a file. The build uses it too, before
+// there is a library: it needs nothing of it.
+
+#include "os/config/os_resourcedirectory.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <strings.h>
+
+// Entries of a name, an offset and a size fill the last bytes of the file. They are used from the
+// last but one down; the last holds the mark.
+static constexpr size_t s_entrySize = 56;
+static constexpr size_t s_entryCount = 64;
+static constexpr size_t s_size = s_entrySize * s_entryCount;
+static constexpr size_t s_mostResources = s_entryCount - 2;
+static constexpr size_t s_nameSize = 32;
+static constexpr size_t s_offsetAt = 32;
+static constexpr size_t s_sizeAt = 40;
+static constexpr std::string_view s_mark = "@!@tav@!@";
+
+static uint64_t ReadNumber(const char* a_bytes)
+{
+    uint64_t value = 0;
+    for (int byte = 7; byte >= 0; --byte) {
+        value = value << 8 | static_cast<unsigned char>(a_bytes[byte]);
+    }
+    return value;
+}
+
+static void WriteNumber(char* a_bytes, uint64_t a_value)
+{
+    for (int byte = 0; byte < 8; ++byte) {
+        a_bytes[byte] = static_cast<char>(a_value >> 8 * byte);
+    }
+}
+
+EOSSTS OsResourceDirectory::Read(std::string_view a_file)
+{
+    image = a_file;
+    resources.clear();
+    if (a_file.size() < s_size || !a_file.substr(a_file.size() - s_entrySize).starts_with(s_mark)) {
+        return OS_STS_NOTAVAILABLE;
+    }
+    const std::string_view content = a_file.substr(0, a_file.size() - s_size);
+    image = content;
+    for (size_t index = 1; index <= s_mostResources; ++index) {
+        const char* entry = a_file.data() + a_file.size() - (index + 1) * s_entrySize;
+        const size_t nameLength = strnlen(entry, s_nameSize);
+        if (nameLength == 0) {
+            break;
+        }
+        const uint64_t offset = ReadNumber(entry + s_offsetAt);
+        const uint64_t size = ReadNumber(entry + s_sizeAt);
+        if (offset > content.size() || size > content.size() - offset) {
+            return OS_STS_FAILED;
+        }
+        resources.push_back(
+            {std::string(entry, nameLength),
+             content.substr(static_cast<size_t>(offset), static_cast<size_t>(size))});
+        image = content.substr(0, std::min(image.size(), static_cast<size_t>(offset)));
+    }
+    return OS_STS_SUCCESS;
+}
+
+OsResource* OsResourceDirectory::Find(std::string_view a_name)
+{
+    for (OsResource& resource : resources) {
+        if (resource.name.size() == a_name.size() &&
+            strncasecmp(resource.name.data(), a_name.data(), a_name.size()) == 0) {
+            return &resource;
+        }
+    }
+    return nullptr;
+}
+
+bool OsResourceDirectory::Set(std::string_view a_name, std::string_view a_data)
+{
+    if (OsResource* resource = Find(a_name)) {
+        resource->data = a_data;
+        return true;
+    }
+    if (a_name.empty() || a_name.size() >= s_nameSize || resources.size() == s_mostResources) {
+        return false;
+    }
+    resources.push_back({std::string(a_name), a_data});
+    return true;
+}
+
+std::string OsResourceDirectory::Write() const
+{
+    std::string file(image);
+    std::string directory(s_size, '\0');
+    s_mark.copy(directory.data() + s_size - s_entrySize, s_mark.size());
+    char* entry = directory.data() + s_size - s_entrySize;
+    for (const OsResource& resource : resources) {
+        entry -= s_entrySize;
+        resource.name.copy(entry, s_nameSize - 1);
+        WriteNumber(entry + s_offsetAt, file.size());
+        WriteNumber(entry + s_sizeAt, resource.data.size());
+        file += resource.data;
+    }
+    return file + directory;
+}
