@@ -114,10 +114,9 @@ int FormatNew(char* a_dst, size_t a_size, const char* a_format, va_list a_args,
 
 } // namespace
 
-char* COsString::SStrCpy(char* a_dst, size_t a_size, const char* a_src)
+void COsString::SStrCpy(char* a_dst, size_t a_size, const char* a_src)
 {
     Copy(a_dst, a_size, a_src, {"SStrCpy failed...%p %zu %p", "SStrCpy failed...<%.*s>"});
-    return a_dst;
 }
 
 void COsString::SWcsCpy(wchar_t* a_dst, size_t a_size, const wchar_t* a_src)

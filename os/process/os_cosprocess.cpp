@@ -3,36 +3,42 @@
 #define OS_SOURCE "os_costhread"
 #include "os/process/os_cosprocess.h"
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
+#include <pwd.h>
 #include <string>
+#include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
+#include <vector>
 
-#include "os/process/os_cossync.h"
+#include "os/base/os_cosstring.h"
+#include "os/base/os_costime.h"
+#include "os/base/os_fd.h"
+#include "os/file/os_cosfile.h"
+#include "os/process/os_coschild.h"
 #include "os/process/os_costhread.h"
+
+// What the system says in one of its files about a process; empty when it has gone.
+static std::string ReadProcessFile(const std::string& a_path)
+{
+    const OsFd file(open(a_path.c_str(), O_RDONLY | O_CLOEXEC));
+    char text[4096];
+    const ssize_t length = file ? read(file.Get(), text, sizeof(text)) : 0;
+    return {text, static_cast<size_t>(std::max<ssize_t>(length, 0))};
+}
 
 OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid)
 {
-    OsNoCancel guard;
-    const std::string path =
-        "/proc/" + std::to_string(a_pid) + "/task/" + std::to_string(a_tid) + "/stat";
-    char text[1024];
-    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    const ssize_t length = file < 0 ? 0 : read(file, text, sizeof(text) - 1);
-    if (file >= 0) {
-        close(file);
-    }
-    if (length <= 0) {
-        return {};
-    }
-    text[length] = '\0';
-
+    const std::string text = ReadProcessFile("/proc/" + std::to_string(a_pid) + "/task/" +
+                                             std::to_string(a_tid) + "/stat");
     // The program's name stands in parentheses and may hold anything.
-    const char* fields = strrchr(text, ')');
+    const char* fields = strrchr(text.c_str(), ')');
     char state = 0;
     long threads = 0;
     unsigned long long startTicks = 0;
@@ -42,7 +48,7 @@ OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid)
                &state, &threads, &startTicks) != 3) {
         return {};
     }
-    // Others may still run when the first thread has ended: then it is no zombie's corpse.
+    // A process whose first thread has ended looks like a zombie while its others run on.
     const bool hasEnded = strchr("ZXx", state) != nullptr && (a_pid != a_tid || threads < 2);
     return {!hasEnded, startTicks};
 }
@@ -77,6 +83,99 @@ int64_t COsThread::GetProcessStartTime(uint64_t a_pid)
         (now.tv_sec - sinceBoot.tv_sec) * 1000 + (now.tv_nsec - sinceBoot.tv_nsec) / 1'000'000 +
         static_cast<int64_t>(life.startTicks) * 1000 / sysconf(_SC_CLK_TCK);
     return milliseconds / 1000;
+}
+
+bool COsThread::IsProcessRunning(uint64_t a_pid, bool a_valueIfJustEnded)
+{
+    const pid_t pid = static_cast<pid_t>(a_pid);
+    if (const auto child = OsChild::Find(pid); child != nullptr) {
+        return !child->HasEnded() || a_valueIfJustEnded;
+    }
+    // A child that the host started: its status is the host's.
+    siginfo_t info{};
+    return a_pid != 0 && waitid(P_PID, pid, &info, WEXITED | WNOHANG | WNOWAIT) == 0 &&
+           info.si_pid == 0;
+}
+
+// The user's number; false when there is no such user.
+static bool FindUser(const char* a_name, uid_t* a_user)
+{
+    passwd entry{};
+    passwd* found = nullptr;
+    char texts[16'384];
+    if (getpwnam_r(a_name, &entry, texts, sizeof(texts), &found) != 0 || found == nullptr) {
+        return false;
+    }
+    *a_user = entry.pw_uid;
+    return true;
+}
+
+// The names that stand between "|", each without its folder.
+static std::vector<std::string> SplitNames(std::string_view a_names)
+{
+    constexpr size_t limit = 4;
+    std::vector<std::string> names;
+    while (!a_names.empty() && names.size() < limit) {
+        const std::string_view path = a_names.substr(0, a_names.find('|'));
+        a_names.remove_prefix(std::min(path.size() + 1, a_names.size()));
+        const std::string_view name = path.substr(path.rfind('/') + 1);
+        if (!path.empty()) {
+            names.emplace_back(name.empty() ? path : name);
+        }
+    }
+    return names;
+}
+
+EOSSTS COsThread::FindProcessByName(const char* a_names, int /*a_reserved*/, uint64_t* a_pids,
+                                    unsigned a_count, const char* a_user)
+{
+    if (a_names == nullptr) {
+        OS_LOG_SEVERE("a_szName is null...");
+        return OS_STS_FAILED;
+    }
+    if (a_pids != nullptr) {
+        std::fill_n(a_pids, a_count, 0);
+    }
+    const bool isForUser = a_user != nullptr && *a_user != '\0';
+    uid_t user = 0;
+    if (isForUser && !FindUser(a_user, &user)) {
+        return OS_STS_FAILED;
+    }
+    const std::vector<std::string> names = SplitNames(a_names);
+    uint64_t found = 0;
+    OsForEachEntry("/proc", [&](const OsFolderEntry& a_entry) {
+        struct stat state;
+        const bool isWanted =
+            COsString::IsNum(a_entry.name.c_str()) &&
+            (!isForUser || (stat(a_entry.path.c_str(), &state) == 0 && state.st_uid == user));
+        // The command line; one that has ended has none.
+        std::string line = isWanted ? ReadProcessFile(a_entry.path + "/cmdline") : std::string();
+        std::replace(line.begin(), line.end(), '\0', ' ');
+        if (std::any_of(names.begin(), names.end(), [&line](const std::string& a_name) {
+                return COsString::StrIstr(line.c_str(), a_name.c_str()) != nullptr;
+            })) {
+            found = std::strtoull(a_entry.name.c_str(), nullptr, 10);
+        }
+        return found == 0;
+    });
+    if (found != 0 && a_pids != nullptr && a_count > 0) {
+        a_pids[0] = found;
+    }
+    return found == 0 ? OS_STS_FAILED : OS_STS_SUCCESS;
+}
+
+EOSSTS COsThread::SetPowerState(bool a_hibernate, int a_seconds, int /*a_reserved1*/,
+                                int /*a_reserved2*/)
+{
+    constexpr int limit = 60'000;
+    COsThread program;
+    const std::string seconds = std::to_string(a_seconds);
+    if (program.Spawn(0, "/usr/sbin/rtcwake", "rtcwake", "-m", a_hibernate ? "disk" : "standby",
+                      "-s", seconds.c_str(), nullptr) == OS_STS_SUCCESS) {
+        program.SpawnWait(limit);
+    }
+    COsTime::Sleep(2'000);
+    return OS_STS_SUCCESS;
 }
 
 void COsThread::DebugBreak() { raise(SIGTRAP); }

@@ -1,4 +1,4 @@
-// What the system tells about a process or a thread, its own or a stranger's, without taking
+// What the system tells about a process or a thread, our own or a stranger's, without taking
 // an exit status from anybody.
 
 #pragma once
@@ -12,3 +12,6 @@ struct OsProcessLife {
 
 // A process is its first thread, whose id is the process id.
 OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid);
+
+// Puts the calling thread on the processors that were chosen for all threads.
+void OsApplyGlobalAffinity();

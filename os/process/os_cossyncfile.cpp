@@ -15,24 +15,24 @@
 
 namespace {
 
-OsDescriptor OpenExisting(const std::string& a_path)
+OsFd OpenExisting(const std::string& a_path)
 {
-    return OsDescriptor(open(a_path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW));
+    return OsFd(open(a_path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW));
 }
 
 // A new file that everybody may open, whatever mask this process has.
-OsDescriptor OpenNew(const std::string& a_path)
+OsFd OpenNew(const std::string& a_path)
 {
-    OsDescriptor file(open(a_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    OsFd file(open(a_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
     if (file) {
         fchmod(file.Get(), 0666);
     }
     return file;
 }
 
-OsDescriptor OpenLockFile(const std::string& a_path)
+OsFd OpenLockFile(const std::string& a_path)
 {
-    OsDescriptor file = OpenExisting(a_path);
+    OsFd file = OpenExisting(a_path);
     if (!file && errno == ENOENT) {
         file = OpenNew(a_path);
     }
@@ -44,7 +44,7 @@ OsDescriptor OpenLockFile(const std::string& a_path)
 OsSyncFolderLock::OsSyncFolderLock(const std::string& a_folder)
 {
     const std::string path = a_folder + "/ossync.lock";
-    OsDescriptor file = OpenLockFile(path);
+    OsFd file = OpenLockFile(path);
     if (!file && errno == ENOENT) {
         COsFile::Create(a_folder.c_str());
         file = OpenLockFile(path);
@@ -101,7 +101,7 @@ EOSSTS OsSyncFile::CheckLayout() const
 EOSSTS OsSyncFile::Create(const std::string& a_path, EOSSYNCSTRUCT a_structure, bool a_isNew)
 {
     m_path = a_path;
-    const OsDescriptor existing = a_isNew ? OsDescriptor() : OpenExisting(a_path);
+    const OsFd existing = a_isNew ? OsFd() : OpenExisting(a_path);
     if (existing && Map(existing.Get()) == OS_STS_SUCCESS && m_group->HasLiveUser()) {
         return CheckLayout();
     }
@@ -110,7 +110,7 @@ EOSSTS OsSyncFile::Create(const std::string& a_path, EOSSYNCSTRUCT a_structure, 
     unlink(a_path.c_str());
 
     OS_LOG_DEBUG("sync>>> creating %s", a_path.c_str());
-    const OsDescriptor file = OpenNew(a_path);
+    const OsFd file = OpenNew(a_path);
     if (!file) {
         OS_LOG_ERROR("sync>>> fopen failed...<%s>", a_path.c_str());
         return OS_STS_FAILED;
@@ -129,7 +129,7 @@ EOSSTS OsSyncFile::Open(const std::string& a_path)
 {
     m_path = a_path;
     OS_LOG_DEBUG("sync>>> opening %s", a_path.c_str());
-    const OsDescriptor file = OpenExisting(a_path);
+    const OsFd file = OpenExisting(a_path);
     if (!file) {
         const EOSSTS status = OsStatusFromErrno(errno);
         OS_LOG_ERROR("sync>>> fopen failed...<%s>", a_path.c_str());

@@ -5,8 +5,8 @@
 #include <string>
 #include <sys/types.h>
 
+#include "os/base/os_fd.h"
 #include "os/base/os_status.h"
-#include "os/file/os_descriptor.h"
 #include "os/process/os_cossyncgroup.h"
 
 // The lock on the folder of those files. Whoever holds it is alone in making, opening and
@@ -17,7 +17,7 @@ public:
     explicit operator bool() const { return static_cast<bool>(m_file); }
 
 private:
-    OsDescriptor m_file;
+    OsFd m_file;
 };
 
 // A group in its file.

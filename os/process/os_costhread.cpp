@@ -14,6 +14,8 @@
 #include <system_error>
 #include <thread>
 
+#include "os/process/os_cosprocess.h"
+#include "os/process/os_cosspawn.h"
 #include "os/process/os_cossync.h"
 
 using namespace std::chrono_literals;
@@ -69,6 +71,7 @@ void RunThread(const std::shared_ptr<ThreadRecord>& a_record, COsThread* a_threa
         record.id = COsThread::GetThreadId();
         record.changed.notify_all();
     }
+    OsApplyGlobalAffinity();
     OS_LOG_DEBUG("thr>>> new thread starting...");
     try {
         record.procedure(a_thread);
@@ -325,7 +328,7 @@ EOSSTS COsThreadImpl::WaitForEvent(int a_milliseconds, const char* a_file, int a
     return OS_STS_FAILED;
 }
 
-COsThread::COsThread() : m_impl(OS_NEW(COsThreadImpl)) {}
+COsThread::COsThread() : m_impl(OS_NEW(COsThreadImpl)), m_child(OS_NEW(COsSpawnImpl)) {}
 COsThread::~COsThread() = default;
 
 EOSSTS COsThread::Start(const char* a_name, OsThreadProc a_procedure, void* a_arg)

@@ -27,6 +27,7 @@ enum : unsigned {
 using OsThreadProc = void* (*)(void* a_thread);
 
 class COsThreadImpl;
+class COsSpawnImpl;
 
 class COsThread {
 public:
@@ -65,7 +66,8 @@ public:
     static EOSSTS AffinitySetMaskCurrentThread(uint64_t a_mask);
     static void AffinitySetGlobalMask(uint64_t a_mask);
 
-    // A child process. The arguments begin with its argv[0] and end with a null.
+    // A child process. The program is a path. The arguments begin with its argv[0] and end with
+    // a null, or an empty one. It runs on when this object goes.
     EOSSTS Spawn(unsigned a_flags, const char* a_program, const char* a_arg0, ...)
         __attribute__((sentinel));
     EOSSTS SpawnRead(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
@@ -96,6 +98,7 @@ public:
 
 private:
     OsPtr<COsThreadImpl> m_impl;
+    OsPtr<COsSpawnImpl> m_child;
 };
 
 void OsThreadCleanupStatic();

@@ -1,0 +1,322 @@
+// Starting a child process, reading what it writes, and stopping it.
+
+#define OS_SOURCE "os_costhread"
+#include "os/process/os_cosspawn.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstdarg>
+#include <cstring>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include "os/base/os_costime.h"
+#include "os/config/os_coscfg.h"
+#include "os/process/os_costhread.h"
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr const char* s_terminal = "/usr/bin/gnome-terminal";
+constexpr size_t s_longestLine = 65'536;
+constexpr int s_killMilliseconds = 1'000; // what the system needs to end a killed process
+
+Clock::time_point DeadlineAfter(int a_milliseconds)
+{
+    return a_milliseconds < 0 ? Clock::time_point::max()
+                              : Clock::now() + milliseconds(a_milliseconds);
+}
+
+// The time until then, but not more than the limit.
+int MillisecondsUntil(Clock::time_point a_deadline, int a_limit)
+{
+    const auto left = std::chrono::ceil<milliseconds>(a_deadline - Clock::now()).count();
+    return static_cast<int>(std::clamp<int64_t>(left, 0, a_limit));
+}
+
+// Both ends stay ours: a child gets copies of those that are meant for it.
+bool MakePipe(OsFd* a_readEnd, OsFd* a_writeEnd)
+{
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) {
+        return false;
+    }
+    *a_readEnd = OsFd(ends[0]);
+    *a_writeEnd = OsFd(ends[1]);
+    return true;
+}
+
+// What the terminal program needs to run another one.
+std::vector<std::string> ForTerminal(const std::string& a_program,
+                                     const std::vector<std::string>& a_arguments)
+{
+    const bool isPath = a_program.starts_with('.') || a_program.starts_with('/');
+    std::vector<std::string> result = {s_terminal, "-x", (isPath ? "" : "./") + a_program};
+    result.insert(result.end(), a_arguments.begin() + 1, a_arguments.end());
+    return result;
+}
+
+// The variable that lets the child find shared libraries beside its program; empty without one.
+std::string AlternateSearch(unsigned a_flags, const std::string& a_program)
+{
+    if ((a_flags & OS_SPAWNFLAGS_ALTSEARCH) == 0) {
+        return {};
+    }
+    if (!a_program.starts_with('/')) {
+        OS_LOG_ERROR("Can't apply OS_SPAWNFLAGS_ALTSEARCH to a relative pathname...<%s>",
+                     a_program.c_str());
+        return {};
+    }
+    return "LD_LIBRARY_PATH=" + a_program.substr(0, a_program.rfind('/'));
+}
+
+} // namespace
+
+std::shared_ptr<OsChild> COsSpawnImpl::Child()
+{
+    std::lock_guard guard(m_mutex);
+    return m_child;
+}
+
+int COsSpawnImpl::CancelEvent()
+{
+    std::lock_guard guard(m_mutex);
+    if (!m_cancel) {
+        m_cancel = OsFd(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+    }
+    return m_cancel.Get();
+}
+
+EOSSTS COsSpawnImpl::Spawn(unsigned a_flags, const char* a_program,
+                           const std::vector<std::string>& a_arguments)
+{
+    if (ProcessId() != 0) {
+        OS_LOG_ERROR("Spawn: This object already has something spawned...");
+        return OS_STS_FAILED;
+    }
+    const bool isInTerminal = (a_flags & OS_SPAWNFLAGS_TERMINAL) != 0;
+    OsChild::Command command;
+    command.program = isInTerminal ? s_terminal : a_program;
+    command.arguments = isInTerminal ? ForTerminal(a_program, a_arguments) : a_arguments;
+    if (access(command.program.c_str(), X_OK) != 0) {
+        OS_LOG_ERROR(errno == ENOENT ? "Spawn: file not found...<%s> <%s>"
+                                     : "Spawn: can't execute...<%s> <%s>",
+                     command.program.c_str(), a_program);
+        return OS_STS_FAILED;
+    }
+    command.environment = COsCfg::ChildEnvironment(AlternateSearch(a_flags, a_program).c_str());
+
+    m_text.clear();
+    m_isLineCut = false;
+    m_input = OsFd();
+    m_output = OsFd();
+    OsFd childInput;
+    OsFd childOutput;
+    if ((a_flags & OS_SPAWNFLAGS_PIPES) != 0) {
+        if (!MakePipe(&childInput, &m_input) || !MakePipe(&m_output, &childOutput)) {
+            OS_LOG_ERROR("Spawn: pipe failed...<%s> <%s>", command.program.c_str(), a_program);
+            return OS_STS_FAILED;
+        }
+        command.input = childInput.Get();
+        command.output = childOutput.Get();
+    }
+    const std::shared_ptr<OsChild> child = OsChild::Start(std::move(command));
+    if (child == nullptr) {
+        OS_LOG_ERROR("posix_spawnp failed...<%s>", a_program);
+        return OS_STS_FAILED;
+    }
+    OS_LOG_DEBUG("Spawn: <%s> <%s>, pid=%d", a_program, a_arguments.front().c_str(), child->Pid());
+    std::lock_guard guard(m_mutex);
+    m_child = child;
+    return OS_STS_SUCCESS;
+}
+
+// Waits until the child has written something or closed its output.
+EOSSTS COsSpawnImpl::WaitForOutput(Deadline a_deadline)
+{
+    constexpr int slice = 1'000;
+    pollfd waits[] = {{CancelEvent(), POLLIN, 0}, {m_output.Get(), POLLIN, 0}};
+    for (;;) {
+        // Its own children may keep the output open when it has ended.
+        const bool hasEnded = ProcessId() == 0;
+        const int time = hasEnded ? 0 : MillisecondsUntil(a_deadline, slice);
+        if (poll(waits, std::size(waits), time) < 0 && errno != EINTR) {
+            OS_LOG_ERROR("thr>>> select failed...%d", errno);
+            return OS_STS_PEERDIED;
+        }
+        if (waits[0].revents != 0) {
+            eventfd_t count = 0;
+            eventfd_read(waits[0].fd, &count);
+            OS_LOG_DEBUG("thr>>> select canceled...");
+            return OS_STS_CANCELLED;
+        }
+        if (waits[1].revents != 0) {
+            return OS_STS_SUCCESS;
+        }
+        if (hasEnded) {
+            return OS_STS_PEERDIED;
+        }
+        if (Clock::now() >= a_deadline) {
+            return OS_STS_TIMEOUT;
+        }
+    }
+}
+
+EOSSTS COsSpawnImpl::ReadSome(unsigned char* a_buffer, size_t a_size, size_t* a_read,
+                              Deadline a_deadline)
+{
+    *a_read = 0;
+    if (!m_output) {
+        OS_LOG_ERROR("thr>>> not set up for standard io...");
+        return OS_STS_FAILED;
+    }
+    if (const EOSSTS status = WaitForOutput(a_deadline); status != OS_STS_SUCCESS) {
+        return status;
+    }
+    const ssize_t got = read(m_output.Get(), a_buffer, a_size);
+    if (got <= 0) {
+        OS_LOG_DEBUG("thr>>> pipe closed...");
+        return OS_STS_PEERDIED;
+    }
+    *a_read = static_cast<size_t>(got);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsSpawnImpl::Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
+                          int a_milliseconds)
+{
+    size_t got = 0;
+    const EOSSTS status = ReadSome(a_buffer, a_size, &got, DeadlineAfter(a_milliseconds));
+    *a_read = static_cast<unsigned>(got);
+    return status == OS_STS_PEERDIED ? OS_STS_CANCELLED : status;
+}
+
+// Hands out the next line, if it is there. One that doesn't fit is cut, and its rest dropped.
+bool COsSpawnImpl::TakeLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read)
+{
+    for (;;) {
+        const size_t end = m_text.find('\n');
+        const bool isWhole = end != std::string::npos;
+        if (!isWhole && m_text.size() < s_longestLine) {
+            return false;
+        }
+        const std::string line = m_text.substr(0, isWhole ? end + 1 : end);
+        m_text.erase(0, line.size());
+        if (!std::exchange(m_isLineCut, !isWhole)) {
+            *a_read =
+                static_cast<unsigned>(line.copy(reinterpret_cast<char*>(a_buffer), a_size - 1));
+            return true;
+        }
+    }
+}
+
+EOSSTS COsSpawnImpl::ReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
+                              int a_milliseconds)
+{
+    *a_read = 0;
+    if (a_size < 2) {
+        OS_LOG_ERROR("Buffer is too small...%u", a_size);
+        return OS_STS_FAILED;
+    }
+    std::memset(a_buffer, 0, a_size);
+    const Deadline deadline = DeadlineAfter(a_milliseconds);
+    while (!TakeLine(a_buffer, a_size, a_read)) {
+        unsigned char block[4096];
+        size_t got = 0;
+        const EOSSTS status = ReadSome(block, sizeof(block), &got, deadline);
+        if (status != OS_STS_SUCCESS) {
+            return status;
+        }
+        m_text.append(reinterpret_cast<const char*>(block), got);
+    }
+    return OS_STS_SUCCESS;
+}
+
+void COsSpawnImpl::ReadCancel() { eventfd_write(CancelEvent(), 1); }
+
+EOSSTS COsSpawnImpl::Wait(int a_milliseconds)
+{
+    const std::shared_ptr<OsChild> child = Child();
+    const Deadline deadline = DeadlineAfter(std::max(a_milliseconds, 0));
+    for (int pause = 1; child != nullptr && !child->HasEnded(); pause = std::min(2 * pause, 50)) {
+        if (Clock::now() >= deadline) {
+            return OS_STS_TIMEOUT;
+        }
+        COsTime::Sleep(MillisecondsUntil(deadline, pause));
+    }
+    return OS_STS_SUCCESS;
+}
+
+void COsSpawnImpl::Stop(int a_milliseconds)
+{
+    const std::shared_ptr<OsChild> child = Child();
+    if (child == nullptr) {
+        return;
+    }
+    child->Signal(SIGTERM);
+    if (Wait(a_milliseconds) == OS_STS_SUCCESS) {
+        return;
+    }
+    child->Signal(SIGKILL);
+    if (Wait(s_killMilliseconds) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("the process doesn't end...%d", child->Pid());
+        std::lock_guard guard(m_mutex);
+        m_child.reset(); // it is collected when it does
+    }
+}
+
+uint64_t COsSpawnImpl::ProcessId()
+{
+    const std::shared_ptr<OsChild> child = Child();
+    return child == nullptr || child->HasEnded() ? 0 : static_cast<uint64_t>(child->Pid());
+}
+
+int COsSpawnImpl::ExitCode()
+{
+    const std::shared_ptr<OsChild> child = Child();
+    return child != nullptr && child->HasEnded() ? child->ExitCode() : 0;
+}
+
+EOSSTS COsThread::Spawn(unsigned a_flags, const char* a_program, const char* a_arg0, ...)
+{
+    if (a_program == nullptr || a_arg0 == nullptr) {
+        OS_LOG_ERROR("Spawn: %s is NULL...", a_program == nullptr ? "a_szProgram" : "a_szArg0");
+        return OS_STS_FAILED;
+    }
+    std::vector<std::string> arguments = {a_arg0};
+    va_list more;
+    va_start(more, a_arg0);
+    for (const char* next = va_arg(more, const char*); next != nullptr && *next != '\0';
+         next = va_arg(more, const char*)) {
+        arguments.emplace_back(next);
+    }
+    va_end(more);
+    return Forward(m_child, &COsSpawnImpl::Spawn, a_flags, a_program, arguments);
+}
+EOSSTS COsThread::SpawnRead(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
+                            int a_milliseconds)
+{
+    return Forward(m_child, &COsSpawnImpl::Read, a_buffer, a_size, a_read, a_milliseconds);
+}
+EOSSTS COsThread::SpawnReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
+                                int a_milliseconds)
+{
+    return Forward(m_child, &COsSpawnImpl::ReadLine, a_buffer, a_size, a_read, a_milliseconds);
+}
+void COsThread::SpawnReadCancel() { Forward(m_child, &COsSpawnImpl::ReadCancel); }
+EOSSTS COsThread::SpawnWait(int a_milliseconds)
+{
+    return Forward(m_child, &COsSpawnImpl::Wait, a_milliseconds);
+}
+void COsThread::SpawnStop(int a_milliseconds)
+{
+    Forward(m_child, &COsSpawnImpl::Stop, a_milliseconds);
+}
+bool COsThread::SpawnIsRunning() { return SpawnProcessId() != 0; }
+uint64_t COsThread::SpawnProcessId() { return Forward(m_child, &COsSpawnImpl::ProcessId); }
+int COsThread::SpawnExitCode() { return Forward(m_child, &COsSpawnImpl::ExitCode); }

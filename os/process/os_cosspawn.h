@@ -1,0 +1,47 @@
+// The child process of a COsThread, and the lines that it writes.
+
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "os/base/os_fd.h"
+#include "os/base/os_status.h"
+#include "os/process/os_coschild.h"
+
+// One thread starts the child and reads; any other may cancel the read, ask and stop.
+class COsSpawnImpl {
+public:
+    static constexpr const char* ms_missing = "m_posthreadimpl is null...";
+
+    EOSSTS Spawn(unsigned a_flags, const char* a_program,
+                 const std::vector<std::string>& a_arguments);
+    EOSSTS Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_read, int a_milliseconds);
+    EOSSTS ReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read, int a_milliseconds);
+    void ReadCancel();
+    EOSSTS Wait(int a_milliseconds);
+    void Stop(int a_milliseconds);
+    uint64_t ProcessId();
+    int ExitCode();
+
+private:
+    using Deadline = std::chrono::steady_clock::time_point;
+
+    EOSSTS WaitForOutput(Deadline a_deadline);
+    EOSSTS ReadSome(unsigned char* a_buffer, size_t a_size, size_t* a_read, Deadline a_deadline);
+    bool TakeLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read);
+    std::shared_ptr<OsChild> Child();
+    int CancelEvent();
+
+    std::mutex m_mutex; // guards the next two
+    std::shared_ptr<OsChild> m_child;
+    OsFd m_cancel; // an eventfd, which keeps a cancel until a read reports it
+
+    OsFd m_input;
+    OsFd m_output;
+    std::string m_text; // read, and not handed out yet
+    bool m_isLineCut = false;
+};

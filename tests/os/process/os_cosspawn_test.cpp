@@ -1,0 +1,233 @@
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <gtest/gtest.h>
+#include <pwd.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+#include "os/process/os_costhread.h"
+#include "tests/support/installed_tree.h"
+#include "tests/support/second_process.h"
+
+SECOND_PROCESS(ChildWriter)
+{
+    for (const std::string& text : a_args) {
+        if (write(STDOUT_FILENO, text.data(), text.size()) < 0) {
+            return 1;
+        }
+    }
+    return 3;
+}
+
+// Writes as many letters as it is told to, and a short line.
+SECOND_PROCESS(ChildChatterbox)
+{
+    const std::string text = std::string(std::stoul(a_args[0]), 'x') + "\nnext\n";
+    for (size_t done = 0; done < text.size();) {
+        done += static_cast<size_t>(write(STDERR_FILENO, text.data() + done, text.size() - done));
+    }
+    return 0;
+}
+
+SECOND_PROCESS(ChildStubborn)
+{
+    signal(SIGTERM, SIG_IGN);
+    std::puts("ready");
+    std::fflush(stdout);
+    for (;;) {
+        pause();
+    }
+}
+
+// Leaves a child of its own behind, which keeps the output open.
+SECOND_PROCESS(ChildParent)
+{
+    if (fork() == 0) {
+        sleep(5);
+    }
+    return 0;
+}
+
+SECOND_PROCESS(ChildShowsVariable)
+{
+    const char* value = std::getenv(a_args[0].c_str());
+    std::printf("%s\n", value == nullptr ? "(none)" : value);
+    return 0;
+}
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+constexpr const char* s_self = "/proc/self/exe";
+
+class Child : public testing::Test {
+protected:
+    template <class... Args>
+    EOSSTS Spawn(unsigned a_flags, const char* a_role, Args... a_args)
+    {
+        return m_child.Spawn(a_flags, s_self, "scancore_tests", "--role", a_role, a_args...,
+                             static_cast<char*>(nullptr));
+    }
+    EOSSTS ReadLine(int a_milliseconds = 10'000, unsigned a_size = 512)
+    {
+        unsigned char buffer[512];
+        unsigned length = 0;
+        const EOSSTS status = m_child.SpawnReadLine(buffer, a_size, &length, a_milliseconds);
+        m_line = reinterpret_cast<const char*>(buffer);
+        EXPECT_TRUE(status != OS_STS_SUCCESS || m_line.size() == length);
+        return status;
+    }
+
+    InstalledTree m_tree;
+    COsThread m_child;
+    std::string m_line;
+};
+
+TEST_F(Child, GivesItsLinesAndItsExitCode)
+{
+    EXPECT_EQ(OS_STS_FAILED, ReadLine());
+    ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildWriter", "a\n", "b"));
+    EXPECT_EQ(OS_STS_FAILED, ReadLine(10'000, 1));
+    EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
+    EXPECT_EQ("a\n", m_line);
+    EXPECT_EQ(OS_STS_PEERDIED, ReadLine(-1));
+    EXPECT_EQ(OS_STS_SUCCESS, m_child.SpawnWait(10'000));
+    EXPECT_EQ(0u, m_child.SpawnProcessId());
+    EXPECT_EQ(3, m_child.SpawnExitCode());
+}
+
+TEST_F(Child, LongLinesAreCut)
+{
+    for (const char* length : {"16", "600", "200000"}) {
+        ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildChatterbox", length));
+        EXPECT_EQ(OS_STS_SUCCESS, ReadLine(10'000, 16));
+        EXPECT_EQ(std::string(15, 'x'), m_line);
+        EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
+        EXPECT_EQ("next\n", m_line);
+        EXPECT_EQ(OS_STS_SUCCESS, m_child.SpawnWait(10'000));
+    }
+}
+
+TEST_F(Child, ReadIsCancelledOnceAlsoAcrossARestart)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildStubborn"));
+    EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
+    std::thread canceller([this] {
+        std::this_thread::sleep_for(milliseconds(50));
+        m_child.SpawnReadCancel();
+    });
+    EXPECT_EQ(OS_STS_CANCELLED, ReadLine(-1));
+    canceller.join();
+    EXPECT_EQ(OS_STS_TIMEOUT, ReadLine(10));
+
+    m_child.SpawnStop(0);
+    m_child.SpawnReadCancel();
+    ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildStubborn"));
+    EXPECT_EQ(OS_STS_CANCELLED, ReadLine(-1));
+    EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
+    m_child.SpawnStop(0);
+}
+
+TEST_F(Child, EndsAtTheLatestWhenItIsKilled)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildStubborn"));
+    EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
+    EXPECT_EQ(OS_STS_FAILED, Spawn(0, "ChildWriter")); // one at a time
+    EXPECT_EQ(OS_STS_TIMEOUT, m_child.SpawnWait(0));
+    const uint64_t pid = m_child.SpawnProcessId();
+    EXPECT_TRUE(COsThread::IsProcessRunning(pid, false));
+
+    const auto begin = Clock::now();
+    m_child.SpawnStop(100);
+    EXPECT_GE(Clock::now() - begin, milliseconds(100));
+    EXPECT_LT(Clock::now() - begin, milliseconds(5'000));
+    EXPECT_FALSE(m_child.SpawnIsRunning());
+    EXPECT_FALSE(OsProcessIsAlive(pid));
+    EXPECT_EQ(128 + SIGKILL, m_child.SpawnExitCode());
+}
+
+TEST_F(Child, EndIsSeenThoughItsOutputStaysOpen)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildParent"));
+    const auto begin = Clock::now();
+    EXPECT_EQ(OS_STS_PEERDIED, ReadLine(-1));
+    EXPECT_LT(Clock::now() - begin, milliseconds(10'000));
+}
+
+TEST_F(Child, StartsOnlyProgramsThatAreThere)
+{
+    EXPECT_EQ(OS_STS_FAILED, m_child.Spawn(0, "/nowhere/program", "program", nullptr));
+    EXPECT_EQ(OS_STS_FAILED, m_child.Spawn(0, nullptr, "program", nullptr));
+    InstalledTree::Write(m_tree.Path("text"), "no program");
+    EXPECT_EQ(OS_STS_FAILED, m_child.Spawn(0, m_tree.Path("text").c_str(), "text", nullptr));
+    EXPECT_EQ(0u, m_child.SpawnProcessId());
+}
+
+TEST_F(Child, HasAnEnvironmentOfItsOwn)
+{
+    setenv("TAV_TEST", "inherited", 1);
+    ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildShowsVariable", "TAV_TEST"));
+    EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
+    EXPECT_EQ("inherited\n", m_line);
+    EXPECT_EQ(OS_STS_SUCCESS, m_child.SpawnWait(10'000));
+
+    ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES | OS_SPAWNFLAGS_ALTSEARCH,
+                                    "ChildShowsVariable", "LD_LIBRARY_PATH"));
+    EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
+    EXPECT_EQ("/proc/self\n", m_line);
+    EXPECT_EQ(nullptr, std::getenv("LD_LIBRARY_PATH"));
+}
+
+TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
+{
+    COsThread other;
+    uint64_t pid = 0;
+    {
+        COsThread starter;
+        ASSERT_EQ(OS_STS_SUCCESS, starter.Spawn(0, s_self, "scancore_tests", "--role",
+                                                "ChildStubborn", "Lonely|Child", nullptr));
+        pid = starter.SpawnProcessId();
+    }
+    EXPECT_TRUE(OsProcessIsAlive(pid));
+    uint64_t found = 0;
+    const std::string user = getpwuid(geteuid())->pw_name;
+    EXPECT_EQ(OS_STS_SUCCESS,
+              COsThread::FindProcessByName("/bin/none|/usr/LONELY", 0, &found, 1, user.c_str()));
+    EXPECT_EQ(pid, found);
+    EXPECT_EQ(OS_STS_FAILED, COsThread::FindProcessByName("lonely", 0, &found, 1, "nobody"));
+    EXPECT_NEAR(static_cast<double>(std::time(nullptr)),
+                static_cast<double>(COsThread::GetProcessStartTime(pid)), 30);
+
+    kill(static_cast<pid_t>(pid), SIGKILL);
+    while (OsProcessIsAlive(pid)) {
+        std::this_thread::yield();
+    }
+    EXPECT_EQ(0, COsThread::GetProcessStartTime(pid));
+    EXPECT_EQ(OS_STS_FAILED, COsThread::FindProcessByName("lonely", 0, &found, 1, nullptr));
+    OsProcessReapOrphans();
+    EXPECT_EQ(-1, waitpid(static_cast<pid_t>(pid), nullptr, WNOHANG));
+}
+
+TEST_F(Child, OfTheHostKeepsItsStatus)
+{
+    const pid_t pid = fork();
+    if (pid == 0) {
+        _exit(7);
+    }
+    while (COsThread::IsProcessRunning(static_cast<uint64_t>(pid), false)) {
+        std::this_thread::yield();
+    }
+    EXPECT_FALSE(OsProcessIsAlive(static_cast<uint64_t>(pid)));
+    OsProcessReapOrphans();
+    int status = 0;
+    EXPECT_EQ(pid, waitpid(pid, &status, 0));
+    EXPECT_EQ(7, WEXITSTATUS(status));
+}
+
+} // namespace
