@@ -99,7 +99,7 @@ void COsFileImpl::SharePermissions(const std::string& a_name, int a_fd)
     if (g_poscfg == nullptr) {
         return;
     }
-    const std::string root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
+    const std::string_view root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
     if (root.empty() || a_name.find(root) == std::string::npos) {
         return;
     }

@@ -40,6 +40,36 @@ static EOSSTS OpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_
     return OS_STS_BUSY;
 }
 
+// Reads into the caller's buffer of a_size bytes, which is zero-filled, or with 0 into a new one.
+static EOSSTS ReadContent(COsFileImpl* a_file, const char* a_name, char** a_text, uint32_t a_size,
+                          uint32_t* a_length, EOSLOGFLAG a_flag)
+{
+    uint64_t bytes = 0;
+    if (a_file->Size(&bytes) != OS_STS_SUCCESS) {
+        OS_LOG(a_flag, "Size failed...<%s>", a_name);
+        return OS_STS_FAILED;
+    }
+    OsBuffer<char> text;
+    if (a_size > 0) {
+        bytes = std::min<uint64_t>(bytes, a_size - 1);
+    } else if (bytes >= UINT32_MAX || !text.Alloc(bytes + 1, OS_SOURCE, __LINE__)) {
+        OS_LOG_ERROR("OsMemAlloc failed...");
+        return OS_STS_FAILED;
+    }
+    size_t count = 0;
+    if (a_file->Read(a_size > 0 ? *a_text : text.Get(), bytes, &count) != OS_STS_SUCCESS) {
+        OS_LOG(a_flag, "Read failed...<%s>", a_name);
+        return OS_STS_FAILED;
+    }
+    if (a_size == 0) {
+        *a_text = text.Release();
+    }
+    if (a_length != nullptr) {
+        *a_length = static_cast<uint32_t>(count);
+    }
+    return OS_STS_SUCCESS;
+}
+
 EOSSTS COsFile::ReadFile(const char* a_name, char** a_text, bool a_quiet, uint32_t a_size,
                          uint32_t* a_length, int a_lock)
 {
@@ -63,33 +93,8 @@ EOSSTS COsFile::ReadFile(const char* a_name, char** a_text, bool a_quiet, uint32
     COsFileImpl file;
     const EOSSTS status =
         OpenLocked(&file, a_name, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, flag, a_lock);
-    if (status != OS_STS_SUCCESS) {
-        return status;
-    }
-    uint64_t bytes = 0;
-    if (file.Size(&bytes) != OS_STS_SUCCESS) {
-        OS_LOG(flag, "Size failed...<%s>", a_name);
-        return OS_STS_FAILED;
-    }
-    OsBuffer<char> text;
-    if (a_size > 0) {
-        bytes = std::min<uint64_t>(bytes, a_size - 1);
-    } else if (bytes >= UINT32_MAX || !text.Alloc(bytes + 1, OS_SOURCE, __LINE__)) {
-        OS_LOG_ERROR("OsMemAlloc failed...");
-        return OS_STS_FAILED;
-    }
-    size_t count = 0;
-    if (file.Read(a_size > 0 ? *a_text : text.Get(), bytes, &count) != OS_STS_SUCCESS) {
-        OS_LOG(flag, "Read failed...<%s>", a_name);
-        return OS_STS_FAILED;
-    }
-    if (a_size == 0) {
-        *a_text = text.Release();
-    }
-    if (a_length != nullptr) {
-        *a_length = static_cast<uint32_t>(count);
-    }
-    return OS_STS_SUCCESS;
+    return status == OS_STS_SUCCESS ? ReadContent(&file, a_name, a_text, a_size, a_length, flag)
+                                    : status;
 }
 
 EOSSTS COsFile::WriteFile(const char* a_name, const char* a_text, bool a_quiet, bool a_flush,
