@@ -4,7 +4,7 @@ set -euo pipefail
 cd "$(dirname "$0")"
 
 preset=${1:-native}
-packages=(cmake ninja-build g++ ccache googletest procps uuid-runtime xdg-user-dirs libcurl4)
+packages=(cmake ninja-build g++ ccache python3 googletest procps uuid-runtime xdg-user-dirs libcurl4)
 case $preset in
 native) packages+=(libbenchmark-dev libpugixml-dev) ;;
 x86-32) packages+=(g++-multilib libcurl4:i386) ;;

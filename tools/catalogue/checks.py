@@ -1,0 +1,95 @@
+"""What has to hold for the catalogue as a whole and for each record; see check()."""
+
+from collections import Counter
+
+from model import ACCESS, LANGUAGES, Capability, Catalogue, Mistake, Setting
+
+MOST_OFFERED = 128  # the compiled form's room for a list
+LONGEST_TEXT = 1023  # bytes
+LONGEST_LABEL = 8191  # bytes
+LONGEST_LABEL_NAME = 255  # characters
+
+
+def check(catalogue: Catalogue) -> dict[str, dict[str, str]]:
+    """All labels by name, those of the capabilities and their values included."""
+    mistakes = []
+    names, ids = Counter(), Counter()
+    labels = dict(catalogue.labels)
+    for each in catalogue.capabilities:
+        names[each.name] += 1
+        ids[each.id] += 1
+        found = _of_capability(each, catalogue.groups)
+        if names[each.name] > 1:
+            found.append("a second record of this name")
+        if ids[each.id] > 1:
+            first = next(other.name for other in catalogue.capabilities if other.id == each.id)
+            found.append(f"id {each.id} is that of {first}")
+        for name, text in _labels_of(each).items():
+            if labels.setdefault(name, text) != text:
+                texts = " and ".join(f'"{one.get(LANGUAGES[0])}"' for one in (labels[name], text))
+                found.append(f"label {name} has two texts, {texts}")
+        mistakes += [f"{each.name}: {what}" for what in found]
+    mistakes += [f"{name}: {what}" for name, text in labels.items() for what in _of_label(name, text)]
+    if mistakes:
+        raise Mistake("\n".join(mistakes))
+    return labels
+
+
+def _labels_of(capability: Capability) -> dict[str, dict[str, str]]:
+    """By the names under which the product looks them up; one without an element has none."""
+    if not capability.element:
+        return {}
+    values = {f"enum_{capability.element}_{value.word}": value.label for value in capability.values}
+    return {capability.element: capability.label} | values
+
+
+def _of_capability(capability: Capability, groups: dict[str, int]) -> list[str]:
+    found = []
+    if capability.group not in groups:
+        found.append(f'unknown group "{capability.group}"')
+    # A word may stand twice where the constants tell its values apart.
+    counts = Counter(value.constant for value in capability.values)
+    found += [f"two values with the constant {name}" for name, count in counts.items() if count > 1]
+    # 0 marks a word that is known but can't be chosen, so several words may have it.
+    counts = Counter(value.number for value in capability.values if value.number)
+    found += [f"two values with the number {number}" for number, count in counts.items() if count > 1]
+    for setting in capability.settings:
+        found += [f"{what} ({setting.bin})" for what in _of_setting(setting, capability.kind)]
+    return found
+
+
+def _of_setting(setting: Setting, kind: str) -> list[str]:
+    found = []
+    if setting.access not in ACCESS:
+        found.append(f'unknown access "{setting.access}"')
+    if kind == "enum":
+        if setting.offered and setting.default not in setting.offered:
+            found.append("the default isn't offered")
+        if len(set(setting.offered)) != len(setting.offered):
+            found.append("a value is offered twice")
+        if len(setting.offered) > MOST_OFFERED:
+            found.append(f"{len(setting.offered)} values are offered, {MOST_OFFERED} are the most")
+    elif kind == "range":
+        if not setting.min <= setting.default <= setting.max:
+            found.append(f"the default {setting.default} isn't from {setting.min} to {setting.max}")
+        elif setting.step < 1 or (setting.default - setting.min) % setting.step:
+            found.append(f"the default {setting.default} isn't on a step of {setting.step}")
+    elif not 1 <= setting.length <= LONGEST_TEXT + 1:
+        found.append(f"the length has to be from 1 to {LONGEST_TEXT + 1}")
+    elif len(setting.default) > setting.length or len(setting.default.encode()) > LONGEST_TEXT:
+        found.append(f"the default is longer than {min(setting.length, LONGEST_TEXT)}")
+    return found
+
+
+def _of_label(name: str, text: dict[str, str]) -> list[str]:
+    found = []
+    if not text.get(LANGUAGES[0]):
+        found.append("a label without text")
+    if len(name) > LONGEST_LABEL_NAME:
+        found.append(f"the label's name is longer than {LONGEST_LABEL_NAME}")
+    for language, words in text.items():
+        if len(words.encode()) > LONGEST_LABEL:
+            found.append(f"the label is longer than {LONGEST_LABEL} ({language})")
+        if "@" in words or "]]>" in words:
+            found.append(f'a label can\'t hold "@" or "]]>" ({language})')
+    return found

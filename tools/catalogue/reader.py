@@ -1,0 +1,162 @@
+"""Reads the catalogue's files; README.md in data/ says what a record may hold."""
+
+import re
+import tomllib
+from pathlib import Path
+
+from model import BINS, LANGUAGES, LAST_ID, Capability, Catalogue, Mistake, Setting, Value
+
+# What may stand at the top of a file, for all its records.
+SHARED_KEYS = {"group", "scope", "sent"}
+SETTING_KEYS = {"access", "default", "offered", "min", "max", "step", "length"}
+RECORD_KEYS = SHARED_KEYS | SETTING_KEYS | {
+    "id", "element", "driver", "label", "values", "only", "after", "bitonal", "color",
+}  # fmt: skip
+
+# The kinds of camera that a record may tell apart, with the bin that stands for both sides.
+CAMERAS = {"bitonal": "BITONAL_FRONT", "color": "COLOR_FRONT"}
+
+
+def read(folder: Path) -> Catalogue:
+    """The whole catalogue, or a Mistake that names every record that can't be read."""
+    lists = _load(folder / "values.toml")
+    catalogue = Catalogue(groups=_load(folder / "groups.toml"), profile=_load(folder / "profile.toml"))
+    mistakes = []
+    for path in sorted((folder / "capabilities").glob("*.toml")):
+        shared = _load(path)
+        records = {name: shared.pop(name) for name in list(shared) if isinstance(shared[name], dict)}
+        mistakes += [f"{path.name}: {key}: unknown key" for key in shared.keys() - SHARED_KEYS]
+        for name, record in records.items():
+            try:
+                catalogue.capabilities.append(_capability(name, shared | record, lists))
+            except Mistake as mistake:
+                mistakes.append(f"{path.name}: {name}: {mistake}")
+    for path in sorted((folder / "labels").glob("*.toml")):
+        for name, text in _load(path).items():
+            try:
+                if name in catalogue.labels:
+                    raise Mistake("a second label of this name")
+                catalogue.labels[name] = _text(text)
+            except Mistake as mistake:
+                mistakes.append(f"{path.name}: {name}: {mistake}")
+    if mistakes:
+        raise Mistake("\n".join(mistakes))
+    catalogue.capabilities = _registry_order(catalogue.capabilities)
+    return catalogue
+
+
+def _load(path: Path) -> dict:
+    try:
+        return tomllib.loads(path.read_text(encoding="utf-8"))
+    except (OSError, ValueError) as error:
+        raise Mistake(f"{path}: {error}") from None
+
+
+def _capability(name: str, record: dict, lists: dict) -> Capability:
+    if unknown := record.keys() - RECORD_KEYS:
+        raise Mistake(f"unknown key {', '.join(sorted(unknown))}")
+    if not isinstance(record.get("id"), int) or not 0 < record["id"] < LAST_ID:
+        raise Mistake(f"the id has to be a number from 1 to {LAST_ID - 1}")
+    kind = _kind(record)
+    element = record.get("element", name.lower())
+    scope = record.get("scope", "machine")
+    if scope not in ("machine", "camera", "window"):
+        raise Mistake(f'unknown scope "{scope}"')
+    values = _values(record.get("values", []), lists, record.get("only", []))
+    return Capability(
+        name=name,
+        id=record["id"],
+        kind=kind,
+        scope=scope,
+        element=element,
+        driver=record.get("driver", element),
+        group=record.get("group", ""),
+        sent=record.get("sent", True),
+        label=_text(record.get("label", "")),
+        values=values,
+        settings=_settings(record, kind, scope, values),
+        after=record.get("after", ""),
+    )
+
+
+def _kind(record: dict) -> str:
+    everything = record | record.get("bitonal", {}) | record.get("color", {})
+    kinds = [kind for kind, key in (("enum", "values"), ("range", "max"), ("string", "length")) if key in everything]
+    if len(kinds) != 1:
+        raise Mistake("a record has either values, a min and max, or a length")
+    return kinds[0]
+
+
+def _values(rows: list | str, lists: dict, only: list[str]) -> tuple[Value, ...]:
+    values = []
+    for row in [rows] if isinstance(rows, str) else rows:
+        if isinstance(row, str):
+            if row not in lists:
+                raise Mistake(f'values.toml has no list "{row}"')
+            values += _values(lists[row], lists, [])
+        elif 3 <= len(row) <= 4:
+            values.append(_value(*row))
+        else:
+            raise Mistake(f"a value is [number, word, label], not {row}")
+    if unknown := set(only) - {value.word for value in values}:
+        raise Mistake(f'no value "{min(unknown)}"')
+    return tuple(value for value in values if not only or value.word in only)
+
+
+def _value(number: int, word: str, label: str | dict, constant: str = "") -> Value:
+    return Value(number, word, _text(label), constant or re.sub(r"\W", "_", word.upper()))
+
+
+def _settings(record: dict, kind: str, scope: str, values: tuple[Value, ...]) -> tuple[Setting, ...]:
+    if scope == "machine":
+        places = {"MACHINE": record}
+    else:
+        named = {camera: record[camera] for camera in CAMERAS if camera in record}
+        # A record that describes one kind of camera only exists for no other.
+        has_own = record.keys() & SETTING_KEYS
+        places = {
+            CAMERAS[camera]: record | named.get(camera, {})
+            for camera in CAMERAS
+            if has_own or camera in named
+        }
+    return tuple(_setting(bin, place, kind, values) for bin, place in places.items())
+
+
+def _setting(bin: str, place: dict, kind: str, values: tuple[Value, ...]) -> Setting:
+    access = place.get("access", "readwrite")
+    if kind == "string":
+        return Setting(bin, access, place.get("default", ""), length=place["length"])
+    if kind == "range":
+        if missing := {"default", "min", "max"} - place.keys():
+            raise Mistake(f"{', '.join(sorted(missing))} missing")
+        step = place.get("step", 1)
+        return Setting(bin, access, place["default"], min=place["min"], max=place["max"], step=step)
+    # Of two values with one word, the word means the first.
+    numbers = {value.word: value.number for value in reversed(values)}
+    if unknown := {*place.get("offered", []), place.get("default", "")} - {*numbers, ""}:
+        raise Mistake(f'no value "{min(unknown)}"')
+    offered = [numbers[word] for word in place["offered"]] if "offered" in place else [
+        value.number for value in values
+    ]
+    default = numbers[place["default"]] if "default" in place else next(iter(offered), 0)
+    return Setting(bin, access, default, tuple(offered))
+
+
+def _text(text: str | dict) -> dict[str, str]:
+    texts = {LANGUAGES[0]: text} if isinstance(text, str) else text
+    if unknown := texts.keys() - set(LANGUAGES):
+        raise Mistake(f"unknown language {', '.join(sorted(unknown))}")
+    return texts
+
+
+def _registry_order(capabilities: list[Capability]) -> list[Capability]:
+    """By scope, then by id; one that says which other it follows stands right behind it."""
+    scopes = ["machine", "camera", "window"]
+    ordered = sorted(capabilities, key=lambda each: (scopes.index(each.scope), each.id))
+    for moved in [each for each in ordered if each.after]:
+        names = [each.name for each in ordered if each is not moved]
+        if moved.after not in names:
+            raise Mistake(f'{moved.name}: there is no "{moved.after}" for it to follow')
+        ordered.remove(moved)
+        ordered.insert(names.index(moved.after) + 1, moved)
+    return ordered
