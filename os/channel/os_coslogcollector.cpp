@@ -68,6 +68,7 @@ private:
     std::string m_address;
     std::string m_port;
     std::string m_logFile;
+    std::string m_root;    // known at the start: the configuration may go before the thread
     OsPtr<COsFile> m_lock; // held while the service runs
     OsPtr<COsSocketTcp> m_listener;
     OsPtr<COsThread> m_thread;
@@ -118,6 +119,8 @@ EOSSTS COsLogCollectorImpl::Start()
 EOSSTS COsLogCollectorImpl::OpenService()
 {
     const std::string path = LockFile();
+    const std::string configured = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
+    m_root = OsLogRoot(configured.empty() ? path.substr(0, path.rfind('/')) : configured);
     m_lock = OS_NEW(COsFile);
     m_listener = OS_NEW(COsSocketTcp);
     const EOSSTS status =
@@ -248,7 +251,7 @@ bool COsLogCollectorImpl::Serve(Client& a_client)
             return !isLast && a_client.header.size() < s_readSize;
         }
         const std::string path = Element(a_client.header.c_str(), "<logfile>", "</logfile>", "");
-        a_client.file = OsOpenCollectedLog(path);
+        a_client.file = OsOpenCollectedLog(m_root, path);
         if (!a_client.file) {
             return false;
         }

@@ -8,18 +8,8 @@
 #include <sys/stat.h>
 
 #include "os/base/os_coslog.h"
-#include "os/config/os_coscfg.h"
 
 namespace {
-
-// Programs keep their logs side by side, in folders "log.<time>": the root is what holds them.
-std::string LogRoot()
-{
-    const std::string folder = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
-    const size_t last = folder.rfind('/');
-    const bool isOneOfMany = last != std::string::npos && folder.find("log.", last) == last + 1;
-    return isOneOfMany ? folder.substr(0, last) : folder;
-}
 
 // Goes one folder down, creating it when it is missing.
 OsFd Enter(const OsFd& a_folder, const char* a_name)
@@ -49,13 +39,20 @@ OsFd OpenToAppend(const OsFd& a_folder, const char* a_name)
 
 } // namespace
 
-OsFd OsOpenCollectedLog(const std::string& a_path)
+std::string OsLogRoot(const std::string& a_logFolder)
 {
-    const std::string root = LogRoot();
+    const size_t last = a_logFolder.rfind('/');
+    const bool isOneOfMany =
+        last != std::string::npos && a_logFolder.find("log.", last) == last + 1;
+    return isOneOfMany ? a_logFolder.substr(0, last) : a_logFolder;
+}
+
+OsFd OsOpenCollectedLog(const std::string& a_root, const std::string& a_path)
+{
     OsFd file;
-    if (!root.empty() && a_path.starts_with(root + "/") && a_path.ends_with(".log")) {
-        OsFd folder(open(root.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-        size_t start = root.size() + 1;
+    if (!a_root.empty() && a_path.starts_with(a_root + "/") && a_path.ends_with(".log")) {
+        OsFd folder(open(a_root.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        size_t start = a_root.size() + 1;
         for (size_t end = a_path.find('/', start); folder && end != std::string::npos;
              start = end + 1, end = a_path.find('/', start)) {
             const std::string name = a_path.substr(start, end - start);

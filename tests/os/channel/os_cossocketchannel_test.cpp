@@ -34,10 +34,10 @@ struct Services {
 
 EOSSTS Read(COsSocket& a_socket, unsigned a_milliseconds, std::string* a_text)
 {
-    static char buffer[100'000];
+    std::vector<char> buffer(100'000);
     unsigned got = 0;
-    const EOSSTS status = a_socket.ReadString(buffer, sizeof buffer, &got, a_milliseconds);
-    a_text->assign(buffer, got);
+    const EOSSTS status = a_socket.ReadString(buffer.data(), buffer.size(), &got, a_milliseconds);
+    a_text->assign(buffer.data(), got);
     return status;
 }
 
