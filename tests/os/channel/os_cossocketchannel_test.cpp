@@ -9,6 +9,7 @@
 
 #include "os/base/os_cosmem.h"
 #include "os/config/os_coscfg.h"
+#include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/second_process.h"
 
@@ -148,6 +149,16 @@ TEST_P(Channel, ClientNoticesThatItsServerWasKilled)
     dying.Kill();
     dying.Wait();
     reader.join();
+}
+
+// A program that ends before it has connected: nobody will come.
+TEST_P(Channel, AcceptEndsWithTheChild)
+{
+    Create(GetParam());
+    COsThread child;
+    ASSERT_EQ(OS_STS_SUCCESS, child.Spawn(0, "/bin/sleep", "/bin/sleep", "0.3", nullptr));
+    EXPECT_EQ(OS_STS_PEERDIED, server.Accept(COsSocket::ms_forever, &child, nullptr));
+    EXPECT_EQ(OS_STS_PEERDIED, server.Accept(COsSocket::ms_forever, &child, nullptr));
 }
 
 TEST_P(Channel, EndsTheWaitsOfItsOwnSideOnly)
