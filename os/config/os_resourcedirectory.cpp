@@ -8,6 +8,8 @@
 #include <cstring>
 #include <strings.h>
 
+#include "os/base/os_bytes.h"
+
 // Entries of a name, an offset and a size fill the last bytes of the file. They are used from the
 // last but one down; the last holds the mark.
 static constexpr size_t s_entrySize = 56;
@@ -18,22 +20,6 @@ static constexpr size_t s_nameSize = 32;
 static constexpr size_t s_offsetAt = 32;
 static constexpr size_t s_sizeAt = 40;
 static constexpr std::string_view s_mark = "@!@tav@!@";
-
-static uint64_t ReadNumber(const char* a_bytes)
-{
-    uint64_t value = 0;
-    for (int byte = 7; byte >= 0; --byte) {
-        value = value << 8 | static_cast<unsigned char>(a_bytes[byte]);
-    }
-    return value;
-}
-
-static void WriteNumber(char* a_bytes, uint64_t a_value)
-{
-    for (int byte = 0; byte < 8; ++byte) {
-        a_bytes[byte] = static_cast<char>(a_value >> 8 * byte);
-    }
-}
 
 EOSSTS OsResourceDirectory::Read(std::string_view a_file)
 {
@@ -50,8 +36,8 @@ EOSSTS OsResourceDirectory::Read(std::string_view a_file)
         if (nameLength == 0) {
             break;
         }
-        const uint64_t offset = ReadNumber(entry + s_offsetAt);
-        const uint64_t size = ReadNumber(entry + s_sizeAt);
+        const uint64_t offset = OsReadNumber<uint64_t>(entry + s_offsetAt);
+        const uint64_t size = OsReadNumber<uint64_t>(entry + s_sizeAt);
         if (offset > content.size() || size > content.size() - offset) {
             return OS_STS_FAILED;
         }
@@ -96,8 +82,8 @@ std::string OsResourceDirectory::Write() const
     for (const OsResource& resource : resources) {
         entry -= s_entrySize;
         resource.name.copy(entry, s_nameSize - 1);
-        WriteNumber(entry + s_offsetAt, file.size());
-        WriteNumber(entry + s_sizeAt, resource.data.size());
+        OsWriteNumber<uint64_t>(entry + s_offsetAt, file.size());
+        OsWriteNumber<uint64_t>(entry + s_sizeAt, resource.data.size());
         file += resource.data;
     }
     return file + directory;

@@ -1,0 +1,29 @@
+// Numbers as files and other processes read them: little-endian, at any address. The caller names
+// the width, OsWriteNumber<uint32_t>(...), so that it never follows the machine.
+
+#pragma once
+
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <type_traits>
+
+template <std::unsigned_integral T>
+T OsReadNumber(const void* a_bytes)
+{
+    const auto* bytes = static_cast<const uint8_t*>(a_bytes);
+    T value = 0;
+    for (size_t i = 0; i < sizeof(T); ++i) {
+        value = static_cast<T>(value | static_cast<T>(bytes[i]) << 8 * i);
+    }
+    return value;
+}
+
+template <std::unsigned_integral T>
+void OsWriteNumber(void* a_bytes, std::type_identity_t<T> a_value)
+{
+    auto* bytes = static_cast<uint8_t*>(a_bytes);
+    for (size_t i = 0; i < sizeof(T); ++i) {
+        bytes[i] = static_cast<uint8_t>(a_value >> 8 * i);
+    }
+}
