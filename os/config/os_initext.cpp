@@ -1,3 +1,5 @@
+// Reads and edits the lines of an INI file, and makes a file of them again.
+
 #include "os/config/os_initext.h"
 
 #include <algorithm>

@@ -26,7 +26,9 @@ public:
 
     bool Load(const char* a_text, uint64_t* a_errorPosition, bool a_makeEditList = false);
 
-    // Paths: "results.images[2].width"; "" is the whole document.
+    // Paths: "results.images[2].width"; "" is the whole document. Escape sequences stay as they
+    // are. Without a buffer only the length is answered; one that is too small gives false and,
+    // as the length, the size that it takes.
     bool Get(const char* a_path, char* a_out, size_t a_size, EPROPERTYTYPE* a_type = nullptr,
              bool a_logMissing = false, size_t* a_length = nullptr);
     // "list[].name": the first element at or after a_start that has the name; -1: none.

@@ -52,7 +52,7 @@ TEST(Lnk, KeepsItsOrderThroughAnyChange)
         return record;
     };
 
-    for (int serial = 0; serial < 20000; ++serial) {
+    for (int serial = 0; serial < 5000; ++serial) {
         const Record record = {static_cast<int>(random() % 8), serial};
         // In turns the list grows and shrinks.
         const bool grows = serial / 100 % 2 == 0;

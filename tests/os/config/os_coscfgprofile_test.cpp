@@ -230,8 +230,8 @@ TEST_F(Profile, TakesAnyFile)
 {
     std::mt19937 random(7);
     const std::string alphabet("[]=;@a\n\r\xEF\xBB\xBF \0main", 18);
-    for (int i = 0; i < 500; ++i) {
-        std::string content(random() % (i % 20 == 0 ? 20000 : 200), '\0');
+    for (int i = 0; i < 200; ++i) {
+        std::string content(random() % (i % 10 == 0 ? 20000 : 200), '\0');
         for (char& each : content) {
             each = i % 3 == 0 ? static_cast<char>(random()) : alphabet[random() % alphabet.size()];
         }

@@ -161,6 +161,16 @@ TEST_F(Json, GivesXml)
     OsMemFree(xml);
 }
 
+TEST_F(Json, PrintsOneLineForEachValue)
+{
+    ASSERT_TRUE(Load("{\"a\":[1,\n{b:'x'}]}"));
+    testing::internal::CaptureStdout();
+    m_json.Dump(true);
+    EXPECT_EQ("root: {\"a\":[1,${b:'x'}]}\r\n    a: [1,${b:'x'}]\r\n        0: 1\r\n"
+              "        1: {b:'x'}\r\n            b: x\r\n",
+              testing::internal::GetCapturedStdout());
+}
+
 TEST_F(Json, WritesTheEditListAsJson)
 {
     ASSERT_TRUE(Load("{\"a\":[1,'\xC3\xA4'],b:{},c:null}"));
