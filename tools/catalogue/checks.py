@@ -29,7 +29,8 @@ def check(catalogue: Catalogue) -> dict[str, dict[str, str]]:
                 texts = " and ".join(f'"{one.get(LANGUAGES[0])}"' for one in (labels[name], text))
                 found.append(f"label {name} has two texts, {texts}")
         mistakes += [f"{each.name}: {what}" for what in found]
-    mistakes += [f"{name}: {what}" for name, text in labels.items() for what in _of_label(name, text)]
+    for name, text in labels.items():
+        mistakes += [f"{name}: {what}" for what in _of_label(name, text)]
     if mistakes:
         raise Mistake("\n".join(mistakes))
     return labels
@@ -47,12 +48,14 @@ def _of_capability(capability: Capability, groups: dict[str, int]) -> list[str]:
     found = []
     if capability.group not in groups:
         found.append(f'unknown group "{capability.group}"')
+    words = [capability.element, capability.driver, *(value.word for value in capability.values)]
+    found += [f'"{word}" can\'t be a word' for word in words if set(word) & set("<>&\'\" ")]
     # A word may stand twice where the constants tell its values apart.
     counts = Counter(value.constant for value in capability.values)
     found += [f"two values with the constant {name}" for name, count in counts.items() if count > 1]
     # 0 marks a word that is known but can't be chosen, so several words may have it.
     counts = Counter(value.number for value in capability.values if value.number)
-    found += [f"two values with the number {number}" for number, count in counts.items() if count > 1]
+    found += [f"two values with the number {each}" for each, count in counts.items() if count > 1]
     for setting in capability.settings:
         found += [f"{what} ({setting.bin})" for what in _of_setting(setting, capability.kind)]
     return found

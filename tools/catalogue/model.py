@@ -70,7 +70,7 @@ class Capability:
     label: dict[str, str]
     values: tuple[Value, ...]
     settings: tuple[Setting, ...]
-    after: str = ""  # the capability that it follows in the registry, where that isn't its id's place
+    after: str = ""  # the capability that it follows in the registry, if its id doesn't say so
 
 
 @dataclass

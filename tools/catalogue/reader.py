@@ -4,14 +4,32 @@ import re
 import tomllib
 from pathlib import Path
 
-from model import BINS, LANGUAGES, LAST_ID, Capability, Catalogue, Mistake, Setting, Value
+from model import LANGUAGES, LAST_ID, Capability, Catalogue, Mistake, Setting, Value
 
-# What may stand at the top of a file, for all its records.
-SHARED_KEYS = {"group", "scope", "sent"}
-SETTING_KEYS = {"access", "default", "offered", "min", "max", "step", "length"}
-RECORD_KEYS = SHARED_KEYS | SETTING_KEYS | {
-    "id", "element", "driver", "label", "values", "only", "after", "bitonal", "color",
-}  # fmt: skip
+# What a record may say, and of what type it is. What is shared may stand at the top of a file,
+# for all its records.
+SHARED = {"group": str, "scope": str, "sent": bool}
+SETTING = {
+    "access": str,
+    "default": int | str,
+    "offered": list,
+    "min": int,
+    "max": int,
+    "step": int,
+    "length": int,
+}
+RECORD = SHARED | SETTING | {
+    "id": int,
+    "element": str,
+    "driver": str,
+    "label": str | dict,
+    "values": str | list,
+    "only": list,
+    "after": str,
+    "cameras": str,
+    "bitonal": dict,
+    "color": dict,
+}
 
 # The kinds of camera that a record may tell apart, with the bin that stands for both sides.
 CAMERAS = {"bitonal": "BITONAL_FRONT", "color": "COLOR_FRONT"}
@@ -20,14 +38,17 @@ CAMERAS = {"bitonal": "BITONAL_FRONT", "color": "COLOR_FRONT"}
 def read(folder: Path) -> Catalogue:
     """The whole catalogue, or a Mistake that names every record that can't be read."""
     lists = _load(folder / "values.toml")
-    catalogue = Catalogue(groups=_load(folder / "groups.toml"), profile=_load(folder / "profile.toml"))
+    catalogue = Catalogue(_load(folder / "groups.toml"), _load(folder / "profile.toml"))
     mistakes = []
     for path in sorted((folder / "capabilities").glob("*.toml")):
-        shared = _load(path)
-        records = {name: shared.pop(name) for name in list(shared) if isinstance(shared[name], dict)}
-        mistakes += [f"{path.name}: {key}: unknown key" for key in shared.keys() - SHARED_KEYS]
-        for name, record in records.items():
+        content = _load(path)
+        shared = {key: value for key, value in content.items() if not isinstance(value, dict)}
+        for name, record in content.items():
+            if name in shared:
+                continue
             try:
+                _check_keys(shared, SHARED)
+                _check_keys(record, RECORD)
                 catalogue.capabilities.append(_capability(name, shared | record, lists))
             except Mistake as mistake:
                 mistakes.append(f"{path.name}: {name}: {mistake}")
@@ -52,10 +73,18 @@ def _load(path: Path) -> dict:
         raise Mistake(f"{path}: {error}") from None
 
 
+def _check_keys(record: dict, types: dict) -> None:
+    for key, value in record.items():
+        if key not in types:
+            raise Mistake(f"unknown key {key}")
+        if not isinstance(value, types[key]):
+            raise Mistake(f"{key} can't be {value!r}")
+    for camera in CAMERAS.keys() & record.keys():
+        _check_keys(record[camera], SETTING)
+
+
 def _capability(name: str, record: dict, lists: dict) -> Capability:
-    if unknown := record.keys() - RECORD_KEYS:
-        raise Mistake(f"unknown key {', '.join(sorted(unknown))}")
-    if not isinstance(record.get("id"), int) or not 0 < record["id"] < LAST_ID:
+    if not 0 < record.get("id", 0) < LAST_ID:
         raise Mistake(f"the id has to be a number from 1 to {LAST_ID - 1}")
     kind = _kind(record)
     element = record.get("element", name.lower())
@@ -74,14 +103,15 @@ def _capability(name: str, record: dict, lists: dict) -> Capability:
         sent=record.get("sent", True),
         label=_text(record.get("label", "")),
         values=values,
-        settings=_settings(record, kind, scope, values),
+        settings=_settings(record, kind, values),
         after=record.get("after", ""),
     )
 
 
 def _kind(record: dict) -> str:
     everything = record | record.get("bitonal", {}) | record.get("color", {})
-    kinds = [kind for kind, key in (("enum", "values"), ("range", "max"), ("string", "length")) if key in everything]
+    keys = {"values": "enum", "max": "range", "length": "string"}
+    kinds = [kind for key, kind in keys.items() if key in everything]
     if len(kinds) != 1:
         raise Mistake("a record has either values, a min and max, or a length")
     return kinds[0]
@@ -94,7 +124,7 @@ def _values(rows: list | str, lists: dict, only: list[str]) -> tuple[Value, ...]
             if row not in lists:
                 raise Mistake(f'values.toml has no list "{row}"')
             values += _values(lists[row], lists, [])
-        elif 3 <= len(row) <= 4:
+        elif [type(part) for part in row[:2]] == [int, str] and 3 <= len(row) <= 4:
             values.append(_value(*row))
         else:
             raise Mistake(f"a value is [number, word, label], not {row}")
@@ -107,39 +137,36 @@ def _value(number: int, word: str, label: str | dict, constant: str = "") -> Val
     return Value(number, word, _text(label), constant or re.sub(r"\W", "_", word.upper()))
 
 
-def _settings(record: dict, kind: str, scope: str, values: tuple[Value, ...]) -> tuple[Setting, ...]:
-    if scope == "machine":
-        places = {"MACHINE": record}
-    else:
-        named = {camera: record[camera] for camera in CAMERAS if camera in record}
-        # A record that describes one kind of camera only exists for no other.
-        has_own = record.keys() & SETTING_KEYS
-        places = {
-            CAMERAS[camera]: record | named.get(camera, {})
-            for camera in CAMERAS
-            if has_own or camera in named
-        }
-    return tuple(_setting(bin, place, kind, values) for bin, place in places.items())
+def _settings(record: dict, kind: str, values: tuple[Value, ...]) -> tuple[Setting, ...]:
+    if record.get("scope", "machine") == "machine":
+        return (_setting("MACHINE", record, kind, values),)
+    cameras = [record["cameras"]] if "cameras" in record else list(CAMERAS)
+    if unknown := {*cameras} - {*CAMERAS}:
+        raise Mistake(f'no cameras "{unknown.pop()}"')
+    return tuple(
+        _setting(CAMERAS[camera], record | record.get(camera, {}), kind, values)
+        for camera in cameras
+    )
 
 
 def _setting(bin: str, place: dict, kind: str, values: tuple[Value, ...]) -> Setting:
     access = place.get("access", "readwrite")
     if kind == "string":
-        return Setting(bin, access, place.get("default", ""), length=place["length"])
+        return Setting(bin, access, str(place.get("default", "")), length=place["length"])
     if kind == "range":
-        if missing := {"default", "min", "max"} - place.keys():
-            raise Mistake(f"{', '.join(sorted(missing))} missing")
+        if not {"default", "min", "max"} <= place.keys() or isinstance(place["default"], str):
+            raise Mistake("a range has numbers as its default, min and max")
         step = place.get("step", 1)
-        return Setting(bin, access, place["default"], min=place["min"], max=place["max"], step=step)
+        return Setting(bin, access, place["default"], (), place["min"], place["max"], step)
     # Of two values with one word, the word means the first.
     numbers = {value.word: value.number for value in reversed(values)}
     if unknown := {*place.get("offered", []), place.get("default", "")} - {*numbers, ""}:
-        raise Mistake(f'no value "{min(unknown)}"')
-    offered = [numbers[word] for word in place["offered"]] if "offered" in place else [
-        value.number for value in values
-    ]
+        raise Mistake(f'no value "{unknown.pop()}"')
+    offered = tuple(value.number for value in values)
+    if "offered" in place:
+        offered = tuple(numbers[word] for word in place["offered"])
     default = numbers[place["default"]] if "default" in place else next(iter(offered), 0)
-    return Setting(bin, access, default, tuple(offered))
+    return Setting(bin, access, default, offered)
 
 
 def _text(text: str | dict) -> dict[str, str]:
