@@ -12,10 +12,6 @@
 INTERIM void _Z20OsLogDirectoriesStopv() {}
 INTERIM void _Z21OsLogDirectoriesStartRKNSt7__cxx1112basic_stringIcSt11char_traitsIcESaIcEEElb() {}
 INTERIM void _Z20OsProcessReapOrphansv() {}
-INTERIM void _ZN6COsMem11GlobalStartEv() {}
-INTERIM void _ZN6COsMem10GlobalStopEv() {}
-INTERIM void _ZN9COsLocaleC1Ev() {}
-INTERIM void _ZN9COsLocaleD1Ev() {}
 INTERIM int _ZN9COsThread5SpawnEjPKcS1_z() { return OS_STS_FAILED; }
 INTERIM int _ZN9COsThread13SpawnReadLineEPhjPji() { return OS_STS_FAILED; }
 INTERIM void _ZN9COsThread9SpawnStopEi() {}
