@@ -147,7 +147,11 @@ public:
 
     // Folders.
     static void GetCurrentBinaryPath(char* a_buffer, size_t a_size);
+    // Not 0 when each user's data lies in his home. Raw: bit 0 wanted, bit 1 this is a service,
+    // which has no user.
     static int UseUsersFolder(bool a_raw = false, int* a_useLocal = nullptr);
+    // RootPath as that user's driver sees it, or with a_model RootModelDirectory; null means this
+    // process. False when the folder doesn't exist.
     static bool GetUsersFolder(const char* a_user, char* a_buffer, size_t a_size, bool a_model);
     static EOSSTS SetAccess(const char* a_path, int a_access);
     static EOSSTS SetFolders(bool, bool);

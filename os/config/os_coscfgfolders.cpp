@@ -99,9 +99,12 @@ EOSSTS COsCfgImpl::FindModel(std::string* a_model) const
         return a_model->empty() ? OS_STS_FAILED : OS_STS_SUCCESS;
     case OS_CFGENTITY_UTILITY:
     case OS_CFGENTITY_APPUTILITY: {
-        // .../<model>/<caller>/log/<name>/<name>_<model>.log
+        // RootPath/<model>/<caller>/log/<name>/<name>_<model>.log. A log that somebody has sent
+        // elsewhere tells nothing.
         const std::string log = LogFile();
-        *a_model = fs::path(log).parent_path().parent_path().parent_path().parent_path().filename();
+        const bool isElsewhere = !log.empty() && !log.starts_with(OsCfgFindRoots().data + "/");
+        const fs::path caller = fs::path(log).parent_path().parent_path().parent_path();
+        *a_model = isElsewhere ? OsCfgModel() : caller.parent_path().filename().string();
         if (a_model->empty()) {
             OS_LOG_SEVERE("slash not found...<%s>", log.c_str());
         }

@@ -161,8 +161,6 @@ int COsCfg::UseUsersFolder(bool a_raw, int* a_useLocal)
     return a_raw || s_folder.decision == 1 ? s_folder.decision : 0;
 }
 
-// The folder that holds the user's data when he runs the driver: RootPath, or with a_model
-// RootModelDirectory, as he sees them.
 bool COsCfg::GetUsersFolder(const char* a_user, char* a_buffer, size_t a_size, bool a_model)
 {
     if (a_buffer == nullptr || a_size == 0) {

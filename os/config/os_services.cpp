@@ -256,7 +256,6 @@ void OsServicesStart(const char* a_callerTable)
     tzset();
     OsServicesState& state = OsServices();
     state.callersUniqueName = std::exchange(state.openingCaller, {});
-    state.inheritedRoot.clear();
     constexpr long dumpCore = 0x1000;
     if ((COsCfg::GetEnvLong("TAV_DEBUG", 0) & dumpCore) != 0) {
         const rlimit unlimited = {RLIM_INFINITY, RLIM_INFINITY};
@@ -310,6 +309,7 @@ void OsServicesStop()
     }
     COsCfg::OsCfgServicesArgumentsClear(textAndVariables);
     OsLogDirectoriesStop();
+    OsServices().inheritedRoot.clear();
     COsFile::CleanStatic();
     OsThreadCleanupStatic();
 

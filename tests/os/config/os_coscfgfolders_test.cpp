@@ -10,6 +10,7 @@
 #include "os/config/os_services.h"
 #include "os/file/os_cosfile.h"
 #include "tests/support/installed_tree.h"
+#include "tests/support/second_process.h"
 
 namespace {
 
@@ -95,6 +96,12 @@ TEST(Folders, TakeTheLogWhereItIsWanted)
         Application application;
         EXPECT_EQ(root + "/logs/acme", Folder(OS_CFGTAG_LOG_DIRECTORY));
         EXPECT_EQ(tree.Path("var/acme"), Folder(OS_CFGTAG_ROOT_PATH));
+
+        // A started driver logs there as well, and still knows its model.
+        SecondProcess driver("StartedDriver");
+        EXPECT_EQ(tree.Path("var/acme"), driver.ReadLine());
+        EXPECT_EQ("tav100", driver.ReadLine());
+        EXPECT_EQ(root + "/logs/acme/driver/driver_tav100.log", driver.ReadLine());
     }
     std::filesystem::remove_all(root);
 }

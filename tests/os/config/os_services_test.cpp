@@ -49,6 +49,13 @@ TEST(Services, StartInAnInstalledTreeAndStopAgain)
         // Everybody who scans writes here.
         EXPECT_EQ(fs::perms::all, fs::status(fs::path(log).parent_path()).permissions());
 
+        // From the resources of the library.
+        char copyright[64];
+        EXPECT_STREQ("3.2", g_poscfg->GetVersion());
+        EXPECT_TRUE(COsCfg::BrandGetCopyright(copyright, sizeof copyright));
+        EXPECT_STREQ(copyright, g_poscfg->Get("Brand", "Copyright"));
+        EXPECT_STREQ("Morva Imaging", COsCfg::GetText(OS_CFGTAG_MANUFACTURER));
+
         OS_LOG_ERROR("start %d", start);
         EXPECT_THAT(InstalledTree::Read(log), HasSubstr("start " + std::to_string(start)));
 
