@@ -62,6 +62,19 @@ private:
     ThreadRecord& m_record;
 };
 
+// An exception of the procedure ends its thread, not the process.
+void CallProcedure(const ThreadRecord& a_record, COsThread* a_thread)
+{
+    try {
+        a_record.procedure(a_thread);
+    } catch (...) {
+        if (abi::__cxa_current_exception_type() == nullptr) {
+            throw; // no exception of ours: Exit or a cancel, which the system insists on
+        }
+        OS_LOG_SEVERE("thr>>> thread crash detected...<%s>", a_record.name.c_str());
+    }
+}
+
 void RunThread(const std::shared_ptr<ThreadRecord>& a_record, COsThread* a_thread)
 {
     ThreadRecord& record = *a_record;
@@ -73,13 +86,7 @@ void RunThread(const std::shared_ptr<ThreadRecord>& a_record, COsThread* a_threa
     }
     OsApplyGlobalAffinity();
     OS_LOG_DEBUG("thr>>> new thread starting...");
-    try {
-        record.procedure(a_thread);
-    } catch (abi::__forced_unwind&) {
-        throw; // Exit, or a cancel: the system insists on it
-    } catch (...) {
-        OS_LOG_SEVERE("thr>>> thread crash detected...<%s>", record.name.c_str());
-    }
+    CallProcedure(record, a_thread);
 }
 
 } // namespace

@@ -52,6 +52,18 @@ void* Deaf(void* a_thread)
     return nullptr;
 }
 
+// The address sanitizer doesn't notice that a cancelled thread leaves its functions, and takes
+// what they had on the stack for errors of those that run there next.
+class ThreadCancel : public testing::Test {
+protected:
+    void SetUp() override
+    {
+#ifdef __SANITIZE_ADDRESS__
+        GTEST_SKIP() << "the address sanitizer can't follow a cancel";
+#endif
+    }
+};
+
 TEST(Thread, RunsUntilItIsStoppedAndCanStartAgain)
 {
     Work work;
@@ -93,7 +105,7 @@ TEST(Thread, EndsByItselfBeforeStartReturns)
     EXPECT_EQ(OS_STS_SUCCESS, thread.ThreadWait(10'000));
 }
 
-TEST(Thread, ThatDoesNotListenIsCancelled)
+TEST_F(ThreadCancel, EndsWhoDoesNotListen)
 {
     Work work;
     COsThread thread;
@@ -128,7 +140,7 @@ private:
     Work& m_work;
 };
 
-TEST(Thread, IsNotCancelledInADestructor)
+TEST_F(ThreadCancel, WaitsForDestructors)
 {
     Work work;
     COsThread thread;
