@@ -114,6 +114,17 @@ EOSSTS OnEnd(const OsPtr<COsSocketImpl>& a_impl, const char* a_name, Operation a
     });
 }
 
+// The same for operations that have nothing to do on a closed socket.
+template <class Operation, class... Args>
+void TellEnd(const OsPtr<COsSocketImpl>& a_impl, Operation a_operation, Args... a_args)
+{
+    Forward(a_impl, [&](COsSocketImpl& a_socket) {
+        if (const auto end = a_socket.End(); end != nullptr) {
+            std::invoke(a_operation, *end, a_args...);
+        }
+    });
+}
+
 EOSSTS ReadInto(const OsPtr<COsSocketImpl>& a_impl, void* a_buffer, size_t a_size, unsigned* a_read,
                 const OsReadOptions& a_options)
 {
@@ -164,11 +175,12 @@ EOSSTS COsSocket::Connect(const char* a_address, const char* a_port, const char*
                  text(a_name), static_cast<unsigned long long>(a_pid), a_milliseconds,
                  a_reserved1 || a_reserved2, a_tls);
     const auto connect = [&](COsSocketEnd& a_end) {
+        const EOSSTS status = a_end.Connect(
+            a_address, a_port, static_cast<unsigned>(std::max(a_milliseconds, 0)), a_logError);
         if (a_pid != 0) {
-            a_end.WatchProcess(a_pid);
+            a_end.WatchProcess(a_pid); // rather than the one that the port names
         }
-        return a_end.Connect(a_address, a_port, static_cast<unsigned>(std::max(a_milliseconds, 0)),
-                             a_logError);
+        return status;
     };
     return Forward(
         m_impl, [&](COsSocketImpl& a_socket) { return a_socket.Open(TypeOf(a_address), connect); });
@@ -240,23 +252,11 @@ EOSSTS COsSocket::Select(int* a_read, int* a_write, int* a_except, unsigned a_mi
                  a_logError);
 }
 
-void COsSocket::CancelSelect()
-{
-    Forward(m_impl, [](COsSocketImpl& a_socket) {
-        if (const auto end = a_socket.End(); end != nullptr) {
-            end->CancelWaits();
-        }
-    });
-}
-
+void COsSocket::CancelSelect() { TellEnd(m_impl, &COsSocketEnd::CancelWaits); }
 void COsSocket::Close(bool a_graceful) { Forward(m_impl, &COsSocketImpl::Close, a_graceful); }
 void COsSocket::MonitorChildProcess(uint64_t a_pid)
 {
-    Forward(m_impl, [&](COsSocketImpl& a_socket) {
-        if (const auto end = a_socket.End(); end != nullptr) {
-            end->WatchProcess(a_pid);
-        }
-    });
+    TellEnd(m_impl, &COsSocketEnd::WatchProcess, a_pid);
 }
 
 EOSSTS COsSocket::SetBufferSizes(unsigned a_send, unsigned a_receive)
