@@ -67,6 +67,20 @@ struct OsFileInfo {
     char pattern[g_osPathSize] = {};
 };
 
+// One file of a folder under watch, in a list that SnapshotClean frees.
+enum EOSFILESNAPSHOT : uint32_t {
+    OS_FILESNAPSHOT_ADDED = 1,
+    OS_FILESNAPSHOT_REMOVED = 2,
+    OS_FILESNAPSHOT_CHANGED = 3,
+    OS_FILESNAPSHOT_UNCHANGED = 4,
+};
+struct OsFileSnapshot {
+    OsFileSnapshot* next;
+    char path[g_osPathSize];
+    EOSFILESNAPSHOT state;
+    uint64_t checksum;
+};
+
 class COsThread;
 class COsFileImpl;
 
@@ -162,6 +176,22 @@ public:
     void SharedLibraryFree();
     static bool SharedLibraryExists(const char* a_name);
     static inline void* const ms_ownLibrary = reinterpret_cast<void*>(UINTPTR_MAX);
+
+    // Watches the files of a folder whose names match one of the patterns, "*.list;online", or
+    // one file. The callback receives this COsFile and asks MonitorGetInfo for the rest. It is
+    // called once during the start, then by a thread of the watch after every change, and a last
+    // time, with a status, when what is watched has gone. MonitorStop waits for a callback that
+    // runs: never call it while holding a lock that the callback takes. The callback itself may
+    // stop the watch, start another one, or delete the COsFile.
+    EOSSTS MonitorStart(const char* a_name, const char* a_folder, const char* a_patterns,
+                        EOSSTS (*a_callback)(void*), void* a_argument);
+    EOSSTS MonitorStart(const char* a_name, const char* a_file, EOSSTS (*a_callback)(void*),
+                        void* a_argument);
+    void MonitorStop();
+    EOSSTS MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_size, EOSSTS* a_status,
+                          EOSSTS (**a_callback)(void*), void** a_argument);
+    bool SnapshotCompare(OsFileSnapshot** a_copy);
+    void SnapshotClean(OsFileSnapshot** a_copy);
 
     static void CleanStatic() {}
     static void Shutdown() {}

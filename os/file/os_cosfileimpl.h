@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <memory>
 #include <mutex>
 #include <sys/types.h>
 #include <vector>
@@ -9,6 +10,8 @@
 #include "os/base/os_cosmem.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/os_fileio.h"
+
+class COsFileMonitor;
 
 class COsFileImpl {
 public:
@@ -51,6 +54,15 @@ public:
     bool HasLibrary() const { return m_library != nullptr; }
     void FreeLibrary();
 
+    // Without patterns one file is watched. The callbacks receive a_file.
+    EOSSTS MonitorStart(COsFile* a_file, const char* a_name, const char* a_path,
+                        const char* a_patterns, EOSSTS (*a_callback)(void*), void* a_argument);
+    void MonitorStop();
+    EOSSTS MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_size, EOSSTS* a_status,
+                          EOSSTS (**a_callback)(void*), void** a_argument);
+    bool SnapshotCompare(OsFileSnapshot** a_copy);
+    void SnapshotClean(OsFileSnapshot** a_copy);
+
 private:
     struct Range {
         uint32_t offset;
@@ -74,6 +86,7 @@ private:
     std::vector<Range> m_ranges;
 
     void* m_library = nullptr;
+    std::shared_ptr<COsFileMonitor> m_monitor; // made by the first start of a watch
 };
 
 // The type that a file's mode stands for. A link itself counts as a file.

@@ -90,6 +90,7 @@ EOSSTS CheckArguments(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_ac
 COsFileImpl::~COsFileImpl()
 {
     const OsNoCancel whole;
+    MonitorStop();
     Close();
     FreeLibrary();
 }

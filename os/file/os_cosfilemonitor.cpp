@@ -1,0 +1,236 @@
+#define OS_SOURCE "os_cosfile"
+#include "os/file/os_cosfilemonitor.h"
+
+#include <utility>
+
+#include "os/base/os_cosstring.h"
+#include "os/file/os_cosfileimpl.h"
+
+COsFileMonitor::Info COsFileMonitor::GetInfo()
+{
+    std::lock_guard guard(m_mutex);
+    return m_info;
+}
+
+std::shared_ptr<OsFileWatch> COsFileMonitor::GetWatch()
+{
+    std::lock_guard guard(m_mutex);
+    return m_watch;
+}
+
+bool COsFileMonitor::IsOwnThread() const
+{
+    return m_thread.GetState() == OS_THREADSTATE_RUNNING &&
+           m_thread.GetId() == COsThread::GetThreadId();
+}
+
+// A second start on the same path is no mistake: callers make sure that they are watching.
+static EOSSTS AnswerWhileWatching(const std::string& a_path, const std::string& a_watched)
+{
+    if (a_path == a_watched) {
+        OS_LOG_DEBUG("Object is already in use (but this is okay in this instance)...<%s>",
+                     a_path.c_str());
+        return OS_STS_SUCCESS;
+    }
+    OS_LOG_ERROR("Object is already in use...<%s> <%s>", a_path.c_str(), a_watched.c_str());
+    return OS_STS_FAILED;
+}
+
+EOSSTS COsFileMonitor::Start(const std::string& a_name, const char* a_patterns, const Info& a_info)
+{
+    const std::string& path = a_info.path;
+    const bool isFolder = a_patterns != nullptr;
+    if (GetWatch() != nullptr) {
+        return AnswerWhileWatching(path, GetInfo().path);
+    }
+    if (!COsFile::Exists(path.c_str())) {
+        OS_LOG_ERROR("%s not found...<%s>", isFolder ? "Folder" : "File", path.c_str());
+        return OS_STS_FILENOTFOUND;
+    }
+    Stop(); // the thread of an earlier watch may still be in the owner's callback
+    const auto watch =
+        isFolder ? OsFileWatch::OfFolder(path, a_patterns) : OsFileWatch::OfFile(path);
+    if (watch == nullptr || !Begin(watch, a_info)) {
+        return OS_STS_FAILED;
+    }
+    if (IsOwnThread()) {
+        return OS_STS_SUCCESS; // the callback asked: when it returns, its thread goes on with this
+    }
+    const std::string threadName =
+        isFolder ? "monitorfolder-" + a_name : "monitorfile-" + path.substr(path.rfind('/') + 1);
+    const EOSSTS status = m_thread.Start(threadName.c_str(), RunThread, this);
+    if (status != OS_STS_SUCCESS) {
+        Stop();
+    }
+    return status;
+}
+
+// Makes the watch the current one, and calls the owner for the first time.
+bool COsFileMonitor::Begin(const std::shared_ptr<OsFileWatch>& a_watch, const Info& a_info)
+{
+    {
+        std::lock_guard guard(m_mutex);
+        if (m_isStopping) {
+            return false; // somebody waits for the callback that wants to start again
+        }
+        m_watch = a_watch;
+        m_info = a_info;
+        m_info.isInitial = true;
+    }
+    if (a_info.callback != nullptr) {
+        a_info.callback(m_file);
+    }
+    std::lock_guard guard(m_mutex);
+    m_info.isInitial = false;
+    return true;
+}
+
+void COsFileMonitor::Stop()
+{
+    const bool isOwnThread = IsOwnThread();
+    std::shared_ptr<OsFileWatch> watch;
+    {
+        std::lock_guard guard(m_mutex);
+        m_isStopping = m_isStopping || !isOwnThread;
+        watch = std::exchange(m_watch, nullptr);
+    }
+    if (watch != nullptr) {
+        OS_LOG_DEBUG("file>>> COsFileImpl::MonitorStop: <%s>", GetInfo().path.c_str());
+        watch->Stop();
+    }
+    if (isOwnThread) {
+        return; // it ends when the callback returns
+    }
+    constexpr int limit = 70'000;
+    m_thread.Stop(true, limit);
+    std::lock_guard guard(m_mutex);
+    m_isStopping = false;
+}
+
+void* COsFileMonitor::RunThread(void* a_thread)
+{
+    auto* monitor = static_cast<COsFileMonitor*>(static_cast<COsThread*>(a_thread)->GetArg());
+    // The callback may delete the COsFile, and with it the last other owner of all this.
+    const std::shared_ptr<COsFileMonitor> keep = monitor->shared_from_this();
+    while (const std::shared_ptr<OsFileWatch> watch = monitor->GetWatch()) {
+        const OsFileWatch::Event event = watch->WaitForChange();
+        if (event != OsFileWatch::Event::STOPPED) {
+            monitor->Tell(watch, event);
+            watch->Clean();
+        }
+    }
+    return nullptr;
+}
+
+void COsFileMonitor::Tell(const std::shared_ptr<OsFileWatch>& a_watch, OsFileWatch::Event a_event)
+{
+    EOSSTS (*callback)(void*) = nullptr;
+    {
+        std::lock_guard guard(m_mutex);
+        if (m_watch != a_watch) {
+            return; // stopped meanwhile
+        }
+        if (a_event == OsFileWatch::Event::FAILED) {
+            m_info.status = OS_STS_FILENOTFOUND;
+            m_watch = nullptr; // the callback may start again
+        }
+        callback = m_info.callback;
+    }
+    if (callback != nullptr) {
+        callback(m_file);
+    }
+}
+
+EOSSTS COsFileImpl::MonitorStart(COsFile* a_file, const char* a_name, const char* a_path,
+                                 const char* a_patterns, EOSSTS (*a_callback)(void*),
+                                 void* a_argument)
+{
+    if (a_path == nullptr) {
+        OS_LOG_ERROR("null argument...");
+        return OS_STS_FAILED;
+    }
+    if (m_monitor == nullptr) {
+        m_monitor = std::make_shared<COsFileMonitor>(a_file);
+    }
+    return m_monitor->Start(a_name == nullptr ? "" : a_name, a_patterns,
+                            {a_path, a_callback, a_argument});
+}
+
+void COsFileImpl::MonitorStop()
+{
+    if (m_monitor != nullptr) {
+        m_monitor->Stop();
+    }
+}
+
+EOSSTS COsFileImpl::MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_size,
+                                   EOSSTS* a_status, EOSSTS (**a_callback)(void*),
+                                   void** a_argument)
+{
+    const auto info = m_monitor == nullptr ? COsFileMonitor::Info() : m_monitor->GetInfo();
+    if (a_isInitial != nullptr) {
+        *a_isInitial = info.isInitial;
+    }
+    if (a_path != nullptr && a_size > 0) {
+        COsString::SStrCpy(a_path, a_size, info.path.c_str());
+    }
+    if (a_status != nullptr) {
+        *a_status = info.status;
+    }
+    if (a_callback != nullptr) {
+        *a_callback = info.callback;
+    }
+    if (a_argument != nullptr) {
+        *a_argument = info.argument;
+    }
+    return OS_STS_SUCCESS;
+}
+
+bool COsFileImpl::SnapshotCompare(OsFileSnapshot** a_copy)
+{
+    const auto watch = m_monitor == nullptr ? nullptr : m_monitor->GetWatch();
+    return watch != nullptr && (!watch->IsFolder() || watch->Compare(a_copy));
+}
+
+void COsFileImpl::SnapshotClean(OsFileSnapshot** a_copy)
+{
+    if (a_copy != nullptr) {
+        OsFileWatch::Free(a_copy);
+    }
+    if (const auto watch = m_monitor == nullptr ? nullptr : m_monitor->GetWatch()) {
+        watch->Clean();
+    }
+}
+
+EOSSTS COsFile::MonitorStart(const char* a_name, const char* a_folder, const char* a_patterns,
+                             EOSSTS (*a_callback)(void*), void* a_argument)
+{
+    return Forward(m_impl, &COsFileImpl::MonitorStart, this, a_name, a_folder,
+                   a_patterns == nullptr ? "" : a_patterns, a_callback, a_argument);
+}
+
+EOSSTS COsFile::MonitorStart(const char* a_name, const char* a_file, EOSSTS (*a_callback)(void*),
+                             void* a_argument)
+{
+    return Forward(m_impl, &COsFileImpl::MonitorStart, this, a_name, a_file, nullptr, a_callback,
+                   a_argument);
+}
+
+void COsFile::MonitorStop() { Forward(m_impl, &COsFileImpl::MonitorStop); }
+
+EOSSTS COsFile::MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_size, EOSSTS* a_status,
+                               EOSSTS (**a_callback)(void*), void** a_argument)
+{
+    return Forward(m_impl, &COsFileImpl::MonitorGetInfo, a_isInitial, a_path, a_size, a_status,
+                   a_callback, a_argument);
+}
+
+bool COsFile::SnapshotCompare(OsFileSnapshot** a_copy)
+{
+    return Forward(m_impl, &COsFileImpl::SnapshotCompare, a_copy);
+}
+
+void COsFile::SnapshotClean(OsFileSnapshot** a_copy)
+{
+    Forward(m_impl, &COsFileImpl::SnapshotClean, a_copy);
+}

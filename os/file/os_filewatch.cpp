@@ -1,0 +1,235 @@
+#define OS_SOURCE "os_cosfile"
+#include "os/file/os_filewatch.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
+#include <optional>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/inotify.h>
+#include <sys/stat.h>
+
+#include "os/base/os_cosmem.h"
+#include "os/base/os_cosstring.h"
+#include "os/base/os_strlower.h"
+#include "os/file/os_fileio.h"
+
+// The program may change its current folder while it watches.
+static std::string Absolute(const std::string& a_path)
+{
+    char path[g_osPathSize] = "";
+    COsFile::PathAbsolute(path, sizeof(path), a_path.c_str());
+    return path;
+}
+
+std::shared_ptr<OsFileWatch> OsFileWatch::OfFolder(const std::string& a_folder,
+                                                   std::string_view a_patterns)
+{
+    const auto watch = std::make_shared<OsFileWatch>();
+    watch->m_folder = Absolute(a_folder) + '/';
+    while (!a_patterns.empty()) {
+        const std::string_view pattern = a_patterns.substr(0, a_patterns.find(';'));
+        a_patterns.remove_prefix(std::min(pattern.size() + 1, a_patterns.size()));
+        if (!pattern.empty()) {
+            watch->m_patterns.push_back(OsStrLower(pattern));
+        }
+    }
+    return watch->Begin() ? watch : nullptr;
+}
+
+std::shared_ptr<OsFileWatch> OsFileWatch::OfFile(const std::string& a_file)
+{
+    const auto watch = std::make_shared<OsFileWatch>();
+    const std::string path = Absolute(a_file);
+    const size_t slash = path.rfind('/');
+    watch->m_folder = path.substr(0, slash + 1); // npos + 1 is 0
+    watch->m_file = path.substr(slash + 1);
+    return watch->Begin() ? watch : nullptr;
+}
+
+// The system listens before we look: what changes in between is compared once more.
+bool OsFileWatch::Begin()
+{
+    m_notify.Reset(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    m_stop.Reset(eventfd(0, EFD_CLOEXEC));
+    if (!m_notify || !m_stop || !Arm()) {
+        OS_LOG_ERROR("monitor>>> inotify failed...%d <%s>", errno, m_folder.c_str());
+        return false;
+    }
+    Compare();
+    return true;
+}
+
+// False when the folder, or the one file, is not there. Where another folder has taken the place
+// of ours, we go on with that one.
+bool OsFileWatch::Arm()
+{
+    constexpr uint32_t mask = IN_MODIFY | IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO |
+                              IN_DELETE_SELF | IN_MOVE_SELF | IN_ONLYDIR;
+    struct stat state;
+    return inotify_add_watch(m_notify.Get(), m_folder.c_str(), mask) >= 0 &&
+           (m_file.empty() || stat((m_folder + m_file).c_str(), &state) == 0);
+}
+
+void OsFileWatch::Stop() { eventfd_write(m_stop.Get(), 1); }
+
+OsFileWatch::Event OsFileWatch::WaitForChange()
+{
+    for (;;) {
+        pollfd ends[] = {{m_stop.Get(), POLLIN, 0}, {m_notify.Get(), POLLIN, 0}};
+        if (poll(ends, std::size(ends), -1) < 0 && errno != EINTR) {
+            OS_LOG_ERROR("monitor>>> poll failed...<%s>", m_folder.c_str());
+            return Event::FAILED;
+        }
+        if (ends[0].revents != 0) {
+            return Event::STOPPED;
+        }
+        if (ends[1].revents == 0 || !ReadEvents()) {
+            continue;
+        }
+        if (!Arm()) {
+            OS_LOG_ERROR("monitor>>> _wstat failed...<%s>", (m_folder + m_file).c_str());
+            return Event::FAILED;
+        }
+        if (Compare()) {
+            return Event::CHANGED;
+        }
+    }
+}
+
+// True when some of what the system tells may concern our files.
+bool OsFileWatch::ReadEvents()
+{
+    bool concerns = false;
+    alignas(inotify_event) char buffer[16 * 1024];
+    const ssize_t count = read(m_notify.Get(), buffer, sizeof(buffer));
+    for (ssize_t at = 0; at < count;) {
+        const auto* event = reinterpret_cast<const inotify_event*>(buffer + at);
+        // Without a name it is the folder itself, or the system lost count.
+        concerns = concerns || event->len == 0 || Concerns(event->name);
+        at += static_cast<ssize_t>(sizeof(inotify_event) + event->len);
+    }
+    return concerns;
+}
+
+bool OsFileWatch::Concerns(std::string_view a_name) const
+{
+    if (!m_file.empty()) {
+        return a_name == m_file;
+    }
+    const std::string name = OsStrLower(a_name);
+    return m_patterns.empty() ||
+           std::any_of(m_patterns.begin(), m_patterns.end(), [&name](const std::string& a_pattern) {
+               return COsString::StrWildCmp(a_pattern.c_str(), name.c_str()) == 0;
+           });
+}
+
+// Nothing when there is no such file, or nobody lets us read it.
+static std::optional<std::string> ReadContent(const std::string& a_path)
+{
+    // Who opens a pipe waits for its other end, unless he says that he won't.
+    const OsFd file(open(a_path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    struct stat state;
+    if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
+        return std::nullopt;
+    }
+    std::string content(static_cast<size_t>(state.st_size), '\0');
+    size_t count = 0;
+    if (!OsReadAll(file.Get(), content.data(), content.size(), &count)) {
+        return std::nullopt;
+    }
+    content.resize(count);
+    return content;
+}
+
+static std::string ModifiedAt(const std::string& a_path)
+{
+    struct stat state = {};
+    stat(a_path.c_str(), &state);
+    return std::to_string(state.st_mtim.tv_sec) + '.' + std::to_string(state.st_mtim.tv_nsec);
+}
+
+bool OsFileWatch::CompareFile(const std::string& a_path)
+{
+    std::optional<std::string> content = ReadContent(a_path);
+    if (!m_file.empty()) {
+        // The time alone is not enough: two writes can share a tick of the system's clock.
+        content = content.value_or("") + ModifiedAt(a_path);
+    }
+    if (!content) {
+        return false; // as if it were not there, until it can be read
+    }
+    const uint64_t checksum = OsStrHash(*content);
+    const auto [found, isNew] = m_files.try_emplace(a_path);
+    File& file = found->second;
+    const bool isAdded = isNew || file.state == OS_FILESNAPSHOT_REMOVED;
+    const bool isChanged = file.checksum != checksum;
+    file = {checksum,
+            isAdded     ? OS_FILESNAPSHOT_ADDED
+            : isChanged ? OS_FILESNAPSHOT_CHANGED
+                        : OS_FILESNAPSHOT_UNCHANGED,
+            true};
+    return isAdded || isChanged;
+}
+
+bool OsFileWatch::CompareFiles()
+{
+    if (!m_file.empty()) {
+        return CompareFile(m_folder + m_file);
+    }
+    for (auto& [path, file] : m_files) {
+        file.isSeen = false;
+    }
+    bool hasChanged = false;
+    OsForEachEntry(m_folder, [&](const OsFolderEntry& a_entry) {
+        hasChanged = (Concerns(a_entry.name) && CompareFile(m_folder + a_entry.name)) || hasChanged;
+        return true;
+    });
+    for (auto& [path, file] : m_files) {
+        if (!file.isSeen && file.state != OS_FILESNAPSHOT_REMOVED) {
+            file.state = OS_FILESNAPSHOT_REMOVED;
+            hasChanged = true;
+        }
+    }
+    return hasChanged;
+}
+
+void OsFileWatch::Free(OsFileSnapshot** a_copy)
+{
+    while (*a_copy != nullptr) {
+        OsMemFree(std::exchange(*a_copy, (*a_copy)->next));
+    }
+}
+
+bool OsFileWatch::CopyFiles(OsFileSnapshot** a_copy) const
+{
+    Free(a_copy);
+    OsFileSnapshot** end = a_copy;
+    for (const auto& [path, file] : m_files) {
+        *end = static_cast<OsFileSnapshot*>(OsMemAlloc(sizeof(OsFileSnapshot)));
+        if (*end == nullptr) {
+            OS_LOG_ERROR("OsMemNew failed...");
+            return false;
+        }
+        OsStrCut((*end)->path, sizeof((*end)->path), path);
+        (*end)->state = file.state;
+        (*end)->checksum = file.checksum;
+        end = &(*end)->next;
+    }
+    return true;
+}
+
+bool OsFileWatch::Compare(OsFileSnapshot** a_copy)
+{
+    std::lock_guard guard(m_filesMutex);
+    const bool hasChanged = CompareFiles();
+    return (a_copy == nullptr || CopyFiles(a_copy)) && hasChanged;
+}
+
+void OsFileWatch::Clean()
+{
+    std::lock_guard guard(m_filesMutex);
+    std::erase_if(
+        m_files, [](const auto& a_item) { return a_item.second.state == OS_FILESNAPSHOT_REMOVED; });
+}

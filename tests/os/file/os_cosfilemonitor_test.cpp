@@ -1,0 +1,268 @@
+#include "os/file/os_cosfile.h"
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <filesystem>
+#include <functional>
+#include <gtest/gtest.h>
+#include <mutex>
+#include <sys/stat.h>
+#include <thread>
+
+#include "tests/support/running_services.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+// The owner of a watch: counts the calls that follow the first one, and may act in them.
+class Owner {
+public:
+    static EOSSTS Called(void* a_file)
+    {
+        Owner* owner = nullptr;
+        bool isInitial = false;
+        static_cast<COsFile*>(a_file)->MonitorGetInfo(&isInitial, nullptr, 0, nullptr, nullptr,
+                                                      reinterpret_cast<void**>(&owner));
+        if (isInitial) {
+            ++owner->initialCalls;
+            return OS_STS_SUCCESS;
+        }
+        if (owner->action) {
+            owner->action();
+        }
+        std::lock_guard guard(owner->m_mutex);
+        ++owner->m_calls;
+        owner->m_changed.notify_all();
+        return OS_STS_SUCCESS;
+    }
+
+    bool WaitForCalls(int a_count)
+    {
+        std::unique_lock lock(m_mutex);
+        return m_changed.wait_for(lock, 10s, [&] { return m_calls >= a_count; });
+    }
+    int Calls()
+    {
+        std::lock_guard guard(m_mutex);
+        return m_calls;
+    }
+
+    std::function<void()> action; // set before the watch starts
+    std::atomic<int> initialCalls{0};
+
+private:
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    int m_calls = 0;
+};
+
+class FileMonitor : public testing::Test {
+protected:
+    FileMonitor() : m_folder(m_services.Tree().Path("lists"))
+    {
+        fs::create_directory(m_folder);
+        Put("a.list", "one");
+    }
+
+    std::string Path(const std::string& a_name) const { return m_folder + "/" + a_name; }
+    // In one step, so that there is one change to tell.
+    void Put(const std::string& a_name, const std::string& a_content)
+    {
+        const std::string whole = m_services.Tree().Path("whole");
+        InstalledTree::Write(whole, a_content);
+        fs::rename(whole, Path(a_name));
+    }
+    EOSSTS WatchFolder(COsFile& a_file, const char* a_patterns = "*.list;Online")
+    {
+        return a_file.MonitorStart("test", m_folder.c_str(), a_patterns, Owner::Called, &m_owner);
+    }
+    EOSSTS WatchFile(COsFile& a_file)
+    {
+        return a_file.MonitorStart("test", Path("a.list").c_str(), Owner::Called, &m_owner);
+    }
+
+    RunningServices m_services;
+    std::string m_folder;
+    Owner m_owner;
+    COsFile m_file;
+};
+
+TEST_F(FileMonitor, TellsEveryChangeOfTheMatchingFilesOnce)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
+    EXPECT_EQ(1, m_owner.initialCalls);
+
+    const struct {
+        const char* what;
+        std::function<void()> act;
+        bool isChange;
+    } steps[] = {
+        {"one byte, same size", [&] { Put("a.list", "two"); }, true},
+        {"the same content", [&] { Put("a.list", "two"); }, false},
+        {"words exchanged", [&] { Put("a.list", "owt"); }, true},
+        {"another name", [&] { Put("a.txt", "x"); }, false},
+        {"an empty marker", [&] { Put("online", ""); }, true},
+        {"upper case", [&] { Put("B.LIST", "x"); }, true},
+        {"a folder", [&] { fs::create_directory(Path("c.list")); }, false},
+        {"a pipe", [&] { mkfifo(Path("d.list").c_str(), 0600); }, false},
+        {"renamed", [&] { fs::rename(Path("a.list"), Path("e.list")); }, true},
+        {"deleted", [&] { fs::remove(Path("e.list")); }, true},
+        {"back again", [&] { Put("e.list", "owt"); }, true},
+    };
+    int expected = 0;
+    for (const auto& step : steps) {
+        step.act();
+        expected += step.isChange;
+        ASSERT_TRUE(m_owner.WaitForCalls(expected)) << step.what;
+        std::this_thread::sleep_for(20ms);
+        ASSERT_EQ(expected, m_owner.Calls()) << step.what;
+    }
+    m_file.MonitorStop();
+    Put("a.list", "after the end");
+    std::this_thread::sleep_for(20ms);
+    EXPECT_EQ(expected, m_owner.Calls());
+}
+
+TEST_F(FileMonitor, MissesNothingAfterItsStart)
+{
+    for (int i = 1; i <= 100; ++i) {
+        ASSERT_EQ(OS_STS_SUCCESS, i % 2 == 0 ? WatchFolder(m_file) : WatchFile(m_file));
+        Put("a.list", std::to_string(i));
+        ASSERT_TRUE(m_owner.WaitForCalls(i));
+        m_file.MonitorStop();
+        ASSERT_EQ(i, m_owner.Calls());
+    }
+}
+
+TEST_F(FileMonitor, SeesWritesToOneFileWithinOneSecond)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
+    COsFile writer;
+    writer.Open(Path("a.list").c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_WRITE,
+                OS_FILESHARE_READWRITE);
+    for (int i = 1; i <= 50; ++i) {
+        const std::string text = std::to_string(100 + i); // always of one length
+        writer.SetFilePointer(OS_FILEPOINTER_START, 0);
+        writer.Write(text.data(), text.size(), nullptr);
+        ASSERT_TRUE(m_owner.WaitForCalls(i));
+        Put("neighbour", text);
+        ASSERT_EQ(i, m_owner.Calls());
+    }
+}
+
+TEST_F(FileMonitor, EndsWithAStatusWhenTheFileHasGoneAndStartsAnew)
+{
+    EOSSTS status = OS_STS_SUCCESS;
+    m_owner.action = [&] { m_file.MonitorGetInfo(nullptr, nullptr, 0, &status, nullptr, nullptr); };
+    ASSERT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
+    fs::remove(Path("a.list"));
+    ASSERT_TRUE(m_owner.WaitForCalls(1));
+    EXPECT_EQ(OS_STS_FILENOTFOUND, status);
+    EXPECT_EQ(OS_STS_FILENOTFOUND, WatchFile(m_file));
+
+    Put("a.list", "new");
+    ASSERT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
+    Put("a.list", "newer");
+    ASSERT_TRUE(m_owner.WaitForCalls(2));
+    EXPECT_EQ(OS_STS_SUCCESS, status);
+}
+
+TEST_F(FileMonitor, WatchesOnePathAtATime)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
+    EXPECT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
+    EXPECT_EQ(OS_STS_FAILED, WatchFile(m_file));
+    char path[g_osPathSize] = "";
+    m_file.MonitorGetInfo(nullptr, path, sizeof(path), nullptr, nullptr, nullptr);
+    EXPECT_EQ(m_folder, path);
+
+    m_file.MonitorStop();
+    m_file.MonitorStop();
+    EXPECT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
+}
+
+int OpenDescriptors()
+{
+    const fs::directory_iterator all("/proc/self/fd");
+    return static_cast<int>(std::distance(begin(all), end(all)));
+}
+
+TEST_F(FileMonitor, ObeysItsOwnCallback)
+{
+    auto file = std::make_unique<COsFile>();
+    const int descriptors = OpenDescriptors();
+    int turn = 0;
+    m_owner.action = [&] {
+        switch (++turn) {
+        case 1:
+            file->MonitorStop();
+            break;
+        case 2:
+            file->MonitorStop();
+            EXPECT_EQ(OS_STS_SUCCESS, WatchFile(*file));
+            break;
+        case 3:
+            file.reset();
+            break;
+        }
+    };
+    ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(*file));
+    const auto start = std::chrono::steady_clock::now();
+    Put("a.list", "stops the watch");
+    ASSERT_TRUE(m_owner.WaitForCalls(1));
+    Put("a.list", "unseen");
+
+    ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(*file));
+    Put("a.list", "stops, and watches the file");
+    ASSERT_TRUE(m_owner.WaitForCalls(2));
+    Put("b.list", "unseen");
+    Put("a.list", "deletes the file object");
+    ASSERT_TRUE(m_owner.WaitForCalls(3));
+    EXPECT_GT(start + 4s, std::chrono::steady_clock::now());
+    while (OpenDescriptors() > descriptors) {
+        ASSERT_GT(start + 10s, std::chrono::steady_clock::now());
+        std::this_thread::sleep_for(1ms);
+    }
+    EXPECT_EQ(3, m_owner.Calls());
+}
+
+// The owner may take its things down as soon as MonitorStop has returned.
+TEST_F(FileMonitor, StopWaitsForACallbackThatStoppedItself)
+{
+    std::atomic<bool> isIn = false;
+    std::atomic<bool> isOut = false;
+    m_owner.action = [&] {
+        m_file.MonitorStop();
+        isIn = true;
+        std::this_thread::sleep_for(100ms);
+        WatchFile(m_file); // too late: the other thread stops us
+        isOut = true;
+    };
+    ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
+    Put("a.list", "two");
+    while (!isIn) {
+        std::this_thread::sleep_for(1ms);
+    }
+    m_file.MonitorStop();
+    EXPECT_TRUE(isOut);
+    EXPECT_FALSE(m_file.SnapshotCompare(nullptr)) << "something is still watched";
+}
+
+TEST_F(FileMonitor, HandsOutWhatItKnows)
+{
+    OsFileSnapshot* files = nullptr;
+    EXPECT_FALSE(m_file.SnapshotCompare(&files));
+    ASSERT_EQ(OS_STS_SUCCESS, m_file.MonitorStart("test", m_folder.c_str(), "", nullptr, nullptr));
+    EXPECT_FALSE(m_file.SnapshotCompare(&files));
+    ASSERT_NE(nullptr, files);
+    EXPECT_EQ(Path("a.list"), files->path);
+    EXPECT_EQ(OS_FILESNAPSHOT_UNCHANGED, files->state);
+    EXPECT_EQ(nullptr, files->next);
+    m_file.SnapshotClean(&files);
+    EXPECT_EQ(nullptr, files);
+}
+
+} // namespace
