@@ -242,7 +242,7 @@ void COsSyncImpl::Unregister()
     {
         OsSyncGroupLock lock(*m_group);
         if (!lock || m_group->objects[m_object].pid != COsThread::GetProcessId()) {
-            return; // we are a copy that fork made: the object is our parent's
+            return; // after a fork the place is still our parent's
         }
         m_group->Unregister(m_object);
         isLast = !m_group->HasCreator();

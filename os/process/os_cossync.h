@@ -2,9 +2,10 @@
 //
 // The order in which locks may nest, outermost first:
 //   1. the INI cache, the services-arguments lock, the lock of a COsLnk
-//   2. the memory manager
-//   3. the slots of the log
-//   4. the text of the log
+//   2. the folder of the named events and mutexes, then the file of one of them
+//   3. the memory manager
+//   4. the slots of the log
+//   5. the text of the log
 // The log writer is the leaf: while it holds its locks it calls nobody who takes one.
 
 #pragma once

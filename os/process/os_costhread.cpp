@@ -14,6 +14,8 @@
 #include <system_error>
 #include <thread>
 
+#include "os/base/os_cosstring.h"
+#include "os/base/os_costime.h"
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_cosspawn.h"
 #include "os/process/os_cossync.h"
@@ -47,6 +49,17 @@ struct ThreadRecord {
     std::optional<EOSSTS> report; // how the start went, as the thread sees it
 };
 
+// The name of one run of a thread: when it began, and what it does.
+std::string DisplayName(const char* a_name)
+{
+    OsTimeRecord now{};
+    COsTime::GetLocalTime(&now);
+    char time[32];
+    COsString::SStrPrintf(time, sizeof(time), "%02d-%02d:%02d:%02d.%03d-", now.day, now.hour,
+                          now.minute, now.second, now.milliseconds);
+    return std::string(time) + (a_name == nullptr ? "(noname)" : a_name);
+}
+
 // Marks the end of the thread, however it comes: a return, Exit, or a cancel.
 class ThreadEnd {
 public:
@@ -79,12 +92,12 @@ void RunThread(const std::shared_ptr<ThreadRecord>& a_record, COsThread* a_threa
 {
     ThreadRecord& record = *a_record;
     const ThreadEnd end(record);
+    OsApplyGlobalAffinity();
     {
         std::lock_guard guard(record.mutex);
         record.id = COsThread::GetThreadId();
         record.changed.notify_all();
     }
-    OsApplyGlobalAffinity();
     OS_LOG_DEBUG("thr>>> new thread starting...");
     CallProcedure(record, a_thread);
 }
@@ -139,13 +152,13 @@ COsThreadImpl::~COsThreadImpl()
 EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadProc a_procedure,
                             void* a_arg)
 {
-    const char* name = a_name == nullptr ? "(noname)" : a_name;
+    const std::string name = DisplayName(a_name);
     if (a_procedure == nullptr) {
-        OS_LOG_ERROR("thr>>> a_osthreadproc is NULL...<%s>", name);
+        OS_LOG_ERROR("thr>>> a_osthreadproc is NULL...<%s>", name.c_str());
         return OS_STS_BADARGUMENT;
     }
     if (IsRunning()) {
-        OS_LOG_SEVERE("thr>>> you're already running this thread...<%s>", name);
+        OS_LOG_SEVERE("thr>>> you're already running this thread...<%s>", name.c_str());
         return OS_STS_FAILED;
     }
     Join(); // one that ended by itself
@@ -180,7 +193,8 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
         Stop(true, g_joinMilliseconds);
         return OS_STS_FAILED;
     }
-    OS_LOG_DEBUG("thr>>> id:%llu name:<%s>", static_cast<unsigned long long>(GetId()), name);
+    OS_LOG_DEBUG("thr>>> id:%llu name:<%s>", static_cast<unsigned long long>(GetId()),
+                 name.c_str());
     return OS_STS_SUCCESS;
 }
 

@@ -105,5 +105,6 @@ void OsThreadCleanupStatic();
 
 // True while a process of that id lives, whoever started it; a zombie does not live.
 bool OsProcessIsAlive(uint64_t a_pid);
-// Collects children whose COsThread has gone. Foreign children are left to their owner.
+// Collects the children that have ended, also those whose COsThread has gone; one that still has
+// it keeps its exit code. Children that the host started are left to the host.
 void OsProcessReapOrphans();

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <filesystem>
 #include <fstream>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -24,6 +25,7 @@ public:
         : m_folder(a_folder), m_cfg("test", OS_CFGENTITY_UTILITY, nullptr, nullptr, false, nullptr)
     {
         m_cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_COMMON_DIRECTORY, m_folder.c_str());
+        m_cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOG_DIRECTORY, m_folder.c_str());
     }
 
 private:
@@ -264,6 +266,23 @@ TEST_F(Sync, RefusesFilesThatItCannotShare)
     COsSync other;
     EXPECT_EQ(OS_STS_FAILED, other.EventOpen("short"));
     EXPECT_EQ(OS_STS_FAILED, other.EventCreate("short"));
+}
+
+TEST_F(Sync, ReportsWhatItKnows)
+{
+    COsSync event;
+    ASSERT_EQ(OS_STS_SUCCESS, event.EventCreate("seen"));
+    event.EventSet();
+    event.Dump();
+    event.DumpShare("test");
+    using testing::HasSubstr;
+    EXPECT_THAT(InstalledTree::Read(Path("ossync.txt")),
+                AllOf(HasSubstr("OsSyncObject(40)\r\n"), HasSubstr("OsSyncGroup(5328)\r\n"),
+                      HasSubstr("aossyncflag..........  656  4416 [8][552]\r\n")));
+    EXPECT_THAT(InstalledTree::Read(Path("ossync001_test.txt")),
+                AllOf(HasSubstr("00 u64OsSyncMode.......Create\r\n"),
+                      HasSubstr("00 szName..............seen\r\n"),
+                      HasSubstr("00 vi64Condition.......1\r\n")));
 }
 
 TEST_F(Sync, SurvivesAProcessKilledInsideTheLock)

@@ -157,6 +157,25 @@ TEST_F(ThreadCancel, WaitsForDestructors)
     EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
 }
 
+TEST(Thread, RunsWhereItIsTold)
+{
+    Work work;
+    COsThread first;
+    ASSERT_EQ(OS_STS_SUCCESS, first.Start("first", Obedient, &work));
+    const uint64_t all = first.AffinityGetMask();
+    const uint64_t one = all & -all;
+    if (one == all) {
+        GTEST_SKIP() << "there is one processor";
+    }
+    EXPECT_EQ(OS_STS_SUCCESS, first.AffinitySetMask(one));
+    EXPECT_EQ(one, first.AffinityGetMask());
+
+    COsThread::AffinitySetGlobalMask(all - one);
+    COsThread second;
+    ASSERT_EQ(OS_STS_SUCCESS, second.Start("second", Obedient, &work));
+    EXPECT_EQ(all - one, second.AffinityGetMask());
+}
+
 TEST(Thread, ReportsHowItsStartWent)
 {
     static const auto report = [](void* a_thread) -> void* {
