@@ -9,8 +9,8 @@
 #include <gtest/gtest.h>
 #include <mutex>
 #include <pthread.h>
-#include <regex>
 #include <set>
+#include <sstream>
 #include <thread>
 #include <unistd.h>
 
@@ -18,6 +18,7 @@
 
 namespace {
 
+using testing::ContainsRegex;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
@@ -48,9 +49,8 @@ TEST_F(LogTest, ALineShowsWhereItComesFromAndLeavesErrno)
     errno = ENOENT;
     g_poslog->Message("/a/folder/OS_CosFile.cpp", 123, OS_LOGFLAG_ERROR, "failed...<%s>", "x");
     EXPECT_EQ(ENOENT, errno);
-    const std::regex line("\r\n00004 [0-9]{9} os_cosfile {22}   123     2 T[0-9]+ S9 VE "
-                          "failed...<x>\r\n$");
-    EXPECT_TRUE(std::regex_search(Log(), line)) << Log();
+    EXPECT_THAT(Log(), ContainsRegex("\r\n00004 [0-9]{9} os_cosfile {22}   123     2 T[0-9]+ S9 VE "
+                                     "failed...<x>\r\n$"));
 }
 
 TEST_F(LogTest, AFileBeginsWithInformationAndWithoutTheOldLines)
@@ -58,13 +58,13 @@ TEST_F(LogTest, AFileBeginsWithInformationAndWithoutTheOldLines)
     InstalledTree::Write(m_path, "old\n");
     Start();
     Write("first");
-    EXPECT_TRUE(std::regex_search(
-        Log(), std::regex("^00000 .* ### \\([0-9/]{10} .*\\) Debug=0 DebugFilter=<> Version=~.*\r\n"
-                          "00001 .* ### systemInfo <arch:.*>\r\n"
-                          "00002 .* ### osInfo <Os:.* Kernel:.*>\r\n"
-                          "00003 .* ### dllInfo <.*/scancore.so> .*versionsimple=.*\r\n"
-                          "00004 .* first\r\n$")))
-        << Log();
+    EXPECT_THAT(
+        Log(),
+        ContainsRegex("^00000 .* ### \\([0-9/]{10} .*\\) Debug=0 DebugFilter=<> Version=~.*\r\n"
+                      "00001 .* ### systemInfo <arch:.*>\r\n"
+                      "00002 .* ### osInfo <Os:.* Kernel:.*>\r\n"
+                      "00003 .* ### dllInfo <.*/scancore.so> .*versionsimple=.*\r\n"
+                      "00004 .* first\r\n$"));
 
     g_poslog->Setup(m_path.c_str(), 2, nullptr, nullptr);
     Write("same file");
@@ -135,8 +135,7 @@ TEST_F(LogTest, ComparableLogsShowNoCounters)
     Start(0x20);
     errno = 5;
     Write("line");
-    EXPECT_TRUE(
-        std::regex_search(Log(), std::regex("\r\n00000 000000000 test  *1     0 T.* line")));
+    EXPECT_THAT(Log(), ContainsRegex("\r\n00000 000000000 test  *1     0 T.* line"));
 }
 
 TEST_F(LogTest, NothingIsWrittenBeforeItsFolderIsThere)
@@ -208,11 +207,14 @@ TEST_F(LogTest, ThreadsWriteWholeLinesEachWithItsNumber)
     for (std::thread& writer : writers) {
         writer.join();
     }
-    const std::string log = Log();
-    const std::regex format("([0-9]{5}) [0-9]{9} test {28} +1 +0 T[0-9]+ S9 VP some text\r");
+    std::istringstream log(Log());
     std::set<std::string> numbers;
-    for (std::sregex_iterator match(log.begin(), log.end(), format), end; match != end; ++match) {
-        numbers.insert((*match)[1]);
+    for (std::string line; std::getline(log, line);) {
+        if (line.find(" ### ") == std::string::npos) {
+            EXPECT_THAT(line, EndsWith(" S9 VP some text\r"));
+            EXPECT_EQ(line.find(" VP "), line.rfind(" VP "));
+            numbers.insert(line.substr(0, line.find(' ')));
+        }
     }
     EXPECT_EQ(size_t{threads * lines}, numbers.size());
 }

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <random>
 #include <thread>
+#include <unistd.h>
 
 #include "os/base/os_mappedfile.h"
 #include "tests/support/installed_tree.h"
@@ -115,7 +116,10 @@ TEST_F(MemTest, EachThreadHasItsOwnBlockOfAName)
     char* others = nullptr;
     std::thread([&] { others = take(10); }).join();
     EXPECT_NE(grown, others);
-    m_mem.ThreadSafeFree(nullptr, "one.cpp", 11); // the other thread has ended
+    for (int i = 0; i < 5000 && TypeOf(others) != 0; i++) { // the system forgets a thread soon
+        usleep(1000);
+        m_mem.ThreadSafeFree(nullptr, "one.cpp", 11);
+    }
     EXPECT_EQ(0U, TypeOf(others));
     EXPECT_EQ(1U, TypeOf(grown));
     m_mem.ThreadSafeFree("tas", "one.cpp", 11);
