@@ -112,7 +112,9 @@ public:
     void* GlobalGet(const char* a_name);
     void GlobalStop();
 
-    // File-backed blocks that processes share. Released with Free.
+    // File-backed blocks that processes share. Released with Free. A block is a_size bytes long
+    // (0: as long as its file), and a window of it is mapped: a_view bytes from a_offset on, or
+    // (0 or -1) all the rest. SharedRemap moves the window; a_length makes the block shorter.
     void* SharedAlloc(EOSSHAREDALLOC a_kind, const char* a_path, size_t a_size, size_t a_offset,
                       size_t a_view, EOSSHAREDLOCK a_lock, int a_options, const char* a_file,
                       int a_line);

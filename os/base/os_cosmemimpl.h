@@ -134,7 +134,6 @@ private:
     OsMemBlock* Find(const void* a_address);
     OsMemBlock* FindShared(const void* a_address, const char** a_fault);
     OsMemSettings Describe(const OsMemBlock& a_block) const;
-    const char* Shorten(OsMemBlock& a_block, int64_t a_length); // gives what failed
 
     void* Obtain(size_t a_size, unsigned a_flag, OsMemBlock* a_block);
     void Release(OsMemBlock& a_block, OsMemPlace a_place);

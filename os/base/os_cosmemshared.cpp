@@ -16,14 +16,15 @@
 
 namespace {
 
-constexpr size_t s_cutUnit = 65536; // a block that shrinks keeps whole units until its release
+constexpr size_t s_cutUnit = 65536;
 
 bool IsToTheEnd(size_t a_view) { return a_view == 0 || a_view == SIZE_MAX; }
 
 size_t LengthOf(int a_file)
 {
     struct stat state = {};
-    return fstat(a_file, &state) == 0 ? static_cast<size_t>(state.st_size) : 0;
+    const bool isKnown = fstat(a_file, &state) == 0;
+    return isKnown ? static_cast<size_t>(std::min<uint64_t>(state.st_size, SIZE_MAX)) : 0;
 }
 
 bool CutFile(int a_file, size_t a_length)
@@ -71,6 +72,28 @@ bool MapView(const OsMemDetails& a_details, size_t a_offset, size_t a_size, OsMe
     a_view->offset = a_offset;
     a_view->size = a_size;
     return true;
+}
+
+// Maps another window of a block, which may get shorter before. Gives what failed.
+const char* MapAnew(const OsMemDetails& a_details, size_t a_offset, size_t a_size,
+                    int64_t a_newLength, size_t* a_length, OsMemView* a_view)
+{
+    if (a_newLength > 0 && static_cast<uint64_t>(a_newLength) < *a_length) {
+        // The file keeps whole units until the block is released.
+        const size_t length = static_cast<size_t>(a_newLength);
+        const size_t kept = (length + s_cutUnit - 1) / s_cutUnit * s_cutUnit;
+        if (!CutFile(a_details.file.Get(), std::min(kept, *a_length))) {
+            return "ftruncate failed...";
+        }
+        *a_length = length;
+    }
+    if (a_offset >= *a_length) {
+        return "mem>>> The offset is larger than the file...";
+    }
+    const size_t size = a_size == 0 ? COsMem::GetPageSize() : a_size;
+    const bool isMapped =
+        MapView(a_details, a_offset, std::min(size, *a_length - a_offset), a_view);
+    return isMapped ? nullptr : "mem>>> mmap failed...";
 }
 
 const char* FindFault(EOSSHAREDALLOC a_kind, const char* a_path, size_t a_view,
@@ -149,7 +172,7 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_kind, const char* a_path, size_t 
     block.size = a_size;
     block.details = DetailsOf(a_kind, a_path, a_options);
     if (!MapShared(block, a_kind, a_offset, a_view, a_options)) {
-        if (block.details->isTemporary) {
+        if (block.details->isTemporary && block.details->file) {
             unlink(a_path);
         }
         Fail(a_place);
@@ -218,63 +241,46 @@ void COsMemImpl::ReleaseShared(OsMemBlock& a_block)
     }
 }
 
-// A smaller length counts at once. The file keeps whole units until the block is released.
-const char* COsMemImpl::Shorten(OsMemBlock& a_block, int64_t a_length)
-{
-    if (a_length <= 0 || static_cast<uint64_t>(a_length) >= a_block.size) {
-        return nullptr;
-    }
-    const size_t length = static_cast<size_t>(a_length);
-    const size_t kept = std::min((length + s_cutUnit - 1) / s_cutUnit * s_cutUnit, a_block.size);
-    if (!CutFile(a_block.details->file.Get(), kept)) {
-        return "ftruncate failed...";
-    }
-    m_counters.bytes -= a_block.size - length;
-    a_block.size = length;
-    return nullptr;
-}
-
 // Moves the window. The old one stays until the new one is there, so that after a failure the
-// caller still has something to free.
+// caller still has something to free. The disk may take long, so the table is not locked
+// meanwhile: the details stay where they are as long as the caller has the block.
 void* COsMemImpl::SharedRemap(const void* a_address, size_t a_offset, size_t a_size,
                               OsMemPlace a_place, int64_t a_length)
 {
-    OsMemView old;
-    OsMemView view;
-    std::string path;
     const char* fault = nullptr;
-    const bool isTraced = OsMemIsTraced();
+    OsMemDetails* details = nullptr;
+    size_t length = 0;
     {
         std::lock_guard guard(m_lock);
-        OsMemBlock* const block = FindShared(a_address, &fault);
-        if (block != nullptr) {
-            fault = Shorten(*block, a_length);
+        if (const OsMemBlock* block = FindShared(a_address, &fault)) {
+            details = block->details.get();
+            length = block->size;
         }
-        if (fault == nullptr && a_offset >= block->size) {
-            fault = "mem>>> The offset is larger than the file...";
-        }
-        if (fault == nullptr) {
-            const size_t size = a_size == 0 ? COsMem::GetPageSize() : a_size;
-            if (MapView(*block->details, a_offset, std::min(size, block->size - a_offset), &view)) {
-                old = std::exchange(block->details->view, view);
-                m_index.Add(view.address, m_index.Remove(a_address));
-                block->address = view.address;
-                path = isTraced ? block->details->name : "";
-            } else {
-                fault = "mem>>> mmap failed...";
-            }
-        }
+    }
+    OsMemView view;
+    if (fault == nullptr) {
+        fault = MapAnew(*details, a_offset, a_size, a_length, &length, &view);
     }
     if (fault != nullptr) {
         OS_LOG_SEVERE("%s", fault);
         OsMemSayWhere(a_place);
         return nullptr;
     }
+    OsMemView old;
+    {
+        std::lock_guard guard(m_lock);
+        const uint32_t slot = m_index.Remove(a_address);
+        m_index.Add(view.address, slot);
+        old = std::exchange(details->view, view);
+        m_blocks[slot].address = view.address;
+        m_counters.bytes -= m_blocks[slot].size - length;
+        m_blocks[slot].size = length;
+    }
     munmap(old.pages, old.mapped);
-    if (isTraced) {
+    if (OsMemIsTraced()) {
         OS_LOG_AT(a_place.file, a_place.line, OS_LOGFLAG_PAGES,
                   "mem>>> remap: %p --> %p %9zu %9zu %s", a_address,
-                  static_cast<void*>(view.address), view.offset, view.size, path.c_str());
+                  static_cast<void*>(view.address), view.offset, view.size, details->name.c_str());
     }
     return view.address;
 }

@@ -2,6 +2,7 @@
 
 #include "os/base/os_mappedfile.h"
 
+#include <cstdint>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -16,6 +17,9 @@ OsMappedFile::OsMappedFile(const char* a_path)
         return;
     }
     const size_t size = static_cast<size_t>(state.st_size);
+    if (static_cast<uint64_t>(state.st_size) != size) {
+        return; // too large for this process
+    }
     if (size > 0) {
         void* const pages = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file.Get(), 0);
         if (pages == MAP_FAILED) {
