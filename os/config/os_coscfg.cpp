@@ -111,6 +111,15 @@ void COsCfgImpl::ReadCallerTable(const char* a_arguments)
     m_caller = table;
 }
 
+// A driver that starts beside a user of the services brings its keys when all else is loaded.
+void COsCfgImpl::AddCallerTable(const char* a_arguments)
+{
+    if (m_caller.values == nullptr) {
+        ReadCallerTable(a_arguments);
+        LoadFiles();
+    }
+}
+
 // The place of a value, or null for an address that doesn't exist.
 const char** COsCfgImpl::Find(unsigned a_section, unsigned a_tag)
 {
@@ -169,7 +178,7 @@ void COsCfgImpl::ForEachValue(const Visit& a_visit)
 void COsCfgImpl::LoadKey(const std::string& a_section, const std::string& a_key,
                          const char* a_value)
 {
-    const unsigned tag = FindName(s_tags, a_key.c_str());
+    const unsigned tag = m_isLoaded ? 0 : FindName(s_tags, a_key.c_str());
     if (tag != 0) {
         Set(FindName(s_sections, a_section.c_str()), tag, a_value);
     }
@@ -252,6 +261,11 @@ const char* COsCfg::Get(const char* a_section, const char* a_tag) const
 EOSSTS COsCfg::Set(unsigned a_section, unsigned a_tag, const char* a_value)
 {
     return Forward(m_impl, &COsCfgImpl::Set, a_section, a_tag, a_value);
+}
+
+void COsCfg::AddCallerTable(const char* a_callerTable)
+{
+    Forward(m_impl, &COsCfgImpl::AddCallerTable, a_callerTable);
 }
 
 void COsCfg::Load() { Forward(m_impl, &COsCfgImpl::Load); }

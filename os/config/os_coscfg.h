@@ -100,6 +100,7 @@ public:
     const char* Get(const char* a_section, const char* a_tag) const;
     EOSSTS Set(unsigned a_section, unsigned a_tag, const char* a_value);
     void Load();
+    void AddCallerTable(const char* a_callerTable); // for one that comes after the start
     void SetModelName(const char* a_name);
 
     // Readings that also work while there is no configuration: never null, and the fallback

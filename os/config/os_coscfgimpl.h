@@ -30,6 +30,7 @@ public:
     // The same for a text that the configuration keeps as long as it lives.
     void SetOwn(unsigned a_section, unsigned a_tag, std::string a_value);
     void Load();
+    void AddCallerTable(const char* a_arguments);
 
     const COsCfgInfo& GetInfo() const { return m_info; }
     const char* GetVersion() { return m_versionText.c_str(); }
@@ -94,6 +95,7 @@ private:
     std::string m_application;
     COsCfgInfo m_info;
     CallerTable m_caller;
+    bool m_isLoaded = false; // from here on files only fill a caller's table
     std::vector<CallerValue> m_replaced; // what a caller's keys held before a file set them
     const char* m_values[ms_sections][ms_tags] = {};
     std::map<EOSCFGTAG, const char*> m_folders;

@@ -18,6 +18,7 @@ namespace fs = std::filesystem;
 
 void COsCfgImpl::Load()
 {
+    m_isLoaded = false;
     if (SetDirectories() != OS_STS_SUCCESS) {
         OS_LOG_ERROR("SetDirectories failed...");
         std::memset(m_values, 0, sizeof m_values);
@@ -36,6 +37,7 @@ void COsCfgImpl::Load()
     SetFile(OS_CFGTAG_RAMSCAN_TXT, "ramscan.txt");
     SetSystem();
     SetApplication();
+    m_isLoaded = true;
     OsLogDirectoriesStart(GetFolder(OS_CFGTAG_LOG_DIRECTORY), GetLong(OS_CFGTAG_LOG_BACKUP),
                           OsServices().isTopMost);
 }

@@ -251,6 +251,9 @@ void Delete(T*& a_global)
 void OsServicesStart(const char* a_callerTable)
 {
     if (s_users++ > 0) {
+        if (a_callerTable != nullptr && g_poscfg != nullptr) {
+            g_poscfg->AddCallerTable(a_callerTable);
+        }
         return;
     }
     tzset();

@@ -70,11 +70,26 @@ TEST(Services, StartInAnInstalledTreeAndStopAgain)
     }
 }
 
+// A collector may have started them before the driver comes, which has keys of its own.
 TEST(Services, StayUntilTheLastUserStops)
 {
-    RunningServices driver;
+    const OsCfgName sections[] = {{"dsIdentity", 1001}, {nullptr, 1000}};
+    const OsCfgName tags[] = {{"ForceUnits", 1001}, {nullptr, 1000}};
+    const char* values[2 * 2] = {};
+    char table[256];
+    std::snprintf(table, sizeof table,
+                  "<arguments><cfgsectionptr>%p</cfgsectionptr><cfgtagptr>%p</cfgtagptr>"
+                  "<cfgdataptr>%p</cfgdataptr></arguments>",
+                  static_cast<const void*>(sections), static_cast<const void*>(tags),
+                  static_cast<const void*>(values));
+
+    RunningServices collector;
     const COsCfg* config = g_poscfg;
-    OsServicesStart(nullptr);
+    InstalledTree::Write(COsCfg::GetText(OS_CFGTAG_CONST_INI_SHARED),
+                         "[dsIdentity]\nForceUnits=3\nDebugRequest=1\n");
+    OsServicesStart(table);
+    EXPECT_STREQ("3", g_poscfg->Get(1001, 1001));
+    EXPECT_STREQ("0", COsCfg::GetText(OS_CFGTAG_DEBUG_REQUEST)); // the others' keys stay
     OsServicesStop();
     EXPECT_EQ(config, g_poscfg);
 }

@@ -1,0 +1,114 @@
+// The road that every component of the driver takes: start the services, log, answer a task, talk
+// to a second process, stop.
+
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "os/base/os_cosmem.h"
+#include "os/channel/os_cossocket.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_cosxml.h"
+#include "os/document/os_cosxmltask.h"
+#include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
+
+// Adds up what a task asks for. Handlers are found by their symbols: global scope.
+class CAddition {
+public:
+    OS_XML_HANDLER(CAddition, EnterNumber)
+    EOSSTS EnterNumber(OsXmlCallback* a_callback)
+    {
+        m_sum += std::atoi(a_callback->content);
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(CAddition, ExitAdd)
+    EOSSTS ExitAdd(OsXmlCallback*)
+    {
+        m_reply.StartTask(1, 7, "success");
+        m_reply.StartCommand("sum", 1);
+        m_reply.AddArgument("value", m_sum);
+        m_reply.FinalizeCommand("sum");
+        m_reply.FinalizeTask();
+        return OS_STS_SUCCESS;
+    }
+
+    std::string Answer(const std::string& a_task)
+    {
+        COsXml xml;
+        xml.DispatchAddObject("this", "CAddition", this);
+        EXPECT_EQ(OS_STS_SUCCESS,
+                  xml.DispatchLoad("<task><add exit='this.ExitAdd'>"
+                                   "<number enter='this.EnterNumber'/></add></task>",
+                                   static_cast<void*>(nullptr)));
+        EXPECT_EQ(OS_STS_SUCCESS, xml.DocumentLoadAndDispatch(a_task.c_str(), nullptr));
+        return m_reply.GetTaskBuffer();
+    }
+
+private:
+    int m_sum = 0;
+    COsXmlTask m_reply{nullptr, 0};
+};
+
+namespace {
+
+constexpr const char* s_task = "<task>\n\t<add>\n\t\t<number>40</number>\n\t\t<number>2</number>\n"
+                               "\t</add>\n</task>\n";
+
+// The other side of a channel: answers the one task that it is sent.
+SECOND_PROCESS(Calculator)
+{
+    OsServicesStart(nullptr);
+    char task[1024];
+    unsigned size = 0;
+    {
+        COsSocket socket;
+        if (socket.Connect(a_args[0].c_str(), a_args[1].c_str()) != OS_STS_SUCCESS ||
+            socket.ReadString(task, sizeof task, &size, 10'000) != OS_STS_SUCCESS) {
+            return 1;
+        }
+        socket.WriteString(CAddition().Answer(task).c_str(), &size);
+    }
+    OsServicesStop();
+    return 0;
+}
+
+class Foundation : public testing::TestWithParam<EOSSOCKETTYPE> {};
+
+TEST_P(Foundation, CarriesATaskToASecondProcessAndBack)
+{
+    const auto countThreads = [] {
+        return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+    };
+    const auto threads = countThreads();
+    {
+        RunningServices services;
+        OS_LOG_ERROR("a line of mine");
+        EXPECT_THAT(InstalledTree::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG)),
+                    testing::HasSubstr("a line of mine\r\n"));
+
+        COsSocket socket;
+        char address[512];
+        char port[1024];
+        ASSERT_EQ(OS_STS_SUCCESS, socket.Create(nullptr, "0", GetParam(), "calculator"));
+        ASSERT_EQ(OS_STS_SUCCESS, socket.GetAddress(address, sizeof address, port, sizeof port));
+        ASSERT_EQ(OS_STS_SUCCESS, socket.Listen(1));
+        SecondProcess calculator("Calculator", {address, port});
+        ASSERT_EQ(OS_STS_SUCCESS, socket.Accept(10'000, nullptr, nullptr));
+
+        char reply[1024];
+        unsigned size = 0;
+        ASSERT_EQ(OS_STS_SUCCESS, socket.WriteString(s_task, &size));
+        ASSERT_EQ(OS_STS_SUCCESS, socket.ReadString(reply, sizeof reply, &size, 10'000));
+        EXPECT_THAT(reply, testing::HasSubstr("<sum>\n\t\t<value>42</value>\n\t</sum>"));
+        socket.Close(true);
+        EXPECT_EQ(0, calculator.Wait());
+    }
+    EXPECT_EQ(threads, countThreads());
+}
+
+INSTANTIATE_TEST_SUITE_P(EveryChannel, Foundation,
+                         testing::Values(OS_SOCKETTYPE_TCP, OS_SOCKETTYPE_SHAREDMEMORY,
+                                         OS_SOCKETTYPE_MESSAGEQUEUE));
+
+} // namespace
