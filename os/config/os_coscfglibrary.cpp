@@ -39,7 +39,19 @@ std::string FindOwnFile()
 // A program's own entry has no name.
 bool COsCfg::IsLibrary() { return OwnModule() != nullptr && *OwnModule()->l_name != '\0'; }
 
-void* COsCfg::GetHmodule() { return IsLibrary() ? const_cast<link_map*>(OwnModule()) : nullptr; }
+// The loader finds functions only in a module that somebody has opened, which a program that is
+// linked with the library never does.
+void* COsCfg::GetHmodule()
+{
+    static void* const s_module = [] {
+        void* module = IsLibrary() ? dlopen(OwnModule()->l_name, RTLD_LAZY | RTLD_NOLOAD) : nullptr;
+        if (module != nullptr) {
+            dlclose(module); // it stays for as long as its host wants it
+        }
+        return module;
+    }();
+    return s_module;
+}
 
 // A path that doesn't fit leaves an empty buffer.
 void COsCfg::GetCurrentBinaryPath(char* a_buffer, size_t a_size)
