@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 constexpr int OS_UTF8_MAXBYTES = 6;
 
@@ -16,3 +17,10 @@ int OsUtf8Size(uint32_t a_value);
 
 // Half of a character of UTF-16: no character by itself.
 constexpr bool OsIsSurrogate(uint32_t a_value) { return a_value >= 0xD800 && a_value <= 0xDFFF; }
+
+// A file's text without the byte-order mark that some editors put before it.
+constexpr std::string_view OsUtf8SkipMark(std::string_view a_file)
+{
+    constexpr std::string_view mark = "\xEF\xBB\xBF";
+    return a_file.substr(a_file.starts_with(mark) ? mark.size() : 0);
+}

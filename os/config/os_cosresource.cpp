@@ -9,6 +9,7 @@
 
 #include "os/base/os_cosstring.h"
 #include "os/base/os_mappedfile.h"
+#include "os/base/os_utf8.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_resourcedirectory.h"
 #include "os/file/os_cosfile.h"
@@ -137,10 +138,7 @@ const char* COsResource::GetPointer() const
 size_t COsResource::GetSize() const { return Forward(m_impl, &COsResourceImpl::GetData).size(); }
 std::string_view COsResource::GetText() const
 {
-    constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
-    std::string_view text = Forward(m_impl, &COsResourceImpl::GetData);
-    text.remove_prefix(text.starts_with(byteOrderMark) ? byteOrderMark.size() : 0);
-    return text;
+    return OsUtf8SkipMark(Forward(m_impl, &COsResourceImpl::GetData));
 }
 void COsResource::Close() { Forward(m_impl, &COsResourceImpl::Close); }
 

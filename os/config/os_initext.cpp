@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <strings.h>
 
+#include "os/base/os_utf8.h"
+
 static bool StartsWithCaseless(std::string_view a_text, std::string_view a_start)
 {
     return a_text.size() >= a_start.size() &&
@@ -42,10 +44,7 @@ OsIniText::OsIniText(std::string_view a_file) : m_isCut(a_file.size() > ms_most)
     if (m_isCut) { // half a value would read like a whole one
         a_file = a_file.substr(0, a_file.substr(0, ms_most).rfind('\n') + 1);
     }
-    static constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
-    if (a_file.starts_with(byteOrderMark)) {
-        a_file.remove_prefix(byteOrderMark.size());
-    }
+    a_file = OsUtf8SkipMark(a_file);
     while (!a_file.empty()) {
         const size_t length = std::min(a_file.find('\n'), a_file.size());
         std::string line(a_file.substr(0, length));
