@@ -52,8 +52,8 @@ class CatalogueTest(unittest.TestCase):
                 "<en><db>DB_ID_TRAY_ENUM_FALSE</db><lx>false</lx>",
             ],
             "database.dbc": [
-                '<enum id="DB_ID_TRAY" type="DB_DATATYPE_LONG" ',
-                'device="DB_DEVICEDATA_FWADFFLATBEDMIREL"><bin id="DB_BIN_MACHINE">',
+                "<enum id='DB_ID_TRAY' type='DB_DATATYPE_LONG' ",
+                "device='DB_DEVICEDATA_FWADFFLATBEDMIREL'><bin id='DB_BIN_MACHINE'>",
                 "<access>DB_ACCESS_READWRITE</access><default>DB_ID_TRAY_ENUM_TRUE</default>",
                 "<defaultenum>DB_ID_TRAY_ENUM_FALSE</defaultenum>",
             ],
@@ -78,7 +78,7 @@ class CatalogueTest(unittest.TestCase):
         for record, expected in cases.items():
             with self.subTest(record):
                 self.assertEqual(self.run_tool(gain + record), "")
-                bins = r'"DB_BIN_(\w+)"><access>\w+</access><default>(\d)'
+                bins = r"'DB_BIN_(\w+)'><access>\w+</access><default>(\d)"
                 found = re.findall(bins, self.made("database.dbc"))
                 self.assertEqual({bin: int(default) for bin, default in found}, expected)
 

@@ -144,5 +144,5 @@ def _text(text: str) -> str:
 
 
 def _element(name: str, lines: list[str], **attributes: str) -> str:
-    start = " ".join([name, *(f'{key}="{value}"' for key, value in attributes.items())])
+    start = " ".join([name, *(f"{key}='{value}'" for key, value in attributes.items())])
     return "\n".join([f"<{start}>", *lines, f"</{name}>"])

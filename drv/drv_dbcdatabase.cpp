@@ -1,0 +1,234 @@
+// The step that makes the DATABASE resource.
+
+#define OS_SOURCE "drv_dbcentry"
+
+#include <cstdlib>
+#include <cstring>
+#include <initializer_list>
+#include <map>
+#include <vector>
+
+#include "drv/drv_dbcsteps.h"
+#include "drv/drv_dbcsymbols.h"
+#include "drv/drv_dbctext.h"
+
+static constexpr const char* s_handlers =
+    "<db exit='this.DbExitDb'>"
+    "<header exit='this.DbExitHeader'/>"
+    "<enum enter='this.DbEnterContainer' exit='this.DbExitEnum'>"
+    "<bin enter='this.DbEnterBin'>"
+    "<access enter='this.DbEnterAccess'/>"
+    "<default enter='this.DbEnterDefault'/>"
+    "<defaultenum enter='this.DbEnterListed'/>"
+    "<currentenum enter='this.DbEnterListed'/>"
+    "</bin></enum>"
+    "<range enter='this.DbEnterContainer' exit='this.DbExitRange'>"
+    "<bin enter='this.DbEnterBin'>"
+    "<access enter='this.DbEnterAccess'/>"
+    "<default enter='this.DbEnterNumber'/>"
+    "<min enter='this.DbEnterNumber'/>"
+    "<max enter='this.DbEnterNumber'/>"
+    "<step enter='this.DbEnterNumber'/>"
+    "</bin></range>"
+    "<string enter='this.DbEnterContainer' exit='this.DbExitString'>"
+    "<bin enter='this.DbEnterBin'>"
+    "<access enter='this.DbEnterAccess'/>"
+    "<maxstringsize enter='this.DbEnterNumber'/>"
+    "<default enter='this.DbEnterDefaultString'/>"
+    "</bin></string></db>";
+
+class CDbcDatabase {
+public:
+    explicit CDbcDatabase(const CDbcSymbols& a_symbols)
+        : m_symbols(a_symbols), m_binNames{{a_symbols.LookupString("DB_BIN_MACHINE"), "M"},
+                                           {a_symbols.LookupString("DB_BIN_BITONAL_FRONT"), "BF"},
+                                           {a_symbols.LookupString("DB_BIN_BITONAL_REAR"), "BR"},
+                                           {a_symbols.LookupString("DB_BIN_COLOR_FRONT"), "CF"},
+                                           {a_symbols.LookupString("DB_BIN_COLOR_REAR"), "CR"}}
+    {
+    }
+    const std::string& GetText() const { return m_output.text; }
+
+    OS_XML_HANDLER(CDbcDatabase, DbExitHeader)
+    EOSSTS DbExitHeader(OsXmlCallback* a_callback)
+    {
+        m_output.text += DbcElement("H", a_callback->content);
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcDatabase, DbEnterContainer)
+    EOSSTS DbEnterContainer(OsXmlCallback* a_callback)
+    {
+        const std::optional<std::string> id = DbcProperty(*a_callback->xml, "id");
+        const std::optional<std::string> type = DbcProperty(*a_callback->xml, "type");
+        const std::optional<std::string> device = DbcProperty(*a_callback->xml, "device");
+        if (!id || !type) {
+            OS_LOG_ERROR("Missing %s property in container...", id ? "type" : "id");
+            return OS_STS_FAILED;
+        }
+        ++m_output.records;
+        m_bins.clear();
+        m_bin = 0;
+        m_container = WriteNumbers(
+            'a',
+            {m_symbols.Find(*id, "Unrecognized edbid: %s").value_or(0),
+             m_symbols.Find(*type, "Unrecognized edbdatatype: %s").value_or(0),
+             device ? m_symbols.Find(*device, "Unrecognized edbdevicedata: %s").value_or(0) : 0});
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcDatabase, DbEnterBin)
+    EOSSTS DbEnterBin(OsXmlCallback* a_callback)
+    {
+        const std::optional<std::string> id = DbcProperty(*a_callback->xml, "id");
+        if (!id) {
+            OS_LOG_ERROR("Missing id property in bin...");
+            return OS_STS_FAILED;
+        }
+        const std::optional<int> bin = m_symbols.Find(*id, "Unrecognized edbbin: %s");
+        if (bin && !m_binNames.contains(*bin)) {
+            OS_LOG_ERROR("bin has no name in the resource...<%s>", id->c_str());
+            return OS_STS_FAILED;
+        }
+        m_bin = bin.value_or(m_bin);
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcDatabase, DbEnterAccess)
+    EOSSTS DbEnterAccess(OsXmlCallback* a_callback)
+    {
+        int& access = m_bins[m_bin].access;
+        access =
+            m_symbols
+                .Find(a_callback->content, "Unrecognized edbaccess: %s", "Unrecognized access: %s")
+                .value_or(access);
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcDatabase, DbEnterDefault)
+    EOSSTS DbEnterDefault(OsXmlCallback* a_callback)
+    {
+        constexpr const char* message = "Unrecognized default value: %s";
+        int& value = m_bins[m_bin].numbers[a_callback->name];
+        value = m_symbols.Find(a_callback->content, message, message).value_or(value);
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcDatabase, DbEnterListed)
+    EOSSTS DbEnterListed(OsXmlCallback* a_callback)
+    {
+        constexpr const char* message = "Unrecognized enumeration: %s";
+        if (const auto value = m_symbols.Find(a_callback->content, message, message)) {
+            ++m_output.enums;
+            m_bins[m_bin].lists[a_callback->name].push_back(*value);
+        }
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcDatabase, DbEnterNumber)
+    EOSSTS DbEnterNumber(OsXmlCallback* a_callback)
+    {
+        m_bins[m_bin].numbers[a_callback->name] =
+            static_cast<int>(std::strtoll(a_callback->content, nullptr, 10));
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcDatabase, DbEnterDefaultString)
+    EOSSTS DbEnterDefaultString(OsXmlCallback* a_callback)
+    {
+        constexpr size_t most = 1023; // what a capability holds
+        if (std::strlen(a_callback->content) > most) {
+            OS_LOG_ERROR("default text is too long...<%s>", a_callback->content);
+            return OS_STS_NOROOM;
+        }
+        m_bins[m_bin].text = a_callback->content;
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcDatabase, DbExitEnum)
+    EOSSTS DbExitEnum(OsXmlCallback*)
+    {
+        return WriteContainer("E", [](Bin& a_bin) {
+            std::string text = WriteNumbers('d', {a_bin.access, a_bin.numbers["default"]});
+            for (const char* list : {"defaultenum", "currentenum"}) {
+                for (const int value : a_bin.lists[list]) {
+                    text += DbcElement("f", DbcHex(value));
+                }
+            }
+            return text;
+        });
+    }
+
+    OS_XML_HANDLER(CDbcDatabase, DbExitRange)
+    EOSSTS DbExitRange(OsXmlCallback*)
+    {
+        return WriteContainer("R", [](Bin& a_bin) {
+            auto& numbers = a_bin.numbers;
+            return WriteNumbers('d', {a_bin.access, numbers["default"], numbers["min"],
+                                      numbers["max"], numbers["step"]});
+        });
+    }
+
+    OS_XML_HANDLER(CDbcDatabase, DbExitString)
+    EOSSTS DbExitString(OsXmlCallback*)
+    {
+        return WriteContainer("S", [](Bin& a_bin) {
+            return WriteNumbers('d', {a_bin.access, a_bin.numbers["maxstringsize"]}) +
+                   DbcElement("f", "<![CDATA[" + a_bin.text + "]]>");
+        });
+    }
+
+    OS_XML_HANDLER(CDbcDatabase, DbExitDb)
+    EOSSTS DbExitDb(OsXmlCallback*)
+    {
+        m_output.Finish("db");
+        return OS_STS_SUCCESS;
+    }
+
+private:
+    // What a capability starts with in one bin, by the names of the elements that say it.
+    struct Bin {
+        int access = 0; // without one, the bin isn't written
+        std::map<std::string, int> numbers;
+        std::map<std::string, std::vector<int>> lists;
+        std::string text;
+    };
+
+    // In elements that are named by one letter after the other.
+    static std::string WriteNumbers(char a_letter, std::initializer_list<int> a_numbers)
+    {
+        std::string text;
+        for (const int number : a_numbers) {
+            text += DbcElement({&a_letter, 1}, DbcHex(number));
+            ++a_letter;
+        }
+        return text;
+    }
+
+    template <class Write>
+    EOSSTS WriteContainer(const char* a_name, Write a_write)
+    {
+        for (const auto& [number, name] : m_binNames) {
+            Bin& bin = m_bins[number];
+            if (bin.access != 0) {
+                m_container += DbcElement(name, a_write(bin));
+            }
+        }
+        m_output.text += DbcElement(a_name, m_container);
+        return OS_STS_SUCCESS;
+    }
+
+    const CDbcSymbols& m_symbols;
+    const std::map<int, const char*> m_binNames;
+    DbcRecords m_output;
+
+    // The capability that is being read.
+    std::string m_container;
+    std::map<int, Bin> m_bins;
+    int m_bin = 0;
+};
+
+std::string DbcCompileDatabase(const std::string& a_source, const CDbcSymbols& a_symbols)
+{
+    return DbcCompile(CDbcDatabase(a_symbols), s_handlers, a_source);
+}

@@ -1,0 +1,143 @@
+// The step that makes the LABELS resource: one column for the names of the labels, then one for
+// each language.
+
+#define OS_SOURCE "drv_dbcentry"
+
+#include <cstdio>
+#include <map>
+
+#include "drv/drv_dbcsteps.h"
+#include "drv/drv_dbctext.h"
+
+// In the order of their columns, which have the letters from 'c'.
+static constexpr const char* s_languages[] = {"en_usa", "ar_arb", "ch_chn", "ch_twn", "cs_cze",
+                                              "de_deu", "el_grc", "es_esp", "fr_fra", "hu_hun",
+                                              "it_ita", "jp_jpn", "ko_kor", "nl_nld", "pl_pol",
+                                              "pt_bra", "ro_rom", "ru_rus", "tr_tur"};
+static constexpr char s_firstLanguage = 'c';
+
+static std::string MakeHandlers()
+{
+    std::string handlers = "<labels exit='this.ExitLabelLabels'><item exit='this.ExitLabelItem'>"
+                           "<label enter='this.EnterLabelLabel'/>";
+    char column = s_firstLanguage;
+    for (const std::string language : s_languages) {
+        handlers +=
+            "<" + language + " enter='this.EnterLabelText' user='0x" + DbcHex(column++) + "'/>";
+    }
+    return handlers + "</item></labels>";
+}
+
+// Each '@' goes, and makes another character of the one behind it.
+static std::string ReplaceEscapes(const std::string& a_text)
+{
+    std::string text;
+    bool isEscaped = false;
+    for (const char c : a_text) {
+        if (c != '@') {
+            const bool isControl = isEscaped && (c == 'r' || c == 't' || c == 'n');
+            text += !isControl ? c : c == 'r' ? '\r' : c == 't' ? '\t' : '\n';
+        }
+        isEscaped = c == '@';
+    }
+    return text;
+}
+
+// For whoever runs the compiler, and for the log.
+static void Tell(const std::string& a_message)
+{
+    printf("%s", a_message.c_str());
+    OS_LOG_SEVERE("%s", a_message.c_str());
+}
+
+class CDbcLabels {
+public:
+    const std::string& GetText() const { return m_text; }
+
+    OS_XML_HANDLER(CDbcLabels, EnterLabelLabel)
+    EOSSTS EnterLabelLabel(OsXmlCallback* a_callback)
+    {
+        m_label = a_callback->content;
+        m_expected = s_firstLanguage;
+        m_text += DbcElement("a", m_label);
+        m_columns['a'].Add(m_label);
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcLabels, EnterLabelText)
+    EOSSTS EnterLabelText(OsXmlCallback* a_callback)
+    {
+        constexpr size_t most = 8191; // what readers have room for
+        const std::string source = a_callback->content;
+        const char column = static_cast<char>(a_callback->user);
+        if (source.size() > most) {
+            OS_LOG_SEVERE("label is too long...<%s> <%s>", m_label.c_str(), a_callback->name);
+            return OS_STS_NOROOM;
+        }
+        if (column != m_expected) {
+            Tell("Labels for a language are not in the proper order <" +
+                 std::string(a_callback->name) + " at " +
+                 std::to_string(m_expected - s_firstLanguage) + ">...");
+            return OS_STS_FAILED;
+        }
+        ++m_expected;
+        const std::string text = ReplaceEscapes(source);
+        const bool isPlain = source.find_first_of("<>&") == source.npos;
+        m_text += DbcElement({&column, 1}, isPlain ? text : "<![CDATA[" + text + "]]>");
+        m_columns[column].name = a_callback->name;
+        m_columns[column].Add(text);
+        return OS_STS_SUCCESS;
+    }
+
+    // Readers count columns: they need every language that any label has.
+    OS_XML_HANDLER(CDbcLabels, ExitLabelItem)
+    EOSSTS ExitLabelItem(OsXmlCallback*)
+    {
+        for (const auto& [letter, column] : m_columns) {
+            if (column.count != m_columns['a'].count) {
+                Tell("Wrong number of languages at label <" + m_label + ">...");
+            }
+        }
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcLabels, ExitLabelLabels)
+    EOSSTS ExitLabelLabels(OsXmlCallback*)
+    {
+        constexpr int digits = 6;
+        m_text += "</labels>";
+        // The header has a record of its own.
+        std::string header = "<labels bytes='" + DbcHex(static_cast<int>(m_text.size()), digits) +
+                             "' records='" + DbcHex(m_columns['a'].count + 1, digits) + "'>";
+        int index = 0;
+        for (const auto& [letter, column] : m_columns) {
+            header += DbcElement(column.name,
+                                 "bytes=" + DbcHex(column.bytes, digits) + "," + DbcHex(index++));
+        }
+        m_text = header + "<endlangs></endlangs>" + m_text;
+        return OS_STS_SUCCESS;
+    }
+
+private:
+    struct Column {
+        std::string name;
+        int count = 0;
+        int bytes = 0; // of the texts, with a NUL behind each
+
+        void Add(const std::string& a_text)
+        {
+            ++count;
+            bytes += static_cast<int>(a_text.size()) + 1;
+        }
+    };
+
+    std::string m_text;
+    std::map<char, Column> m_columns{{'a', {"a"}}};
+    std::string m_label;               // the current one
+    char m_expected = s_firstLanguage; // the column of its next text
+};
+
+std::string DbcCompileLabels(const std::string& a_source)
+{
+    return DbcCompile(CDbcLabels(), MakeHandlers(), a_source);
+}

@@ -1,0 +1,156 @@
+// The step that makes the LOOKUP resource.
+
+#define OS_SOURCE "drv_dbcentry"
+
+#include "drv/drv_dbcsteps.h"
+#include "drv/drv_dbcsymbols.h"
+#include "drv/drv_dbctext.h"
+
+static constexpr const char* s_handlers =
+    "<lookup_dbc exit='this.ExitLookup'>"
+    "<item enter='this.EnterLookupItem' exit='this.ExitLookupItem'>"
+    "<db><id enter='this.EnterDbId'/></db>"
+    "<lx><id enter='this.EnterLexiconId'/></lx>"
+    "<tw><grp enter='this.EnterTwainGroup'/><lx enter='this.EnterTwainLexicon'/></tw>"
+    "<en enter='this.EnterEnum' exit='this.ExitEnum'>"
+    "<db enter='this.EnterDbIdEnum'/><lx enter='this.EnterLexiconIdEnum'/></en>"
+    "</item></lookup_dbc>";
+
+class CDbcLookup {
+public:
+    explicit CDbcLookup(const CDbcSymbols& a_symbols) : m_symbols(a_symbols) {}
+    const std::string& GetText() const { return m_output.text; }
+
+    OS_XML_HANDLER(CDbcLookup, EnterLookupItem)
+    EOSSTS EnterLookupItem(OsXmlCallback*)
+    {
+        m_item = {};
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcLookup, EnterDbId)
+    EOSSTS EnterDbId(OsXmlCallback* a_callback)
+    {
+        if (*a_callback->content == '\0') {
+            OS_LOG_SEVERE("Every item must have an EDBID value...");
+            return OS_STS_FAILED;
+        }
+        ++m_output.records;
+        Add(FIELD_ID, "a", a_callback->content);
+        return AddNumber("b", a_callback->content, "Unrecognized edbid: <%s>");
+    }
+
+    OS_XML_HANDLER(CDbcLookup, EnterLexiconId)
+    EOSSTS EnterLexiconId(OsXmlCallback* a_callback)
+    {
+        return Add(FIELD_LEXICON, "c", a_callback->content);
+    }
+
+    OS_XML_HANDLER(CDbcLookup, EnterTwainGroup)
+    EOSSTS EnterTwainGroup(OsXmlCallback* a_callback)
+    {
+        if (*a_callback->content == '\0') {
+            OS_LOG_SEVERE("Item must have a group...");
+            return OS_STS_FAILED;
+        }
+        m_item.fields |= FIELD_TWAINGROUP;
+        return AddNumber("k", a_callback->content, "Unrecognized TWAIN conversion: %s");
+    }
+
+    OS_XML_HANDLER(CDbcLookup, EnterTwainLexicon)
+    EOSSTS EnterTwainLexicon(OsXmlCallback* a_callback)
+    {
+        return Add(FIELD_TWAINLEXICON, "l", a_callback->content);
+    }
+
+    OS_XML_HANDLER(CDbcLookup, EnterEnum)
+    EOSSTS EnterEnum(OsXmlCallback*)
+    {
+        m_output.text += "<Z>";
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcLookup, EnterDbIdEnum)
+    EOSSTS EnterDbIdEnum(OsXmlCallback* a_callback)
+    {
+        ++m_item.enumNames;
+        ++m_output.enums;
+        m_output.text += DbcElement("l", a_callback->content);
+        return AddNumber("m", a_callback->content, "Unrecognized edbid enumeration: %s");
+    }
+
+    OS_XML_HANDLER(CDbcLookup, EnterLexiconIdEnum)
+    EOSSTS EnterLexiconIdEnum(OsXmlCallback* a_callback)
+    {
+        ++m_item.enumWords;
+        m_output.text += DbcElement("n", a_callback->content);
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcLookup, ExitEnum)
+    EOSSTS ExitEnum(OsXmlCallback*)
+    {
+        m_output.text += "</Z>";
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcLookup, ExitLookupItem)
+    EOSSTS ExitLookupItem(OsXmlCallback*)
+    {
+        if (m_item.fields != FIELD_ALL) {
+            OS_LOG_SEVERE("Missing field...0x%0x", m_item.fields);
+            return OS_STS_FAILED;
+        }
+        if (m_item.enumNames != m_item.enumWords) {
+            OS_LOG_SEVERE("Mismatch of db/lx fields in enum...%d %d", m_item.enumNames,
+                          m_item.enumWords);
+            return OS_STS_FAILED;
+        }
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(CDbcLookup, ExitLookup)
+    EOSSTS ExitLookup(OsXmlCallback*)
+    {
+        m_output.Finish("lookup");
+        return OS_STS_SUCCESS;
+    }
+
+private:
+    // An item needs all of them.
+    enum Field : unsigned {
+        FIELD_ID = 1,
+        FIELD_LEXICON = 2,
+        FIELD_TWAINLEXICON = 4,
+        FIELD_TWAINGROUP = 8,
+        FIELD_ALL = 15,
+    };
+    struct Item {
+        unsigned fields = 0; // that it has had
+        int enumNames = 0;
+        int enumWords = 0;
+    };
+
+    EOSSTS Add(Field a_field, const char* a_element, const char* a_text)
+    {
+        m_item.fields |= a_field;
+        m_output.text += DbcElement(a_element, a_text);
+        return OS_STS_SUCCESS;
+    }
+    // Empty for an unknown name.
+    EOSSTS AddNumber(const char* a_element, const char* a_name, const char* a_message)
+    {
+        const std::optional<int> value = m_symbols.Find(a_name, a_message);
+        m_output.text += DbcElement(a_element, value ? DbcHex(*value) : "");
+        return OS_STS_SUCCESS;
+    }
+
+    const CDbcSymbols& m_symbols;
+    DbcRecords m_output;
+    Item m_item;
+};
+
+std::string DbcCompileLookup(const std::string& a_source, const CDbcSymbols& a_symbols)
+{
+    return DbcCompile(CDbcLookup(a_symbols), s_handlers, a_source);
+}

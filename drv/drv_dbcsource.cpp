@@ -1,0 +1,121 @@
+// Reads sources with their includes, and merges them.
+
+#define OS_SOURCE "drv_dbcentry"
+
+#include "drv/drv_dbcsource.h"
+
+#include <algorithm>
+#include <iterator>
+#include <optional>
+#include <utility>
+
+#include "drv/drv_dbctext.h"
+#include "os/base/os_mappedfile.h"
+#include "os/base/os_strlower.h"
+#include "os/base/os_utf8.h"
+
+namespace fs = std::filesystem;
+
+EOSSTS CDbcSource::OpenSource(const fs::path& a_path) { return Read(a_path, &m_text); }
+
+EOSSTS CDbcSource::Read(const fs::path& a_path, std::string* a_text)
+{
+    OS_LOG_DEBUG("CDbc::OpenSource <%s> %d", a_path.c_str(), m_open.empty());
+    const OsMappedFile file(a_path.c_str());
+    if (!file) {
+        OS_LOG_SEVERE("OsMemSharedAllocReadonly failed...<%s>", a_path.c_str());
+        return OS_STS_FAILED;
+    }
+    *a_text = OsUtf8SkipMark(file.GetContent());
+    COsXml xml;
+    if (xml.DocumentLoad(a_text->data(), a_text->size()) != OS_STS_SUCCESS) {
+        OS_LOG_SEVERE("DocumentLoad failed...<%s>", a_path.c_str());
+        return OS_STS_FAILED;
+    }
+    return ReadIncludes(a_path, DbcProperty(xml, "include").value_or(""));
+}
+
+EOSSTS CDbcSource::ReadIncludes(const fs::path& a_path, std::string_view a_names)
+{
+    // However a file is named, it is the same file.
+    std::error_code error;
+    m_open.push_back(OsStrLower(fs::weakly_canonical(a_path, error).native()));
+    std::vector<std::string> texts;
+    while (!a_names.empty()) {
+        const std::string_view name = a_names.substr(0, a_names.find(','));
+        a_names.remove_prefix(std::min(name.size() + 1, a_names.size()));
+        if (name.empty()) {
+            continue;
+        }
+        const fs::path path = a_path.parent_path() / name;
+        OS_LOG_DEBUG("CDbc::OpenSource include <%s>", path.c_str());
+        const std::string file = OsStrLower(fs::weakly_canonical(path, error).native());
+        if (std::find(m_open.begin(), m_open.end(), file) != m_open.end()) {
+            OS_LOG_SEVERE("File Includes Itself...<%s>", path.c_str());
+            return OS_STS_FAILED;
+        }
+        if (Read(path, &texts.emplace_back()) != OS_STS_SUCCESS) {
+            OS_LOG_SEVERE("OpenSource Failed to Open Included File...<%s>", path.c_str());
+            return OS_STS_FAILED;
+        }
+    }
+    m_open.pop_back();
+    std::move(texts.begin(), texts.end(), std::back_inserter(m_includes));
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbcSource::MergeSource(const char* a_root)
+{
+    if (m_includes.empty()) {
+        return OS_STS_SUCCESS;
+    }
+    const std::string handlers = DbcElement(a_root, "<item enter='this.MergeLanguageEnterItem'/>"
+                                                    "<string enter='this.MergeDbEnterDbId'/>"
+                                                    "<enum enter='this.MergeDbEnterDbId'/>"
+                                                    "<range enter='this.MergeDbEnterDbId'/>");
+    m_includes.push_back(std::move(m_text));
+    for (auto text = m_includes.rbegin(); text != m_includes.rend(); ++text) {
+        if (DbcDispatch(this, handlers, *text) != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("DocumentLoadAndDispatch failed...");
+            return OS_STS_FAILED;
+        }
+    }
+    m_text = DbcElement(a_root, m_merged);
+    return OS_STS_SUCCESS;
+}
+
+// What comes first counts.
+bool CDbcSource::IsNew(const std::string& a_id) { return m_seen.insert(OsStrLower(a_id)).second; }
+
+EOSSTS CDbcSource::MergeDbEnterDbId(OsXmlCallback* a_callback)
+{
+    const std::optional<std::string> id = DbcProperty(*a_callback->xml, "id");
+    if (!id) {
+        OS_LOG_ERROR("Unable to get id property.");
+        return OS_STS_FAILED;
+    }
+    if (!IsNew(*id)) {
+        return OS_STS_SUCCESS;
+    }
+    const std::string name = a_callback->name;
+    m_merged += "<" + name;
+    for (const std::string property : {"id", "type", "device"}) {
+        if (const auto value = DbcProperty(*a_callback->xml, property.c_str())) {
+            m_merged += " " + property + "='" + *value + "'";
+        }
+    }
+    m_merged += ">" + std::string(a_callback->content) + "</" + name + ">";
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbcSource::MergeLanguageEnterItem(OsXmlCallback* a_callback)
+{
+    if (a_callback->xml->NodeChild() != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Unable to get <item> child");
+        return OS_STS_FAILED;
+    }
+    if (IsNew(DbcContent(*a_callback->xml))) {
+        m_merged += DbcElement(a_callback->name, a_callback->content);
+    }
+    return OS_STS_SUCCESS;
+}

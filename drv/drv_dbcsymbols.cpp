@@ -1,0 +1,136 @@
+// Reads the headers line by line: each name of interest stands on a line of its own, "NAME = 1,".
+
+#define OS_SOURCE "drv_dbcentry"
+
+#include "drv/drv_dbcsymbols.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+
+#include "os/base/os_coslog.h"
+#include "os/base/os_mappedfile.h"
+#include "os/file/os_cosfile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Names that begin with anything else are of no interest.
+struct Kind {
+    std::string_view prefix;
+    int base; // of the numbers; 0: as their prefix says
+};
+constexpr Kind s_kinds[] = {
+    {"OS_LANGUAGE_", 10},      {"DB_ID_", 10},       {"DB_BIN_", 10},  {"DB_ACCESS_", 10},
+    {"DB_CONTAINERTYPE_", 10}, {"DB_DATATYPE_", 10}, {"DB_GROUP_", 0}, {"DB_DEVICEDATA_", 16},
+};
+
+constexpr const char* s_blanks = " \t";
+
+// The word at which a line, or what is left of it, begins.
+std::string FirstWord(std::string_view a_line)
+{
+    a_line.remove_prefix(std::min(a_line.find_first_not_of(s_blanks), a_line.size()));
+    return std::string(a_line.substr(0, a_line.find_first_of(" \t,=")));
+}
+
+EOSSTS Fail(const char* a_what)
+{
+    printf("%s failed...\r\n", a_what);
+    return OS_STS_FAILED;
+}
+
+} // namespace
+
+EOSSTS CDbcSymbols::LoadLookupTable(const fs::path& a_folder)
+{
+    m_values = {{"TRUE", 1}, {"FALSE", 0}};
+    for (const char* word :
+         {"ACCESS", "DATATYPE", "FAMILY", "INTERFACE", "DEVICEDATA", "SET", "CURRENTVALUE",
+          "DEFAULTVALUE", "CURRENTRANGE", "DEFAULTRANGE", "CURRENTENUM", "DEFAULTENUM",
+          "CURRENTSTRING", "DEFAULTSTRING", "MAXSTRINGSIZE"}) {
+        m_values.emplace(word, 0);
+    }
+    const fs::path built = a_folder / "../../os/built/os_coslocale.h";
+    const bool isBuilt = COsFile::Exists(built.c_str());
+    const EOSSTS status = LoadHeader(isBuilt ? built : a_folder / "os_coslocale.h");
+    return status == OS_STS_SUCCESS ? LoadHeader(a_folder / "db_def.h") : status;
+}
+
+EOSSTS CDbcSymbols::LoadHeader(const fs::path& a_path)
+{
+    const OsMappedFile file(a_path.c_str());
+    if (!file) {
+        printf("File not found...<%s>\r\n", a_path.c_str());
+        OS_LOG_DEBUG("File not found...<%s>", a_path.c_str());
+        return OS_STS_FAILED;
+    }
+    if (file.GetContent().empty()) {
+        return Fail("ReadFile");
+    }
+    int value = 0;
+    for (std::string_view text = file.GetContent(); !text.empty();) {
+        const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
+        text.remove_prefix(std::min(line.size() + 1, text.size()));
+        if (!ReadLine(line, &value)) {
+            OS_LOG_DEBUG("LookupLoadCDatabase: could not find OS_LANGUAGE_*");
+            return Fail("ReadFile");
+        }
+    }
+    return OS_STS_SUCCESS;
+}
+
+// a_value: that of the latest name. False when it would be that of a language that nobody knows.
+bool CDbcSymbols::ReadLine(std::string_view a_line, int* a_value)
+{
+    const std::string name = FirstWord(a_line);
+    const auto kind = std::find_if(std::begin(s_kinds), std::end(s_kinds),
+                                   [&](const Kind& a) { return name.starts_with(a.prefix); });
+    if (kind == std::end(s_kinds)) {
+        return true;
+    }
+    const size_t equals = a_line.find('=');
+    if (equals != a_line.npos) {
+        const std::string value = FirstWord(a_line.substr(equals + 1));
+        if (!value.starts_with("OS_LANGUAGE_")) {
+            *a_value = static_cast<int>(strtoll(value.c_str(), nullptr, kind->base));
+        } else if (const auto language = m_values.find(value); language != m_values.end()) {
+            *a_value = language->second;
+        } else {
+            return false;
+        }
+    } else if (name == "DB_BIN_LAST") {
+        ++*a_value;
+    } else {
+        return true;
+    }
+    m_values.emplace(name, *a_value);
+    return true;
+}
+
+std::optional<int> CDbcSymbols::Find(const std::string& a_name, const char* a_message,
+                                     const char* a_logMessage) const
+{
+    const auto found = m_values.find(a_name);
+    if (found != m_values.end()) {
+        return found->second;
+    }
+    printf("\r\n");
+    printf(a_message, a_name.c_str());
+    if (a_logMessage != nullptr) {
+        OS_LOG_SEVERE(a_logMessage, a_name.c_str());
+    }
+    return std::nullopt;
+}
+
+int CDbcSymbols::LookupString(const std::string& a_name) const
+{
+    const auto found = m_values.find(a_name);
+    if (found == m_values.end()) {
+        OS_LOG_SEVERE("<%s> not found...", a_name.c_str());
+        return -1;
+    }
+    return found->second;
+}
