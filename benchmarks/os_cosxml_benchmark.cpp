@@ -36,29 +36,29 @@ public:
     OS_XML_HANDLER(XmlBenchmarkHandlers, Exit)
     EOSSTS Exit(OsXmlCallback*)
     {
-        ++m_elements;
+        ++m_commands;
         return OS_STS_SUCCESS;
     }
     size_t m_seen = 0;
-    size_t m_elements = 0;
+    size_t m_commands = 0;
 };
 
-// 200 elements: the task, 49 commands with three children each, and three more.
+// 200 elements: the task, 49 commands with three arguments each, and three more. An argument is
+// taken when it is entered, a command prepares itself then, and runs when it is left.
 static std::string Template()
 {
-    const std::string handlers = " enter='this.Enter' exit='this.Exit'>";
-    const auto command = [&](const std::string& a_name) {
-        std::string text = "<" + a_name + handlers;
-        for (const char* child : {"id", "window", "value"}) {
-            text += std::string("<") + child + handlers + "</" + child + ">";
-        }
-        return text + "</" + a_name + ">";
+    const auto command = [](const std::string& a_name) {
+        return "<" + a_name +
+               " enter='this.Enter' exit='this.Exit'><id enter='this.Enter'/>"
+               "<window enter='this.Enter'/><value enter='this.Enter'/></" +
+               a_name + ">";
     };
-    std::string text = "<task" + handlers;
+    std::string text = "<task enter='this.Enter'>";
     for (int number = 0; number < 48; ++number) {
         text += command("command" + std::to_string(number));
     }
-    return text + "<setmany" + handlers + command("set") + "</setmany><uiend/><uibegin/></task>";
+    return text + "<setmany exit='this.Exit'>" + command("set") +
+           "</setmany><uiend exit='this.Exit'/><uibegin exit='this.Exit'/></task>";
 }
 
 static void COsXmlLoad(benchmark::State& a_state)
@@ -99,8 +99,8 @@ static void COsXmlDispatch(benchmark::State& a_state)
             a_state.SkipWithError("not dispatched");
         }
     }
-    a_state.counters["elements"] =
-        static_cast<double>(handlers.m_elements) / static_cast<double>(a_state.iterations());
+    a_state.counters["commands"] =
+        static_cast<double>(handlers.m_commands) / static_cast<double>(a_state.iterations());
     benchmark::DoNotOptimize(handlers.m_seen);
 }
 BENCHMARK(COsXmlDispatch);

@@ -74,6 +74,7 @@ public:
     int GetTaskPropertyLong(const char* a_name, int a_atom) const;
 
     // Dispatch: add the objects, load the template, then dispatch one document after another.
+    // Only when the last handler has returned can another document or template be loaded.
     EOSSTS DispatchAddObject(const char* a_objectName, const char* a_className, void* a_object);
     EOSSTS DispatchLoad(const char* a_template);
     EOSSTS DispatchLoad(const char* a_template, size_t a_length);

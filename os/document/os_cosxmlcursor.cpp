@@ -20,9 +20,9 @@ EOSSTS COsXmlImpl::Load(const char* a_text, size_t a_length)
     if (GetState() == OS_XMLSTATE_LOADED) {
         m_state.store(OS_XMLSTATE_FREE, std::memory_order_release);
     }
-    m_top = 0;
-    m_cursor[0] = 0;
     const EOSSTS status = m_document.Load(a_text, a_length);
+    m_top = 0;
+    m_cursor[0] = m_document.Root();
     m_loaded = status == OS_STS_SUCCESS;
     if (m_loaded) {
         m_state.store(OS_XMLSTATE_LOADED, std::memory_order_release);
@@ -55,20 +55,20 @@ bool COsXmlImpl::IsLoaded() const
 
 bool COsXmlImpl::IsHandlerRunning(const char* a_operation) const
 {
-    if (!m_document.IsTerminated()) {
+    if (m_bottom == 0) {
         return false;
     }
     OS_LOG_SEVERE("%s while a handler of this document runs...", a_operation);
     return true;
 }
 
-EOSSTS COsXmlImpl::GetCurrent(uint32_t* a_element) const
+EOSSTS COsXmlImpl::GetCurrent(const OsXmlAtom** a_element) const
 {
     if (!IsLoaded()) {
         return OS_STS_FAILED;
     }
     *a_element = m_cursor[m_top];
-    return m_document.Atoms().Count() == 0 ? OS_STS_NOTHING : OS_STS_SUCCESS;
+    return *a_element == nullptr ? OS_STS_NOTHING : OS_STS_SUCCESS;
 }
 
 EOSSTS COsXmlImpl::Rewind()
@@ -77,30 +77,30 @@ EOSSTS COsXmlImpl::Rewind()
         return OS_STS_FAILED;
     }
     m_top = m_bottom;
-    m_cursor[m_top] = 0;
+    m_cursor[m_top] = m_document.Root();
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsXmlImpl::Move(uint32_t (OsXmlDocument::*a_step)(uint32_t) const)
+EOSSTS COsXmlImpl::Move(const OsXmlAtom* (OsXmlAtom::*a_step)() const)
 {
-    uint32_t element = 0;
+    const OsXmlAtom* element = nullptr;
     if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
         return status;
     }
-    element = (m_document.*a_step)(element);
-    if (element == OsXmlDocument::ms_none) {
+    element = (element->*a_step)();
+    if (element == nullptr) {
         return OS_STS_NOTHING;
     }
     m_cursor[m_top] = element;
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsXmlImpl::Child() { return Move(&OsXmlDocument::FirstChild); }
-EOSSTS COsXmlImpl::Sibling() { return Move(&OsXmlDocument::Sibling); }
+EOSSTS COsXmlImpl::Child() { return Move(&OsXmlAtom::FirstChild); }
+EOSSTS COsXmlImpl::Sibling() { return Move(&OsXmlAtom::Sibling); }
 
 EOSSTS COsXmlImpl::Push()
 {
-    uint32_t element = 0;
+    const OsXmlAtom* element = nullptr;
     if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
         return status;
     }
@@ -123,13 +123,12 @@ EOSSTS COsXmlImpl::Pop()
 
 int COsXmlImpl::GetDepth() const
 {
-    return !m_loaded || m_document.Atoms().Count() == 0 ? -1
-                                                        : m_document.Atoms()[m_cursor[m_top]].depth;
+    return !m_loaded || m_cursor[m_top] == nullptr ? -1 : m_cursor[m_top]->depth;
 }
 
 EOSSTS COsXmlImpl::GetName(char* a_buffer, int a_size) const
 {
-    uint32_t element = 0;
+    const OsXmlAtom* element = nullptr;
     if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
         return status;
     }
@@ -141,7 +140,7 @@ EOSSTS COsXmlImpl::GetName(char* a_buffer, int a_size) const
         OS_LOG_SEVERE("a_lName is too small...%d", a_size);
         return OS_STS_FAILED;
     }
-    const std::string_view name = m_document.Name(m_document.Atoms()[element]);
+    const std::string_view name = m_document.Name(*element);
     if (name.size() >= static_cast<size_t>(a_size)) {
         return OS_STS_NOROOM;
     }
@@ -151,27 +150,25 @@ EOSSTS COsXmlImpl::GetName(char* a_buffer, int a_size) const
 
 EOSSTS COsXmlImpl::GetContent(char* a_buffer, int a_size, bool a_keepCdata) const
 {
-    static constexpr std::string_view open = "<![CDATA[";
-    static constexpr std::string_view close = "]]>";
-
-    uint32_t element = 0;
+    const OsXmlAtom* element = nullptr;
     if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
         return status;
     }
-    const OsXmlAtom& atom = m_document.Atoms()[element];
+    const OsXmlAtom& atom = *element;
     const bool wrap = a_keepCdata && m_document.IsCdata(atom);
-    const size_t length = atom.dataLength + (wrap ? open.size() + close.size() : 0);
+    const size_t length =
+        atom.dataLength + (wrap ? g_osCdataOpen.size() + g_osCdataClose.size() : 0);
     if (a_buffer == nullptr || a_size <= 0 || length >= static_cast<size_t>(a_size)) {
         return OS_STS_NOROOM;
     }
     char* end = a_buffer;
     if (wrap) {
-        end += open.copy(end, open.size());
+        end += g_osCdataOpen.copy(end, g_osCdataOpen.size());
     }
     m_document.CopyData(atom, end);
     end += atom.dataLength;
     if (wrap) {
-        end += close.copy(end, close.size());
+        end += g_osCdataClose.copy(end, g_osCdataClose.size());
     }
     *end = 0;
     return OS_STS_SUCCESS;
@@ -183,11 +180,11 @@ EOSSTS COsXmlImpl::GetContentLocation(int* a_offset, int* a_length) const
         OS_LOG_SEVERE("%s is null...", a_offset == nullptr ? "a_plOffset" : "a_plSize");
         return OS_STS_FAILED;
     }
-    uint32_t element = 0;
+    const OsXmlAtom* element = nullptr;
     if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
         return status;
     }
-    const OsXmlAtom& atom = m_document.Atoms()[element];
+    const OsXmlAtom& atom = *element;
     *a_offset = static_cast<int>(m_document.Skipped() + atom.data);
     *a_length = static_cast<int>(atom.dataLength);
     return OS_STS_SUCCESS;
@@ -225,7 +222,7 @@ static EOSSTS CopyValue(const OsXmlDocument& a_document, const OsXmlAtom* a_prop
 
 EOSSTS COsXmlImpl::GetProperty(const char* a_name, char* a_buffer, int a_size) const
 {
-    uint32_t element = 0;
+    const OsXmlAtom* element = nullptr;
     if (!CheckPropertyArguments(a_name, a_buffer, a_size)) {
         return OS_STS_FAILED;
     }
@@ -233,7 +230,7 @@ EOSSTS COsXmlImpl::GetProperty(const char* a_name, char* a_buffer, int a_size) c
         *a_buffer = 0;
         return status;
     }
-    return CopyValue(m_document, m_document.FindProperty(element, a_name), a_buffer, a_size);
+    return CopyValue(m_document, m_document.FindProperty(*element, a_name), a_buffer, a_size);
 }
 
 EOSSTS COsXmlImpl::GetDocumentProperty(const char* a_name, char* a_buffer, int a_size) const
@@ -256,8 +253,8 @@ EOSSTS COsXmlImpl::GetDocumentProperty(const char* a_name, char* a_buffer, int a
 }
 
 // The list ends with an empty record.
-static OsXmlProperty* ListProperties(const OsXmlDocument& a_document, const OsXmlAtoms& a_atoms,
-                                     uint32_t a_first, uint32_t a_count)
+static OsXmlProperty* ListProperties(const OsXmlDocument& a_document, const OsXmlAtom* a_first,
+                                     uint32_t a_count)
 {
     auto* list = static_cast<OsXmlProperty*>(OsMemAlloc((a_count + 1) * sizeof(OsXmlProperty)));
     if (list == nullptr) {
@@ -265,7 +262,7 @@ static OsXmlProperty* ListProperties(const OsXmlDocument& a_document, const OsXm
         return nullptr;
     }
     for (uint32_t index = 0; index < a_count; ++index) {
-        const OsXmlAtom& atom = a_atoms[a_first + index];
+        const OsXmlAtom& atom = a_first[index];
         OsStrCut(list[index].name, sizeof(list[index].name), a_document.Name(atom));
         OsStrCut(list[index].value, sizeof(list[index].value), a_document.Data(atom));
     }
@@ -278,20 +275,18 @@ OsXmlProperty* COsXmlImpl::GetProperties() const
     if (!IsLoaded()) {
         return nullptr;
     }
-    const OsXmlAtoms& atoms = m_document.Atoms();
-    const uint32_t first = m_cursor[m_top] + 1;
+    const OsXmlAtom* first = m_cursor[m_top] == nullptr ? nullptr : m_cursor[m_top] + 1;
     uint32_t count = 0;
-    while (count < most && first + count < atoms.Count() &&
-           atoms[first + count].type == OS_XML_TYPE_PROPERTY) {
+    while (first != nullptr && count < most && first[count].type == OS_XML_TYPE_PROPERTY) {
         ++count;
     }
-    return ListProperties(m_document, atoms, first, count);
+    return ListProperties(m_document, first, count);
 }
 
 OsXmlProperty* COsXmlImpl::GetDocumentProperties() const
 {
     const OsXmlAtoms& properties = m_document.Declaration();
-    return IsLoaded() ? ListProperties(m_document, properties, 0, properties.Count()) : nullptr;
+    return IsLoaded() ? ListProperties(m_document, properties.First(), properties.Count()) : nullptr;
 }
 
 int COsXmlImpl::GetTaskPropertyLong(const char* a_name, int a_atom) const

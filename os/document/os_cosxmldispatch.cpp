@@ -59,115 +59,82 @@ EOSSTS COsXmlImpl::FreeTemplate()
     return OS_STS_SUCCESS;
 }
 
-// One walk over an element and everything in it. The first handler that doesn't succeed ends it.
-class COsXmlImpl::Walk {
-public:
-    Walk(COsXmlImpl& a_xml, void* a_argument)
-        : m_xml(a_xml), m_document(a_xml.m_document), m_template(*a_xml.m_template),
-          m_argument(a_argument)
-    {
-    }
-
-    EOSSTS Start(uint32_t a_element)
-    {
-        const OsXmlTemplateNode& root = m_template.Root();
-        return m_template.Find(&root, Name(a_element)) == nullptr
-                   ? Report(root.unknown, root, a_element, 0)
-                   : Element(a_element, root, 0);
-    }
-
-private:
-    std::string_view Name(uint32_t a_element) const
-    {
-        return m_document.Name(m_document.Atoms()[a_element]);
-    }
-    EOSSTS Element(uint32_t a_element, const OsXmlTemplateNode& a_node, int a_depth);
-    EOSSTS Children(uint32_t a_first, const OsXmlTemplateNode& a_node, int a_depth);
-    // Tells a parent of a child that is unknown or comes out of order.
-    EOSSTS Report(const OsXmlHandler& a_handler, const OsXmlTemplateNode& a_parent,
-                  uint32_t a_child, int a_depth);
-    OsXmlCallback Callback(const OsXmlAtom& a_element, uintptr_t a_user, int a_depth) const;
-    EOSSTS Call(const OsXmlHandler& a_handler, uint32_t a_element, OsXmlCallback& a_callback);
-
-    COsXmlImpl& m_xml;
-    OsXmlDocument& m_document;
-    const OsXmlTemplate& m_template;
-    void* const m_argument;
-};
-
-EOSSTS COsXmlImpl::Walk::Element(uint32_t a_element, const OsXmlTemplateNode& a_node, int a_depth)
+// The first handler that doesn't succeed ends the walk.
+inline EOSSTS COsXmlImpl::WalkElement(const OsXmlAtom& a_element, const OsXmlTemplateNode& a_node,
+                                      int a_depth)
 {
-    const OsXmlAtom& atom = m_document.Atoms()[a_element];
-    const OsXmlTerminated terminated(m_document, atom);
-    OsXmlCallback callback = Callback(atom, a_node.user, a_depth);
+    const OsXmlTerminated content(m_document, a_element);
+    OsXmlCallback callback = {.object = nullptr,
+                              .xml = m_owner,
+                              .depth = a_depth,
+                              .name = a_node.name,
+                              .content = content.Text(),
+                              .user = a_node.user,
+                              .argument = m_argument};
     EOSSTS status = Call(a_node.enter, a_element, callback);
-    const uint32_t child = m_document.FirstChild(a_element);
-    if (status == OS_STS_SUCCESS && child != OsXmlDocument::ms_none) {
-        status = Children(child, a_node, a_depth + 1);
+    const OsXmlAtom* child = a_element.FirstChild();
+    if (status == OS_STS_SUCCESS && child != nullptr) {
+        status = WalkChildren(*child, a_node, a_depth + 1);
     }
     return status == OS_STS_SUCCESS ? Call(a_node.exit, a_element, callback) : status;
 }
 
-// A document in the order of the template finds each element where it looks first.
-EOSSTS COsXmlImpl::Walk::Children(uint32_t a_first, const OsXmlTemplateNode& a_node, int a_depth)
+// Children in the order of the template are found where they are looked for first.
+EOSSTS COsXmlImpl::WalkChildren(const OsXmlAtom& a_first, const OsXmlTemplateNode& a_parent,
+                                int a_depth)
 {
-    const OsXmlTemplateNode* candidate = a_node.firstChild;
+    const OsXmlTemplateNode* candidate = a_parent.firstChild;
     EOSSTS status = OS_STS_SUCCESS;
-    for (uint32_t child = a_first; child != OsXmlDocument::ms_none && status == OS_STS_SUCCESS;
-         child = m_document.Sibling(child)) {
+    for (const OsXmlAtom* child = &a_first; child != nullptr && status == OS_STS_SUCCESS;
+         child = child->Sibling()) {
         const OsXmlTemplateNode* match =
-            candidate == nullptr ? nullptr : m_template.Find(candidate, Name(child));
+            candidate == nullptr ? nullptr : m_template->Find(candidate, m_document.Name(*child));
         if (match == nullptr) {
-            status = Report(a_node.unknown, a_node, child, a_depth);
+            status = Report(a_parent.unknown, a_parent, *child, a_depth);
         } else {
             if (match != candidate) {
-                status = Report(a_node.unordered, a_node, child, a_depth);
+                status = Report(a_parent.unordered, a_parent, *child, a_depth);
             }
             if (status == OS_STS_SUCCESS) {
-                status = Element(child, *match, a_depth);
+                status = WalkElement(*child, *match, a_depth);
             }
             candidate = match;
         }
-        if (candidate != nullptr) {
-            candidate = candidate->next;
-        }
+        candidate = candidate == nullptr ? nullptr : candidate->next;
     }
     return status;
 }
 
-EOSSTS COsXmlImpl::Walk::Report(const OsXmlHandler& a_handler, const OsXmlTemplateNode& a_parent,
-                                uint32_t a_child, int a_depth)
+EOSSTS COsXmlImpl::Report(const OsXmlHandler& a_handler, const OsXmlTemplateNode& a_parent,
+                          const OsXmlAtom& a_child, int a_depth)
 {
-    const OsXmlAtom& atom = m_document.Atoms()[a_child];
-    const OsXmlTerminated terminated(m_document, atom);
-    OsXmlCallback callback = Callback(atom, a_parent.user, a_depth);
+    if (a_handler.function == nullptr) {
+        return OS_STS_SUCCESS;
+    }
+    const std::string name(m_document.Name(a_child));
+    const OsXmlTerminated content(m_document, a_child);
+    OsXmlCallback callback = {.object = nullptr,
+                              .xml = m_owner,
+                              .depth = a_depth,
+                              .name = name.c_str(),
+                              .content = content.Text(),
+                              .user = a_parent.user,
+                              .argument = m_argument};
     return Call(a_handler, a_child, callback);
 }
 
-inline OsXmlCallback COsXmlImpl::Walk::Callback(const OsXmlAtom& a_element, uintptr_t a_user,
-                                                int a_depth) const
-{
-    return {.object = nullptr,
-            .xml = m_xml.m_owner,
-            .depth = a_depth,
-            .name = m_document.Name(a_element).data(),
-            .content = m_document.Data(a_element).data(),
-            .user = a_user,
-            .argument = m_argument};
-}
-
-inline EOSSTS COsXmlImpl::Walk::Call(const OsXmlHandler& a_handler, uint32_t a_element,
-                                     OsXmlCallback& a_callback)
+inline EOSSTS COsXmlImpl::Call(const OsXmlHandler& a_handler, const OsXmlAtom& a_element,
+                               OsXmlCallback& a_callback)
 {
     if (a_handler.function == nullptr) {
         return OS_STS_SUCCESS;
     }
     a_callback.object = a_handler.object;
-    m_xml.m_top = m_xml.m_bottom;
-    m_xml.m_cursor[m_xml.m_top] = a_element;
+    m_top = m_bottom;
+    m_cursor[m_top] = &a_element;
     const EOSSTS status = a_handler.function(&a_callback);
     // A handler may free the document; that ends the walk.
-    return status == OS_STS_SUCCESS && !m_xml.m_loaded ? OS_STS_FAILED : status;
+    return status == OS_STS_SUCCESS && !m_loaded ? OS_STS_FAILED : status;
 }
 
 EOSSTS COsXmlImpl::Dispatch(void* a_argument)
@@ -183,10 +150,17 @@ EOSSTS COsXmlImpl::Dispatch(void* a_argument)
     if (const EOSSTS status = Push(); status != OS_STS_SUCCESS) {
         return status;
     }
+    // A handler may dispatch too.
     const int outerBottom = std::exchange(m_bottom, m_top);
-    const EOSSTS status = Walk(*this, a_argument).Start(m_cursor[m_top]);
+    void* const outerArgument = std::exchange(m_argument, a_argument);
+    const OsXmlAtom& element = *m_cursor[m_top];
+    const OsXmlTemplateNode& root = m_template->Root();
+    const EOSSTS status = root.HasName(m_document.Name(element))
+                              ? WalkElement(element, root, 0)
+                              : Report(root.unknown, root, element, 0);
     m_top = m_bottom - 1;
     m_bottom = outerBottom;
+    m_argument = outerArgument;
     return status;
 }
 

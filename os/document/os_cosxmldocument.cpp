@@ -7,13 +7,22 @@
 #include <algorithm>
 #include <bit>
 
-// The first of some characters, or the NUL that ends the text.
+// Behind the text stands one of each character that is searched for: no search has to look for
+// the end.
+static constexpr std::string_view s_tail("\0<>='", 5);
+
+static inline __m128i LoadBlock(const char* a_at)
+{
+    return _mm_loadu_si128(reinterpret_cast<const __m128i*>(a_at));
+}
+
+// The first of some characters.
 template <char... t_any>
 static inline const char* Find(const char* a_at)
 {
     for (;; a_at += OsXmlDocument::ms_block) {
-        const __m128i block = _mm_loadu_si128(reinterpret_cast<const __m128i*>(a_at));
-        __m128i hits = _mm_cmpeq_epi8(block, _mm_setzero_si128());
+        const __m128i block = LoadBlock(a_at);
+        __m128i hits = _mm_setzero_si128();
         ((hits = _mm_or_si128(hits, _mm_cmpeq_epi8(block, _mm_set1_epi8(t_any)))), ...);
         const int mask = _mm_movemask_epi8(hits);
         if (mask != 0) {
@@ -22,10 +31,66 @@ static inline const char* Find(const char* a_at)
     }
 }
 
-static constexpr std::string_view s_cdataOpen = "<![CDATA[";
+// Finds one '<' after the other. Where they stand is found out for many bytes at once and without
+// regard to what was read before, so the processor can run ahead of the parser.
+class TagFinder {
+public:
+    explicit TagFinder(const char* a_text) : m_at(a_text), m_tags(Tags(a_text)) {}
+
+    // The first one from a place on.
+    const char* Next(const char* a_from)
+    {
+        const char* tag = nullptr;
+        do {
+            while (m_tags == 0) {
+                m_at += ms_width;
+                m_tags = Tags(m_at);
+            }
+            tag = m_at + std::countr_zero(m_tags);
+            m_tags &= m_tags - 1;
+        } while (tag < a_from);
+        return tag;
+    }
+
+private:
+    using Mask = uint64_t;
+    static constexpr size_t ms_width = 8 * sizeof(Mask);
+
+    // A bit for each byte.
+    static Mask Tags(const char* a_at)
+    {
+        Mask tags = 0;
+        for (size_t offset = 0; offset < ms_width; offset += OsXmlDocument::ms_block) {
+            const __m128i hits = _mm_cmpeq_epi8(LoadBlock(a_at + offset), _mm_set1_epi8('<'));
+            tags |= static_cast<Mask>(_mm_movemask_epi8(hits)) << offset;
+        }
+        return tags;
+    }
+
+    const char* m_at;
+    Mask m_tags;
+};
+
 static constexpr std::string_view s_blanks = "\t \r\n";
 
 namespace {
+
+// What can be wrong with an attribute.
+struct PropertyFaults {
+    const char* equals;
+    const char* openingQuote;
+    const char* closingQuote;
+};
+constexpr PropertyFaults s_tagFaults = {
+    "can't find '=' in property.",
+    "can't find ' after '=' in property (spaces after = not allowed).",
+    "can't find closing ' in property data. ",
+};
+constexpr PropertyFaults s_declarationFaults = {
+    "didn't find '=' in property name.",
+    "expected single quote.",
+    "didn't find ending single quote in property.",
+};
 
 // Each step takes the place at which it starts, and gives the place behind what it read, or null
 // once it has logged what is wrong.
@@ -40,6 +105,7 @@ public:
 private:
     const char* StartTag(const char* a_at);
     const char* Properties(const char* a_at);
+    const char* Property(const char* a_name, OsXmlAtoms& a_list, const PropertyFaults& a_faults);
     const char* EndTag(const char* a_at);
     const char* Declaration(const char* a_at);
     const char* Cdata(const char* a_at);
@@ -52,6 +118,7 @@ private:
     }
     uint32_t Offset(const char* a_at) const { return static_cast<uint32_t>(a_at - m_text); }
     OsXmlAtom& Open() { return m_atoms[m_open[m_depth]]; }
+    uint32_t Span() const { return m_atoms.Count() - m_open[m_depth]; }
     // Until the end tag or a CDATA section tells.
     static constexpr uint32_t ms_unknownLength = UINT32_MAX;
 
@@ -65,7 +132,8 @@ private:
 
 bool Parser::Run()
 {
-    for (const char* at = m_text; (at = Find<'<'>(at)) != m_end;) {
+    TagFinder tags(m_text);
+    for (const char* at = m_text; (at = tags.Next(at)) < m_end;) {
         switch (at[1]) {
         case '/':
             at = EndTag(at);
@@ -87,6 +155,12 @@ bool Parser::Run()
         OS_LOG_SEVERE("XML abort...nesting problem in document.");
         return false;
     }
+    OsXmlAtom* last = m_atoms.Add();
+    if (last == nullptr) {
+        return Abort(m_end, "out of memory.") != nullptr;
+    }
+    *last = {};
+    m_atoms.RemoveLast();
     return true;
 }
 
@@ -97,7 +171,7 @@ inline const char* Parser::StartTag(const char* a_at)
         return Abort(name, "exceeded max tag depth.");
     }
     const char* at = Find<'>', '/', ' '>(name);
-    if (at == name || at == m_end) {
+    if (at == name || at >= m_end) {
         return Abort(name, "can't find ' ' or '>' or '/>' in tag.");
     }
     OsXmlAtom* atom = m_atoms.Add();
@@ -109,7 +183,7 @@ inline const char* Parser::StartTag(const char* a_at)
              .nameLength = static_cast<uint32_t>(at - name),
              .data = 0,
              .dataLength = ms_unknownLength,
-             .next = 0,
+             .span = 0,
              .depth = static_cast<uint16_t>(m_depth),
              .type = OS_XML_TYPE_TAG};
     if (*at == ' ') {
@@ -126,7 +200,7 @@ inline const char* Parser::StartTag(const char* a_at)
     OsXmlAtom& empty = Open();
     empty.data = Offset(at);
     empty.dataLength = 0;
-    empty.next = m_atoms.Count();
+    empty.span = Span();
     --m_depth;
     return at;
 }
@@ -135,40 +209,47 @@ inline const char* Parser::StartTag(const char* a_at)
 const char* Parser::Properties(const char* a_at)
 {
     while (*a_at == ' ') {
-        const char* name = a_at;
-        while (s_blanks.find(*name) != s_blanks.npos) {
-            ++name;
+        while (s_blanks.find(*a_at) != s_blanks.npos) {
+            ++a_at;
         }
-        const char* equals = Find<'='>(name);
-        if (equals == name || equals == m_end) {
-            return Abort(name, "can't find '=' in property.");
+        a_at = Property(a_at, m_atoms, s_tagFaults);
+        if (a_at == nullptr) {
+            return nullptr;
         }
-        if (equals[1] != '\'') {
-            return Abort(equals,
-                         "can't find ' after '=' in property (spaces after = not allowed).");
-        }
-        const char* value = equals + 2;
-        const char* quote = Find<'\''>(value);
-        if (quote == value || quote == m_end) {
-            return Abort(value, "can't find closing ' in property data. ");
-        }
-        OsXmlAtom* atom = m_atoms.Add();
-        if (atom == nullptr) {
-            return Abort(name, "out of memory.");
-        }
-        *atom = {.name = Offset(name),
-                 .nameLength = static_cast<uint32_t>(equals - name),
-                 .data = Offset(value),
-                 .dataLength = static_cast<uint32_t>(quote - value),
-                 .next = m_atoms.Count(),
-                 .depth = static_cast<uint16_t>(m_depth),
-                 .type = OS_XML_TYPE_PROPERTY};
-        a_at = quote + 1;
     }
     if (*a_at != '>' && *a_at != '/') {
         return Abort(a_at, "expected closing bracket '>' or '/>'. ");
     }
     return a_at;
+}
+
+// name='value'
+const char* Parser::Property(const char* a_name, OsXmlAtoms& a_list, const PropertyFaults& a_faults)
+{
+    const char* equals = Find<'='>(a_name);
+    if (equals == a_name || equals >= m_end) {
+        return Abort(a_name, a_faults.equals);
+    }
+    if (equals[1] != '\'') {
+        return Abort(equals, a_faults.openingQuote);
+    }
+    const char* value = equals + 2;
+    const char* quote = Find<'\''>(value);
+    if (quote == value || quote >= m_end) {
+        return Abort(value, a_faults.closingQuote);
+    }
+    OsXmlAtom* atom = a_list.Add();
+    if (atom == nullptr) {
+        return Abort(a_name, "out of memory.");
+    }
+    *atom = {.name = Offset(a_name),
+             .nameLength = static_cast<uint32_t>(equals - a_name),
+             .data = Offset(value),
+             .dataLength = static_cast<uint32_t>(quote - value),
+             .span = 1,
+             .depth = static_cast<uint16_t>(m_depth),
+             .type = OS_XML_TYPE_PROPERTY};
+    return quote + 1;
 }
 
 inline const char* Parser::EndTag(const char* a_at)
@@ -184,7 +265,7 @@ inline const char* Parser::EndTag(const char* a_at)
     if (open.dataLength == ms_unknownLength) {
         open.dataLength = Offset(a_at) - open.data;
     }
-    open.next = m_atoms.Count();
+    open.span = Span();
     --m_depth;
     return name + open.nameLength + 1;
 }
@@ -194,7 +275,7 @@ const char* Parser::EndTagFault(const char* a_name) const
 {
     const char* close = Find<'>'>(a_name);
     const OsXmlAtom& open = m_atoms[m_open[m_depth]];
-    if (close == a_name || close == m_end) {
+    if (close == a_name || close >= m_end) {
         return Abort(a_name, "didn't find '>' in closing tag. ");
     }
     if (open.nameLength >= static_cast<size_t>(m_end - a_name)) {
@@ -209,62 +290,35 @@ const char* Parser::EndTagFault(const char* a_name) const
 // <?xml version='1.0'?>: the first name keeps the word before it.
 const char* Parser::Declaration(const char* a_at)
 {
-    const char* name = a_at + 2;
-    for (;;) {
-        const char* equals = Find<'='>(name);
-        if (equals == name || equals == m_end) {
-            return Abort(name, "didn't find '=' in property name.");
-        }
-        if (equals[1] != '\'') {
-            return Abort(equals, "expected single quote.");
-        }
-        const char* value = equals + 2;
-        const char* quote = Find<'\''>(value);
-        if (quote == value || quote == m_end) {
-            return Abort(value, "didn't find ending single quote in property.");
-        }
-        OsXmlAtom* atom = m_declaration.Add();
-        if (atom == nullptr) {
-            return Abort(name, "out of memory.");
-        }
-        *atom = {.name = Offset(name),
-                 .nameLength = static_cast<uint32_t>(equals - name),
-                 .data = Offset(value),
-                 .dataLength = static_cast<uint32_t>(quote - value),
-                 .next = m_declaration.Count(),
-                 .depth = 0,
-                 .type = OS_XML_TYPE_PROPERTY};
-        if (quote[1] != ' ') {
-            name = quote + 1;
-            break;
-        }
-        name = quote + 2;
+    ++a_at;
+    do {
+        a_at = Property(a_at + 1, m_declaration, s_declarationFaults);
+    } while (a_at != nullptr && *a_at == ' ');
+    if (a_at == nullptr) {
+        return nullptr;
     }
-    if (name[0] != '?') {
-        return Abort(name, "expected '?' character.");
+    if (a_at[0] != '?') {
+        return Abort(a_at, "expected '?' character.");
     }
-    if (name[1] != '>') {
-        return Abort(name + 1, "expected '>'.");
-    }
-    return name + 2;
+    return a_at[1] == '>' ? a_at + 2 : Abort(a_at + 1, "expected '>'.");
 }
 
 // The inside of the section becomes the content of the element that holds it.
 const char* Parser::Cdata(const char* a_at)
 {
-    const char* data = a_at + s_cdataOpen.size();
-    if (m_depth < 0 || strncmp(a_at, s_cdataOpen.data(), s_cdataOpen.size()) != 0 ||
+    const char* data = a_at + g_osCdataOpen.size();
+    if (m_depth < 0 || strncmp(a_at, g_osCdataOpen.data(), g_osCdataOpen.size()) != 0 ||
         data == m_end) {
         return Abort(a_at, "invalid CDATA section.");
     }
-    const char* close = strstr(data, "]]>");
+    const char* close = strstr(data, g_osCdataClose.data());
     if (close == nullptr) {
         return m_end;
     }
     OsXmlAtom& open = Open();
     open.data = Offset(data);
     open.dataLength = static_cast<uint32_t>(close - data);
-    return close + 3;
+    return close + g_osCdataClose.size();
 }
 
 } // namespace
@@ -325,13 +379,13 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
         return OS_STS_FAILED;
     }
 
-    const size_t needed = length + 1 + ms_block;
+    const size_t needed = length + ms_spare;
     if (m_text.Count() < needed && !m_text.Alloc(needed + needed / 4, OS_SOURCE, __LINE__)) {
         OS_LOG_SEVERE("OsMemAlloc failed...");
         return OS_STS_NOROOM;
     }
     memcpy(m_text.Get(), a_text + skipped, length);
-    m_text[length] = 0;
+    s_tail.copy(m_text.Get() + length, s_tail.size());
     if (!Parser(m_text.Get(), m_text.Get() + length, m_atoms, m_declaration).Run()) {
         Clear();
         return OS_STS_FAILED;
@@ -341,21 +395,17 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
 
 bool OsXmlDocument::IsCdata(const OsXmlAtom& a_element) const
 {
-    return a_element.data >= s_cdataOpen.size() &&
-           s_cdataOpen == std::string_view(m_text.Get() + a_element.data - s_cdataOpen.size(),
-                                           s_cdataOpen.size());
+    return a_element.data >= g_osCdataOpen.size() &&
+           g_osCdataOpen == std::string_view(m_text.Get() + a_element.data - g_osCdataOpen.size(),
+                                             g_osCdataOpen.size());
 }
 
-const OsXmlAtom* OsXmlDocument::FindProperty(uint32_t a_element, std::string_view a_name) const
+const OsXmlAtom* OsXmlDocument::FindProperty(const OsXmlAtom& a_element,
+                                             std::string_view a_name) const
 {
-    const uint32_t end = m_atoms[a_element].next;
-    for (uint32_t index = a_element + 1; index < end; ++index) {
-        const OsXmlAtom& atom = m_atoms[index];
-        if (atom.type != OS_XML_TYPE_PROPERTY) {
-            break;
-        }
-        if (Name(atom) == a_name) {
-            return &atom;
+    for (const OsXmlAtom* atom = &a_element + 1; atom->type == OS_XML_TYPE_PROPERTY; ++atom) {
+        if (Name(*atom) == a_name) {
+            return atom;
         }
     }
     return nullptr;
@@ -363,13 +413,14 @@ const OsXmlAtom* OsXmlDocument::FindProperty(uint32_t a_element, std::string_vie
 
 void OsXmlDocument::CopyData(const OsXmlAtom& a_element, char* a_buffer) const
 {
-    memcpy(a_buffer, m_text.Get() + a_element.data, a_element.dataLength);
-    for (const OsXmlTerminated* element = m_terminated; element; element = element->m_outer) {
-        for (int end = 0; end < 2; ++end) {
-            const uint32_t offset = element->m_places[end] - a_element.data;
-            if (offset < a_element.dataLength) {
-                a_buffer[offset] = element->m_bytes[end];
-            }
-        }
+    const char* data = m_text.Get() + a_element.data;
+    const char* end = a_buffer + a_element.dataLength;
+    memcpy(a_buffer, data, a_element.dataLength);
+    // A text has no NUL of its own. One stands where a content ended, with "</" or "]]>".
+    while (void* nul = memchr(a_buffer, 0, static_cast<size_t>(end - a_buffer))) {
+        const ptrdiff_t offset = static_cast<char*>(nul) - a_buffer;
+        data += offset + 1;
+        a_buffer += offset + 1;
+        a_buffer[-1] = *data == ']' ? ']' : '<';
     }
 }

@@ -12,18 +12,38 @@
 #include "os/base/os_cosmem.h"
 #include "os/base/os_status.h"
 
-enum EOSXMLTYPE : uint16_t { OS_XML_TYPE_TAG = 1, OS_XML_TYPE_PROPERTY = 2 };
+enum EOSXMLTYPE : uint16_t {
+    OS_XML_TYPE_UNDEFINED = 0,
+    OS_XML_TYPE_TAG = 1,
+    OS_XML_TYPE_PROPERTY = 2,
+};
 
 // An element or an attribute; its name and data are places in the text. The attributes of an
-// element follow it, its children follow them.
+// element follow it, its children follow them, and behind the last atom of a document stands one
+// that is none of these.
 struct OsXmlAtom {
     uint32_t name;
     uint32_t nameLength;
     uint32_t data; // the content of an element, the value of an attribute
     uint32_t dataLength;
-    uint32_t next;  // the first atom that no longer belongs to this one
+    uint32_t span;  // the atoms of the element, its attributes and its children
     uint16_t depth; // 0 for the root and its attributes
     EOSXMLTYPE type;
+
+    // Null when there is none.
+    const OsXmlAtom* FirstChild() const
+    {
+        const OsXmlAtom* child = this + 1;
+        while (child->type == OS_XML_TYPE_PROPERTY) {
+            ++child;
+        }
+        return child < this + span ? child : nullptr;
+    }
+    const OsXmlAtom* Sibling() const
+    {
+        const OsXmlAtom* next = this + span;
+        return next->type == OS_XML_TYPE_TAG && next->depth == depth ? next : nullptr;
+    }
 };
 
 // Atoms in one block that grows, and is kept from document to document.
@@ -31,9 +51,11 @@ class OsXmlAtoms {
 public:
     uint32_t Count() const { return m_count; }
     void Clear() { m_count = 0; }
+    const OsXmlAtom* First() const { return m_block.Get(); }
     const OsXmlAtom& operator[](uint32_t a_index) const { return m_block[a_index]; }
     OsXmlAtom& operator[](uint32_t a_index) { return m_block[a_index]; }
 
+    void RemoveLast() { --m_count; }
     // Null when there is no memory.
     OsXmlAtom* Add() { return m_count < m_block.Count() || Grow() ? &m_block[m_count++] : nullptr; }
     int SetIncrement(int a_count); // gives the previous one; small values change nothing
@@ -46,15 +68,15 @@ private:
     uint32_t m_increment = 256;
 };
 
-class OsXmlTerminated;
+inline constexpr std::string_view g_osCdataOpen = "<![CDATA[";
+inline constexpr std::string_view g_osCdataClose = "]]>";
 
 class OsXmlDocument {
 public:
-    static constexpr uint32_t ms_none = UINT32_MAX;
     static constexpr int ms_maxDepth = 64;
-    // Texts are searched and compared in blocks of this size, so that many bytes may be read
-    // behind their end.
+    // Texts are searched and compared in blocks, so some bytes behind their end are read too.
     static constexpr size_t ms_block = sizeof(__m128i);
+    static constexpr size_t ms_spare = 128;
 
     // A text that fails leaves no document.
     EOSSTS Load(const char* a_text, size_t a_length);
@@ -75,28 +97,19 @@ public:
     }
     bool IsCdata(const OsXmlAtom& a_element) const;
 
-    // Elements by their index; ms_none when there is none.
-    uint32_t FirstChild(uint32_t a_element) const
-    {
-        const uint32_t end = m_atoms[a_element].next;
-        uint32_t index = a_element + 1;
-        while (index < end && m_atoms[index].type != OS_XML_TYPE_TAG) {
-            ++index;
-        }
-        return index < end ? index : ms_none;
-    }
-    uint32_t Sibling(uint32_t a_element) const
-    {
-        const uint32_t next = m_atoms[a_element].next;
-        return next < m_atoms.Count() && m_atoms[next].depth == m_atoms[a_element].depth ? next
-                                                                                         : ms_none;
-    }
+    // Null in a document without elements.
+    const OsXmlAtom* Root() const { return m_atoms.Count() == 0 ? nullptr : m_atoms.First(); }
     // Null when the element has no such attribute.
-    const OsXmlAtom* FindProperty(uint32_t a_element, std::string_view a_name) const;
+    const OsXmlAtom* FindProperty(const OsXmlAtom& a_element, std::string_view a_name) const;
 
-    // True while a handler sees a part of the text terminated.
-    bool IsTerminated() const { return m_terminated != nullptr; }
-    // Copies an element's content, as it was before that.
+    // Ends a name with a NUL for good, where nobody needs the contents around it.
+    const char* TerminateName(const OsXmlAtom& a_atom)
+    {
+        m_text[a_atom.name + a_atom.nameLength] = 0;
+        return m_text.Get() + a_atom.name;
+    }
+
+    // Copies an element's content, also while parts of the text are terminated.
     void CopyData(const OsXmlAtom& a_element, char* a_buffer) const;
 
 private:
@@ -106,46 +119,35 @@ private:
     uint32_t m_skipped = 0;
     OsXmlAtoms m_atoms;
     OsXmlAtoms m_declaration;
-    const OsXmlTerminated* m_terminated = nullptr; // the latest
 };
 
-// Ends the name and the content of an element with a NUL in place, for as long as it lives.
+// The content of an element, which ends with a NUL in place for as long as this lives.
 class OsXmlTerminated {
 public:
     OsXmlTerminated(OsXmlDocument& a_document, const OsXmlAtom& a_element)
-        : m_document(a_document),
-          m_outer(a_document.m_terminated), m_places{a_element.name + a_element.nameLength,
-                                                     a_element.data + a_element.dataLength}
+        : m_text(a_element.dataLength == 0 ? &m_nothing : a_document.m_text.Get() + a_element.data),
+          m_end(m_text + a_element.dataLength), m_byte(*m_end)
     {
-        for (int end = 0; end < 2; ++end) {
-            m_bytes[end] = std::exchange(m_document.m_text[m_places[end]], '\0');
-        }
-        m_document.m_terminated = this;
+        *m_end = 0;
     }
-    ~OsXmlTerminated()
-    {
-        for (int end = 0; end < 2; ++end) {
-            m_document.m_text[m_places[end]] = m_bytes[end];
-        }
-        m_document.m_terminated = m_outer;
-    }
+    ~OsXmlTerminated() { *m_end = m_byte; }
     OsXmlTerminated(const OsXmlTerminated&) = delete;
     OsXmlTerminated& operator=(const OsXmlTerminated&) = delete;
 
-private:
-    friend class OsXmlDocument;
+    const char* Text() const { return m_text; }
 
-    OsXmlDocument& m_document;
-    const OsXmlTerminated* const m_outer;
-    const uint32_t m_places[2];
-    char m_bytes[2]; // what stood there
+private:
+    char m_nothing = 0;
+    char* const m_text;
+    char* const m_end;
+    const char m_byte; // what stood there
 };
 
 // Compares two names of a length, each in a document: most fit into one block.
 inline bool OsXmlSameName(const char* a_left, const char* a_right, uint32_t a_length)
 {
     if (a_length > OsXmlDocument::ms_block) {
-        return memcmp(a_left, a_right, a_length) == 0;
+        return strncmp(a_left, a_right, a_length) == 0;
     }
     const __m128i left = _mm_loadu_si128(reinterpret_cast<const __m128i*>(a_left));
     const __m128i right = _mm_loadu_si128(reinterpret_cast<const __m128i*>(a_right));

@@ -47,15 +47,23 @@ public:
     EOSSTS FreeTemplate();
 
 private:
-    class Walk;
-
     // Each logs its refusal.
     bool IsLoaded() const;
     bool IsHandlerRunning(const char* a_operation) const;
     // The element under the cursor: OS_STS_NOTHING in a document without elements.
-    EOSSTS GetCurrent(uint32_t* a_element) const;
-    EOSSTS Move(uint32_t (OsXmlDocument::*a_step)(uint32_t) const);
+    EOSSTS GetCurrent(const OsXmlAtom** a_element) const;
+    EOSSTS Move(const OsXmlAtom* (OsXmlAtom::*a_step)() const);
+
     void CheckTaskLength(size_t a_length) const;
+    // One copy of it in the walk over the children: most elements have none themselves.
+    [[gnu::always_inline]] EOSSTS WalkElement(const OsXmlAtom& a_element,
+                                              const OsXmlTemplateNode& a_node, int a_depth);
+    EOSSTS WalkChildren(const OsXmlAtom& a_first, const OsXmlTemplateNode& a_parent, int a_depth);
+    // Tells a parent of a child that is unknown or comes out of order.
+    EOSSTS Report(const OsXmlHandler& a_handler, const OsXmlTemplateNode& a_parent,
+                  const OsXmlAtom& a_child, int a_depth);
+    EOSSTS Call(const OsXmlHandler& a_handler, const OsXmlAtom& a_element,
+                OsXmlCallback& a_callback);
 
     COsXml* const m_owner;
     // The hand-over between a thread that loads and one that dispatches: written last.
@@ -65,11 +73,12 @@ private:
 
     // The top entry is the current element. A handler finds a stack of its own, which begins at
     // its element, so whatever it does to the cursor ends with it.
-    uint32_t m_cursor[64] = {};
+    const OsXmlAtom* m_cursor[64] = {};
     int m_top = 0;
     int m_bottom = 0;
 
     std::vector<OsXmlObject> m_objects;
     std::unique_ptr<OsXmlTemplate> m_template;
     int m_templateIncrement = 256;
+    void* m_argument = nullptr; // of the dispatch that runs
 };

@@ -20,12 +20,15 @@ public:
     {
     }
 
+    // Everything that the attributes of an element name.
+    EOSSTS Bind(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
+                OsXmlTemplateNode* a_node);
+
+private:
     // "object.function"
     EOSSTS Bind(std::string_view a_value, OsXmlHandler* a_handler);
     // A function, or a plain number.
     EOSSTS Bind(std::string_view a_value, uintptr_t* a_user);
-
-private:
     const OsXmlObject* FindObject(std::string_view a_name) const;
     void* FindFunction(const std::string& a_name);
 
@@ -113,6 +116,27 @@ EOSSTS Binder::Bind(std::string_view a_value, uintptr_t* a_user)
     return *a_user == 0 ? OS_STS_FAILED : OS_STS_SUCCESS;
 }
 
+EOSSTS Binder::Bind(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
+                    OsXmlTemplateNode* a_node)
+{
+    const std::pair<const char*, OsXmlHandler*> handlers[] = {
+        {"enter", &a_node->enter},
+        {"exit", &a_node->exit},
+        {"unknown", &a_node->unknown},
+        {"unordered", &a_node->unordered},
+    };
+    EOSSTS status = OS_STS_SUCCESS;
+    for (const auto& [name, handler] : handlers) {
+        const OsXmlAtom* value = a_document.FindProperty(a_element, name);
+        if (status == OS_STS_SUCCESS && value != nullptr) {
+            status = Bind(a_document.Data(*value), handler);
+        }
+    }
+    const OsXmlAtom* user = a_document.FindProperty(a_element, "user");
+    return status == OS_STS_SUCCESS && user != nullptr ? Bind(a_document.Data(*user), &a_node->user)
+                                                       : status;
+}
+
 } // namespace
 
 // Makes a node the last child of its parent.
@@ -149,33 +173,18 @@ EOSSTS OsXmlTemplate::Load(const char* a_text, size_t a_length, int a_atomIncrem
     m_nodes.reserve(atoms.Count()); // they point at one another
     m_index.resize(std::bit_ceil(size_t{2} * atoms.Count()));
     OsXmlTemplateNode* latest[OsXmlDocument::ms_maxDepth] = {}; // at each depth
-    for (uint32_t index = 0; index < atoms[0].next; ++index) {
+    for (uint32_t index = 0; index < atoms[0].span; ++index) {
         const OsXmlAtom& atom = atoms[index];
         if (atom.type != OS_XML_TYPE_TAG) {
             continue;
         }
         OsXmlTemplateNode& node = m_nodes.emplace_back();
-        node.name = m_document.Name(atom).data();
+        node.name = m_document.TerminateName(atom);
         node.nameLength = atom.nameLength;
         Append(atom.depth == 0 ? nullptr : latest[atom.depth - 1], latest[atom.depth], &node);
         latest[atom.depth] = &node;
         AddToIndex(&node);
-
-        const std::pair<const char*, OsXmlHandler*> handlers[] = {
-            {"enter", &node.enter},
-            {"exit", &node.exit},
-            {"unknown", &node.unknown},
-            {"unordered", &node.unordered},
-        };
-        for (const auto& [name, handler] : handlers) {
-            const OsXmlAtom* value = m_document.FindProperty(index, name);
-            if (value != nullptr &&
-                binder.Bind(m_document.Data(*value), handler) != OS_STS_SUCCESS) {
-                return OS_STS_FAILED;
-            }
-        }
-        const OsXmlAtom* user = m_document.FindProperty(index, "user");
-        if (user != nullptr && binder.Bind(m_document.Data(*user), &node.user) != OS_STS_SUCCESS) {
+        if (binder.Bind(m_document, atom, &node) != OS_STS_SUCCESS) {
             return OS_STS_FAILED;
         }
     }

@@ -11,7 +11,6 @@
 #include "os/document/os_cosxmldocument.h"
 
 struct OsXmlCallback;
-class COsFile;
 
 // An object that the handlers of a template can name.
 struct OsXmlObject {
@@ -27,7 +26,7 @@ struct OsXmlHandler {
 
 // One element of a template.
 struct OsXmlTemplateNode {
-    const char* name = nullptr;
+    const char* name = nullptr; // terminated
     uint32_t nameLength = 0;
     const OsXmlTemplateNode* parent = nullptr;
     OsXmlTemplateNode* firstChild = nullptr;

@@ -120,9 +120,10 @@ TEST_F(COsXmlDispatch, HandlerSeesItsElement)
     };
     ASSERT_EQ(OS_STS_SUCCESS, m_xml.DocumentLoadAndDispatch(text.c_str(), &seen));
     EXPECT_EQ("one<i/>7<two>", seen);
-    char name[8];
-    EXPECT_EQ(OS_STS_SUCCESS, m_xml.NodeGetName(name, sizeof(name)));
-    EXPECT_STREQ("a", name);
+    // The walk leaves the document and its cursor as they were.
+    char content[100];
+    EXPECT_EQ(OS_STS_SUCCESS, m_xml.NodeGetContent(content, sizeof(content), false));
+    EXPECT_EQ(text.substr(9, text.size() - 13), content);
 }
 
 TEST_F(COsXmlDispatch, StartsAtTheCursor)
