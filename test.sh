@@ -4,10 +4,11 @@ set -euo pipefail
 cd "$(dirname "$0")"
 
 preset=${1:-native}
-packages=(cmake ninja-build g++ ccache python3 googletest procps uuid-runtime xdg-user-dirs libcurl4)
+packages=(cmake ninja-build g++ ccache python3 googletest procps uuid-runtime xdg-user-dirs libcurl4 libedit2 lsof
+    alsa-utils)
 case $preset in
 native) packages+=(libbenchmark-dev libpugixml-dev) ;;
-x86-32) packages+=(g++-multilib libcurl4:i386) ;;
+x86-32) packages+=(g++-multilib libcurl4:i386 libedit2:i386) ;;
 sanitize) ;;
 *)
     echo "usage: ./test.sh [native|x86-32|sanitize]" >&2

@@ -67,20 +67,10 @@ struct OsFileInfo {
     char pattern[g_osPathSize] = {};
 };
 
-// One file of a folder under watch, in a list that SnapshotClean frees.
-enum EOSFILESNAPSHOT : uint32_t {
-    OS_FILESNAPSHOT_ADDED = 1,
-    OS_FILESNAPSHOT_REMOVED = 2,
-    OS_FILESNAPSHOT_CHANGED = 3,
-    OS_FILESNAPSHOT_UNCHANGED = 4,
-};
-struct OsFileSnapshot {
-    OsFileSnapshot* next;
-    char path[g_osPathSize];
-    EOSFILESNAPSHOT state;
-    uint64_t checksum;
-};
+enum EOSFILEKEY : int {};
 
+struct OsFileAndProcess; // os_cosfileinuse.h
+struct OsFileSnapshot;   // os_filewatch.h
 class COsThread;
 class COsFileImpl;
 
@@ -192,6 +182,22 @@ public:
                           EOSSTS (**a_callback)(void*), void** a_argument);
     bool SnapshotCompare(OsFileSnapshot** a_copy);
     void SnapshotClean(OsFileSnapshot** a_copy);
+
+    // The console, of which each process has one. A line that was read keeps its end.
+    void EditLineInit(); // libedit, with a history; without it, or this call, plain input
+    void EditLineRead(const char* a_color, const char* a_prompt, char* a_buffer, size_t a_size);
+    void EditLinePush(const char* a_text); // the next read gives this line
+    static void EditLineDisplay(const char* a_text);
+    void EditLineCleanup();
+    static char* EditLinePrompt(void* a_editor);
+    static EOSSTS PressKey(EOSFILEKEY a_key, bool a_flag1, bool a_flag2, bool a_flag3);
+
+    // Plays a sound file, and waits for its end; 0 means a minute at most.
+    static EOSSTS Sound(const char* a_path, int a_milliseconds);
+    // What processes hold of files and folders: a table that the caller frees. The list of files
+    // ends with a null. Without success there is no table.
+    static EOSSTS FilesInUse(const char* const* a_files, OsFileAndProcess** a_rows,
+                             bool a_onePerProcess);
 
     static void CleanStatic() {}
     static void Shutdown() {}

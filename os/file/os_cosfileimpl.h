@@ -12,6 +12,7 @@
 #include "os/file/os_fileio.h"
 
 class COsFileMonitor;
+class OsLineEditor;
 
 class COsFileImpl {
 public:
@@ -63,6 +64,8 @@ public:
     bool SnapshotCompare(OsFileSnapshot** a_copy);
     void SnapshotClean(OsFileSnapshot** a_copy);
 
+    OsLineEditor* GetLineEditor();
+
 private:
     struct Range {
         uint32_t offset;
@@ -86,7 +89,10 @@ private:
     std::vector<Range> m_ranges;
 
     void* m_library = nullptr;
-    std::shared_ptr<COsFileMonitor> m_monitor; // made by the first start of a watch
+
+    // Made when they are needed, which is seldom.
+    std::shared_ptr<COsFileMonitor> m_monitor;
+    std::shared_ptr<OsLineEditor> m_lineEditor;
 };
 
 // The type that a file's mode stands for. A link itself counts as a file.

@@ -13,6 +13,20 @@
 #include "os/base/os_fd.h"
 #include "os/file/os_cosfile.h"
 
+// One file of a folder under watch, in a list that SnapshotClean frees.
+enum EOSFILESNAPSHOT : uint32_t {
+    OS_FILESNAPSHOT_ADDED = 1,
+    OS_FILESNAPSHOT_REMOVED = 2,
+    OS_FILESNAPSHOT_CHANGED = 3,
+    OS_FILESNAPSHOT_UNCHANGED = 4,
+};
+struct OsFileSnapshot {
+    OsFileSnapshot* next;
+    char path[g_osPathSize];
+    EOSFILESNAPSHOT state;
+    uint64_t checksum;
+};
+
 class OsFileWatch {
 public:
     enum class Event { CHANGED, STOPPED, FAILED };

@@ -1,4 +1,5 @@
 #include "os/file/os_cosfile.h"
+#include "os/file/os_filewatch.h"
 
 #include <atomic>
 #include <chrono>

@@ -1,0 +1,123 @@
+#define OS_SOURCE "os_cosfile"
+#include "os/file/os_cosfileinuse.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <tuple>
+
+#include "os/base/os_cosmem.h"
+#include "os/base/os_cosstring.h"
+#include "os/process/os_costhread.h"
+
+static constexpr std::string_view s_blanks = " \t";
+
+// The file as the line shows it, to the end of the line: with what lies below a folder.
+static std::string_view FindFile(std::string_view a_line, const std::vector<std::string>& a_files)
+{
+    for (const std::string& file : a_files) {
+        for (size_t at = a_line.find(file, 2); at != a_line.npos; at = a_line.find(file, at + 1)) {
+            if (s_blanks.find(a_line[at - 1]) != s_blanks.npos) {
+                return a_line.substr(at);
+            }
+        }
+    }
+    return {};
+}
+
+// "tail 4242 0 3r REG 8,1 10 77 /var/log/a.log". False when it is about none of the files.
+static bool ReadLine(std::string_view a_line, const std::vector<std::string>& a_files,
+                     OsFileAndProcess* a_row)
+{
+    const std::string_view file = FindFile(a_line, a_files);
+    const size_t begin = std::min(a_line.find_first_not_of(s_blanks), a_line.size());
+    const size_t end = std::min(a_line.find_first_of(s_blanks, begin), a_line.size());
+    const uint64_t pid = std::strtoull(std::string(a_line.substr(end)).c_str(), nullptr, 10);
+    if (file.empty() || pid == 0) {
+        return false;
+    }
+    OsStrCut(a_row->program, sizeof(a_row->program), a_line.substr(begin, end - begin));
+    OsStrCut(a_row->file, sizeof(a_row->file), file);
+    a_row->processId = pid;
+    return true;
+}
+
+static bool CompareOsFileAndProcess(const OsFileAndProcess& a_left, const OsFileAndProcess& a_right)
+{
+    const int order = std::strcmp(a_left.program, a_right.program);
+    const int fileOrder = order != 0 ? order : std::strcmp(a_left.file, a_right.file);
+    return fileOrder != 0 ? fileOrder < 0 : a_left.processId < a_right.processId;
+}
+
+static bool HasProcess(const std::vector<OsFileAndProcess>& a_users, uint64_t a_processId)
+{
+    return std::any_of(
+        a_users.begin(), a_users.end(),
+        [a_processId](const OsFileAndProcess& a_user) { return a_user.processId == a_processId; });
+}
+
+// The list of a busy machine has megabytes: it is read line by line, to its end.
+bool OsFindFileUsers(const std::vector<std::string>& a_files, bool a_onePerProcess, size_t a_limit,
+                     std::vector<OsFileAndProcess>* a_users)
+{
+    constexpr int notFound = 127; // how env says that there is no such program
+    constexpr int limit = 60'000;
+    constexpr const char* program = "/usr/bin/env";
+    COsThread lsof;
+    if (lsof.Spawn(OS_SPAWNFLAGS_PIPES, program, "env", "lsof", "-l", "-P", "-n", nullptr) !=
+        OS_STS_SUCCESS) {
+        return false;
+    }
+    char line[8192];
+    unsigned length = 0;
+    bool isEmpty = true;
+    EOSSTS status = OS_STS_SUCCESS;
+    while (a_users->size() < a_limit &&
+           (status = lsof.SpawnReadLine(reinterpret_cast<unsigned char*>(line), sizeof(line),
+                                        &length, limit)) == OS_STS_SUCCESS) {
+        isEmpty = false;
+        OsFileAndProcess user = {};
+        const std::string_view text(line, strcspn(line, "\r\n"));
+        if (ReadLine(text, a_files, &user) &&
+            !(a_onePerProcess && HasProcess(*a_users, user.processId))) {
+            a_users->push_back(user);
+        }
+    }
+    if (status == OS_STS_PEERDIED) {
+        lsof.SpawnWait(limit); // it has closed its output, and will say how it went
+    }
+    lsof.SpawnStop(0);
+    std::sort(a_users->begin(), a_users->end(), CompareOsFileAndProcess);
+    if (isEmpty || status == OS_STS_TIMEOUT || lsof.SpawnExitCode() == notFound) {
+        OS_LOG_ERROR("fread failed...<lsof> %d %d", status, lsof.SpawnExitCode());
+        return false;
+    }
+    return true;
+}
+
+EOSSTS COsFile::FilesInUse(const char* const* a_files, OsFileAndProcess** a_rows,
+                           bool a_onePerProcess)
+{
+    constexpr size_t rows = 256;
+    if (a_files == nullptr || a_rows == nullptr) {
+        OS_LOG_ERROR("null argument...");
+        return OS_STS_BADARGUMENT;
+    }
+    *a_rows = nullptr;
+    std::vector<std::string> files;
+    for (; *a_files != nullptr && **a_files != '\0'; ++a_files) {
+        files.emplace_back(*a_files);
+    }
+    std::vector<OsFileAndProcess> users;
+    if (!files.empty() && !OsFindFileUsers(files, a_onePerProcess, rows - 1, &users)) {
+        return OS_STS_FAILED;
+    }
+    OsBuffer<OsFileAndProcess> table;
+    if (!table.Alloc(rows, OS_SOURCE, __LINE__)) {
+        OS_LOG_ERROR("OsMemAlloc failed...");
+        return OS_STS_NOROOM;
+    }
+    std::copy(users.begin(), users.end(), table.Get());
+    *a_rows = table.Release();
+    return OS_STS_SUCCESS;
+}

@@ -1,0 +1,110 @@
+// Playing a sound, with the player that the machine has.
+
+#define OS_SOURCE "os_cosfile"
+#include "os/file/os_cosfileimpl.h"
+
+#include <string>
+#include <vector>
+
+#include "os/config/os_coscfg.h"
+#include "os/process/os_costhread.h"
+
+// The machines that have an audio device play a raw sound that lies beside the other one.
+static bool PlayRaw(const std::string& a_path)
+{
+    const size_t dot = a_path.rfind('.');
+    if (dot == std::string::npos || a_path.find('/', dot) != std::string::npos) {
+        return false;
+    }
+    const std::string raw = a_path.substr(0, dot) + ".au";
+    if (!COsFile::Exists(raw.c_str())) {
+        return false;
+    }
+    char* sound = nullptr;
+    uint32_t length = 0;
+    COsFileImpl device;
+    if (COsFile::ReadFile(raw.c_str(), &sound, false, 0, &length) == OS_STS_SUCCESS &&
+        device.Open("/dev/audio", OS_FILEOPEN_EXISTING, OS_FILEACCESS_WRITE,
+                    OS_FILESHARE_READWRITE) == OS_STS_SUCCESS &&
+        device.Write(sound, length, nullptr) != OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("fwrite sound failed...");
+    }
+    OsMemFree(sound);
+    return true;
+}
+
+// The command's first character separates the program and its arguments, "%s" is the sound.
+static const char* GetPlayer()
+{
+    const char* player = COsCfg::GetText(OS_CFGTAG_FORCE_PLAY_SOUND);
+    if (*player != '\0') {
+        return player;
+    }
+    if (COsFile::Exists("/usr/bin/esdplay")) {
+        player = "$/usr/bin/esdplay$%s";
+    } else if (COsFile::Exists("/usr/bin/aplay")) {
+        player = "$/usr/bin/aplay$--quiet$%s";
+    }
+    if (g_poscfg != nullptr) {
+        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PLAY_SOUND, player);
+    }
+    return player;
+}
+
+// Split first: whatever the path holds, it stays one argument.
+static std::vector<std::string> SplitCommand(std::string_view a_player, const std::string& a_path)
+{
+    constexpr std::string_view mark = "%s";
+    std::vector<std::string> parts;
+    const char separator = a_player.empty() ? '\0' : a_player.front();
+    while (!a_player.empty()) {
+        std::string part(a_player.substr(0, a_player.find(separator)));
+        a_player.remove_prefix(std::min(part.size() + 1, a_player.size()));
+        if (const size_t at = part.find(mark); at != std::string::npos) {
+            part.replace(at, mark.size(), a_path);
+        }
+        if (!part.empty()) {
+            parts.push_back(part);
+        }
+    }
+    return parts;
+}
+
+EOSSTS COsFile::Sound(const char* a_path, int a_milliseconds)
+{
+    constexpr int defaultLimit = 60'000;
+    constexpr int stopLimit = 5'000;
+    constexpr size_t mostParts = 6; // the program and five arguments
+    if (a_path == nullptr) {
+        OS_LOG_ERROR("null argument...");
+        return OS_STS_BADARGUMENT;
+    }
+    if (PlayRaw(a_path)) {
+        return OS_STS_SUCCESS;
+    }
+    if (!Exists(a_path)) {
+        return OS_STS_FILENOTFOUND;
+    }
+    const char* player = GetPlayer();
+    OS_LOG_DEBUG("Sound: <%s> <%s>", player, a_path);
+    std::vector<std::string> parts = SplitCommand(player, a_path);
+    if (parts.empty()) {
+        return OS_STS_SUCCESS; // a machine without sound
+    }
+    if (parts.size() > mostParts) {
+        OS_LOG_SEVERE("command overflow...");
+        return OS_STS_FAILED;
+    }
+    parts.resize(mostParts); // an empty argument ends the list
+    COsThread child;
+    const EOSSTS status =
+        child.Spawn(0, parts[0].c_str(), parts[0].c_str(), parts[1].c_str(), parts[2].c_str(),
+                    parts[3].c_str(), parts[4].c_str(), parts[5].c_str(), nullptr);
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    if (child.SpawnWait(a_milliseconds == 0 ? defaultLimit : a_milliseconds) == OS_STS_TIMEOUT) {
+        child.SpawnStop(stopLimit);
+    }
+    return OS_STS_SUCCESS;
+}

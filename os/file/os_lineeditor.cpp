@@ -1,0 +1,211 @@
+#define OS_SOURCE "os_cosfile"
+#include "os/file/os_lineeditor.h"
+
+#include <algorithm>
+#include <cstring>
+#include <dlfcn.h>
+#include <string>
+
+#include "os/base/os_cosstring.h"
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfileimpl.h"
+
+namespace {
+
+// The numbers of libedit's interface that we need.
+enum : int { EL_EDITOR = 2, EL_HIST = 10, EL_PROMPT_ESC = 21 };
+enum : int { H_SETSIZE = 1, H_ENTER = 10, H_SETUNIQUE = 20 };
+constexpr int g_historySize = 800;
+constexpr const char* g_resetColor = "\033[0m";
+
+// The editor asks for its prompt without saying whose it is. It draws what stands between two
+// marks, but does not count it.
+constexpr char g_mark = '\1';
+std::string s_prompt;
+
+std::string MarkedPrompt(const std::string& a_color, const std::string& a_text)
+{
+    const std::string mark(1, g_mark);
+    return a_color.empty() ? a_text + ' '
+                           : mark + a_color + mark + a_text + mark + g_resetColor + mark + ' ';
+}
+
+void Show(const std::string& a_text)
+{
+    std::fputs(a_text.c_str(), stdout);
+    std::fflush(stdout);
+}
+
+} // namespace
+
+OsLineEditor::Library OsLineEditor::Load(std::initializer_list<const char*> a_names, int a_mode)
+{
+    void* library = nullptr;
+    for (const char* name : a_names) {
+        library = library == nullptr ? dlopen(name, a_mode) : library;
+    }
+    return {library, dlclose};
+}
+
+bool OsLineEditor::FindFunctions()
+{
+    const auto find = [this](auto& a_function, const char* a_name) {
+        a_function =
+            reinterpret_cast<std::decay_t<decltype(a_function)>>(dlsym(m_library.get(), a_name));
+        return a_function != nullptr;
+    };
+    return find(m_functions.init, "el_init") && find(m_functions.end, "el_end") &&
+           find(m_functions.gets, "el_gets") && find(m_functions.push, "el_push") &&
+           find(m_functions.set, "el_set") && find(m_functions.historyInit, "history_init") &&
+           find(m_functions.historyEnd, "history_end") && find(m_functions.history, "history");
+}
+
+bool OsLineEditor::Begin()
+{
+    if (m_library == nullptr) {
+        // Some builds of libedit leave it to the program to bring the terminal library.
+        m_terminal =
+            Load({"/usr/i386-linux-gnu/libtermcap.so", "libtermcap.so"}, RTLD_LAZY | RTLD_GLOBAL);
+        m_library =
+            Load({"/usr/i386-linux-gnu/libedit.so", "libedit.so", "libedit.so.2"}, RTLD_LAZY);
+    }
+    if (m_library == nullptr) {
+        OS_LOG_ERROR("dlopen failed...");
+        return false;
+    }
+    if (!FindFunctions()) {
+        OS_LOG_ERROR("dlsym failed...");
+        return false;
+    }
+    m_editor = m_functions.init(COsCfg::GetText(OS_CFGTAG_APPLICATION), stdin, stdout, stderr);
+    if (m_editor == nullptr) {
+        OS_LOG_ERROR("el_init failed...");
+        return false;
+    }
+    m_functions.set(m_editor, EL_PROMPT_ESC, &COsFile::EditLinePrompt, g_mark);
+    m_functions.set(m_editor, EL_EDITOR, "emacs");
+    m_history = m_functions.historyInit();
+    if (m_history == nullptr) {
+        OS_LOG_ERROR("history_init failed...");
+        return false;
+    }
+    m_functions.history(m_history, &m_event, H_SETSIZE, g_historySize);
+    m_functions.history(m_history, &m_event, H_SETUNIQUE, 1);
+    m_functions.set(m_editor, EL_HIST, m_functions.history, m_history);
+    return true;
+}
+
+void OsLineEditor::Init()
+{
+    if (m_editor == nullptr && !Begin()) {
+        Cleanup();
+    }
+}
+
+void OsLineEditor::Cleanup()
+{
+    if (m_history != nullptr) {
+        m_functions.historyEnd(std::exchange(m_history, nullptr));
+    }
+    if (m_editor != nullptr) {
+        m_functions.end(std::exchange(m_editor, nullptr));
+    }
+    m_library.reset();
+    m_terminal.reset();
+}
+
+void OsLineEditor::Read(const char* a_color, const char* a_prompt, char* a_buffer, size_t a_size)
+{
+    if (a_buffer == nullptr || a_size < 2) {
+        OS_LOG_ERROR("null argument...");
+        return;
+    }
+    std::memset(a_buffer, 0, a_size);
+    const std::string color = a_color == nullptr ? "" : a_color;
+    const std::string prompt = a_prompt == nullptr ? "" : a_prompt;
+    if (m_editor != nullptr) {
+        s_prompt = MarkedPrompt(color, prompt);
+        ReadEdited(a_buffer, a_size);
+    } else {
+        Show(color.empty() ? prompt : color + prompt + g_resetColor + ' ');
+        ReadPlain(a_buffer, a_size);
+    }
+}
+
+// The line keeps its end; an empty one doesn't count.
+void OsLineEditor::ReadEdited(char* a_buffer, size_t a_size)
+{
+    int count = 0;
+    const char* line = m_functions.gets(m_editor, &count);
+    if (line != nullptr && count > 1) {
+        m_functions.history(m_history, &m_event, H_ENTER, line);
+        COsString::SStrCpy(a_buffer, a_size, line);
+    }
+}
+
+void OsLineEditor::ReadPlain(char* a_buffer, size_t a_size)
+{
+    if (std::fgets(a_buffer, static_cast<int>(a_size - 1), stdin) != nullptr && m_isPushed) {
+        Show(a_buffer); // as if somebody had typed it
+    }
+    m_isPushed = false;
+}
+
+void OsLineEditor::Push(const char* a_text)
+{
+    const std::string line = std::string(a_text == nullptr ? "" : a_text) + '\n';
+    if (m_editor != nullptr) {
+        m_functions.push(m_editor, line.c_str());
+        return;
+    }
+    std::for_each(line.rbegin(), line.rend(), [](char a_character) {
+        std::ungetc(static_cast<unsigned char>(a_character), stdin);
+    });
+    m_isPushed = true;
+}
+
+char* COsFile::EditLinePrompt(void*) { return s_prompt.data(); }
+
+OsLineEditor* COsFileImpl::GetLineEditor()
+{
+    if (m_lineEditor == nullptr) {
+        m_lineEditor = std::make_shared<OsLineEditor>();
+    }
+    return m_lineEditor.get();
+}
+
+void COsFile::EditLineInit()
+{
+    if (OsLineEditor* editor = Forward(m_impl, &COsFileImpl::GetLineEditor)) {
+        editor->Init();
+    }
+}
+
+void COsFile::EditLineRead(const char* a_color, const char* a_prompt, char* a_buffer, size_t a_size)
+{
+    if (OsLineEditor* editor = Forward(m_impl, &COsFileImpl::GetLineEditor)) {
+        editor->Read(a_color, a_prompt, a_buffer, a_size);
+    }
+}
+
+void COsFile::EditLinePush(const char* a_text)
+{
+    if (OsLineEditor* editor = Forward(m_impl, &COsFileImpl::GetLineEditor)) {
+        editor->Push(a_text);
+    }
+}
+
+void COsFile::EditLineCleanup()
+{
+    if (OsLineEditor* editor = Forward(m_impl, &COsFileImpl::GetLineEditor)) {
+        editor->Cleanup();
+    }
+}
+
+void COsFile::EditLineDisplay(const char* a_text) { Show(a_text == nullptr ? "" : a_text); }
+
+EOSSTS COsFile::PressKey(EOSFILEKEY, bool, bool, bool)
+{
+    OS_LOG_SEVERE("PressKey() not implemented for Linux or Mac...");
+    return OS_STS_FAILED;
+}
