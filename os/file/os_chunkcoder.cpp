@@ -1,0 +1,268 @@
+// A block of text is transformed so that like bytes stand side by side, each byte is replaced by
+// how many others came since it was last seen, and the many runs that this gives are shortened.
+// Blocks of other files only have their runs shortened.
+
+#define OS_SOURCE "os_cosfile"
+#include "os/file/os_chunkcoder.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+#include <span>
+
+#include "os/base/os_bytes.h"
+
+namespace {
+
+constexpr char s_magic[] = "TAVCMP01";
+constexpr size_t s_magicSize = 8;
+constexpr uint32_t s_headerSize = 24; // the magic, u32 this size, u32 that of a block's header,
+                                      // u64 the decoded length
+constexpr uint32_t s_blockHeaderSize = 16; // of u32: method, row, decoded and packed length
+
+constexpr uint8_t s_mostInGroup = 127;
+constexpr uint8_t s_runMark = 128;
+
+// The table of recently seen bytes, the last one first.
+class RecentBytes {
+public:
+    RecentBytes() { std::iota(m_bytes, m_bytes + 256, uint8_t{0}); }
+
+    uint8_t GetRank(uint8_t a_byte) const
+    {
+        if (a_byte == m_bytes[0]) {
+            return 0;
+        }
+        const void* const found = std::memchr(m_bytes, a_byte, sizeof(m_bytes));
+        return static_cast<uint8_t>(static_cast<const uint8_t*>(found) - m_bytes);
+    }
+
+    // Moves the byte of that rank to the front.
+    uint8_t Take(uint8_t a_rank)
+    {
+        const uint8_t byte = m_bytes[a_rank];
+        if (a_rank > 0) {
+            std::memmove(m_bytes + 1, m_bytes, a_rank);
+            m_bytes[0] = byte;
+        }
+        return byte;
+    }
+
+private:
+    uint8_t m_bytes[256];
+};
+
+void MoveToFront(uint8_t* a_bytes, size_t a_length)
+{
+    RecentBytes recent;
+    for (uint8_t& byte : std::span(a_bytes, a_length)) {
+        const uint8_t rank = recent.GetRank(byte);
+        recent.Take(rank);
+        byte = rank;
+    }
+}
+
+void UnmoveToFront(uint8_t* a_bytes, size_t a_length)
+{
+    RecentBytes recent;
+    for (uint8_t& byte : std::span(a_bytes, a_length)) {
+        byte = recent.Take(byte);
+    }
+}
+
+// Groups of a control byte and what it stands for: up to 127 that many bytes as they are, from 129
+// one byte that comes as often as it is above 128.
+uint32_t PackBits(uint8_t* a_out, const uint8_t* a_in, size_t a_length)
+{
+    uint8_t* control = a_out;
+    uint8_t* out = a_out + 1;
+    *control = 0;
+    const auto open = [&] {
+        control = out++;
+        *control = 0;
+    };
+    const uint8_t* const end = a_in + a_length;
+    while (a_in < end) {
+        if (end - a_in < 3 || a_in[0] != a_in[1] || a_in[0] != a_in[2]) {
+            *out++ = *a_in++;
+            if (++*control == s_mostInGroup) {
+                open();
+            }
+            continue;
+        }
+        if (*control != 0) {
+            open();
+        }
+        // The last of the like bytes goes to the next group. So it is written, and stays.
+        const uint8_t* const first = a_in++;
+        while (end - a_in > 1 && a_in[0] == a_in[1] && a_in - first < s_mostInGroup) {
+            ++a_in;
+        }
+        *control = static_cast<uint8_t>(s_runMark + (a_in - first));
+        *out++ = *first;
+        open();
+    }
+    return static_cast<uint32_t>((*control == 0 ? control : out) - a_out);
+}
+
+// False when it doesn't give exactly a_length bytes.
+bool UnpackBits(uint8_t* a_out, size_t a_length, const uint8_t* a_in, size_t a_packedLength)
+{
+    const uint8_t* const end = a_in + a_packedLength;
+    while (end - a_in > 1) {
+        const uint8_t control = *a_in++;
+        const size_t count = control % s_runMark;
+        const bool isRun = control >= s_runMark;
+        if (count > a_length || (!isRun && count > static_cast<size_t>(end - a_in))) {
+            return false;
+        }
+        if (isRun) {
+            std::memset(a_out, *a_in, count);
+        } else {
+            std::memcpy(a_out, a_in, count);
+        }
+        a_in += isRun ? 1 : count;
+        a_out += count;
+        a_length -= count;
+    }
+    return a_length == 0;
+}
+
+} // namespace
+
+struct OsChunkCoder::Block {
+    uint32_t method;
+    uint32_t row;
+    uint32_t length;
+    uint32_t packedLength;
+};
+
+// Three like bytes in a row can become four, so a block can grow by a third.
+size_t OsChunkCoder::GetRoom(size_t a_length)
+{
+    return s_headerSize +
+           (a_length / ms_blockSize + 1) * (s_blockHeaderSize + ms_blockSize * 3 / 2);
+}
+
+EOSSTS OsChunkCoder::CompressBlock(uint8_t* a_out, Block* a_block, const uint8_t* a_in)
+{
+    switch (a_block->method) {
+    case OS_FILECOMPRESSION_TEXT:
+        a_block->row = m_transform.BWTTransform(m_work, a_in, a_block->length);
+        MoveToFront(m_work, a_block->length);
+        a_block->packedLength = PackBits(a_out, m_work, a_block->length);
+        return OS_STS_SUCCESS;
+    case OS_FILECOMPRESSION_RUNS:
+        a_block->packedLength = PackBits(a_out, a_in, a_block->length);
+        return OS_STS_SUCCESS;
+    default:
+        OS_LOG_SEVERE("Looks like we need to add a new compression handler...");
+        return OS_STS_FAILED;
+    }
+}
+
+EOSSTS OsChunkCoder::CompressChunk(uint8_t* a_out, size_t* a_written, const uint8_t* a_in,
+                                   size_t a_length, EOSFILECOMPRESSION a_method,
+                                   OsFileProgress& a_progress)
+{
+    *a_written = 0;
+    if (a_length == 0) {
+        OS_LOG_SEVERE("Programmer goofed...");
+        return OS_STS_FAILED;
+    }
+    std::memcpy(a_out, s_magic, s_magicSize);
+    OsWriteNumber<uint32_t>(a_out + 8, s_headerSize);
+    OsWriteNumber<uint32_t>(a_out + 12, s_blockHeaderSize);
+    OsWriteNumber<uint64_t>(a_out + 16, a_length);
+    uint8_t* out = a_out + s_headerSize;
+    for (size_t done = 0; done < a_length; done += ms_blockSize) {
+        const uint32_t length = static_cast<uint32_t>(std::min(a_length - done, ms_blockSize));
+        Block block = {a_method, 0, length, 0};
+        EOSSTS status = CompressBlock(out + s_blockHeaderSize, &block, a_in + done);
+        if (status == OS_STS_SUCCESS) {
+            status = a_progress.AddBytes(length);
+        }
+        if (status != OS_STS_SUCCESS) {
+            return status;
+        }
+        OsWriteNumber<uint32_t>(out, block.method);
+        OsWriteNumber<uint32_t>(out + 4, block.row);
+        OsWriteNumber<uint32_t>(out + 8, block.length);
+        OsWriteNumber<uint32_t>(out + 12, block.packedLength);
+        out += s_blockHeaderSize + block.packedLength;
+        *a_written = static_cast<size_t>(out - a_out);
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS OsChunkCoder::DecompressBlock(uint8_t* a_out, const Block& a_block, const uint8_t* a_in)
+{
+    switch (a_block.method) {
+    case OS_FILECOMPRESSION_STORED:
+        std::memcpy(a_out, a_in, a_block.length);
+        return OS_STS_SUCCESS;
+    case OS_FILECOMPRESSION_TEXT:
+        if (a_block.length > ms_blockSize ||
+            !UnpackBits(m_work, a_block.length, a_in, a_block.packedLength)) {
+            break;
+        }
+        UnmoveToFront(m_work, a_block.length);
+        if (!m_transform.BWTUntransform(a_out, m_work, a_block.length, a_block.row)) {
+            OS_LOG_ERROR("BWTUntransform failed...");
+            return OS_STS_FAILED;
+        }
+        return OS_STS_SUCCESS;
+    case OS_FILECOMPRESSION_RUNS:
+        if (!UnpackBits(a_out, a_block.length, a_in, a_block.packedLength)) {
+            break;
+        }
+        return OS_STS_SUCCESS;
+    default:
+        OS_LOG_SEVERE("Looks like we need to add a new decompression handler...%d",
+                      static_cast<int>(a_block.method));
+        return OS_STS_FAILED;
+    }
+    OS_LOG_ERROR("PackBits failed: error unpacking...");
+    return OS_STS_FAILED;
+}
+
+EOSSTS OsChunkCoder::Decompress(uint8_t* a_out, size_t a_room, size_t* a_written,
+                                const uint8_t* a_stream, size_t a_length)
+{
+    *a_written = 0;
+    if (a_length < s_headerSize || std::memcmp(a_stream, s_magic, s_magicSize) != 0) {
+        OS_LOG_ERROR("Not a compression file...");
+        return OS_STS_FAILED;
+    }
+    // Headers may have grown fields behind those that we know.
+    const size_t headerSize = OsReadNumber<uint32_t>(a_stream + 8);
+    const size_t blockHeaderSize = OsReadNumber<uint32_t>(a_stream + 12);
+    if (OsReadNumber<uint64_t>(a_stream + 16) == 0) {
+        return OS_STS_SUCCESS;
+    }
+    const uint8_t* const end = a_stream + a_length;
+    const uint8_t* in = a_stream + std::min(headerSize, a_length);
+    while (in < end) {
+        const size_t left = static_cast<size_t>(end - in);
+        if (blockHeaderSize < s_blockHeaderSize || blockHeaderSize > left) {
+            OS_LOG_ERROR("Not a compression file...");
+            return OS_STS_FAILED;
+        }
+        Block block = {OsReadNumber<uint32_t>(in), OsReadNumber<uint32_t>(in + 4),
+                       OsReadNumber<uint32_t>(in + 8), OsReadNumber<uint32_t>(in + 12)};
+        if (block.method == OS_FILECOMPRESSION_STORED) {
+            block.length = block.packedLength;
+        }
+        if (block.packedLength > left - blockHeaderSize || block.length > a_room - *a_written) {
+            OS_LOG_ERROR("PackBits failed...");
+            return OS_STS_FAILED;
+        }
+        const EOSSTS status = DecompressBlock(a_out + *a_written, block, in + blockHeaderSize);
+        if (status != OS_STS_SUCCESS) {
+            return status;
+        }
+        in += blockHeaderSize + block.packedLength;
+        *a_written += block.length;
+    }
+    return OS_STS_SUCCESS;
+}
