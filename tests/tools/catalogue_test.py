@@ -92,6 +92,20 @@ class CatalogueTest(unittest.TestCase):
         ):
             self.assertIn(label, self.made("labels.dbc"))
 
+    def test_a_translation_has_the_fields_of_the_english(self):
+        complaint = "hours: the label's fields aren't those of the English text (de_deu)"
+        cases = {
+            "%s: {1} %d.%1.1d Std. {0}": "",
+            "%d.%1.1d %s {0} {1}": complaint,
+            "%s: %d.%1.1d {0}": complaint,
+        }
+        english = "%s: %d.%1.1d hours {0} {1}"
+        for german, expected in cases.items():
+            with self.subTest(german):
+                text = f'hours = {{ en_usa = "{english}", de_deu = "{german}" }}'
+                found = self.run_tool(TRAY, **{"labels/meters.toml": text})
+                self.assertEqual(found.partition("\n")[2], expected)
+
     def test_an_unchanged_file_keeps_its_time(self):
         self.run_tool(TRAY)
         times = {path: path.stat().st_mtime_ns for path in self.out.iterdir()}

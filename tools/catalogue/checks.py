@@ -1,5 +1,6 @@
 """What has to hold for the catalogue as a whole and for each record; see check()."""
 
+import re
 from collections import Counter
 
 from model import ACCESS, LANGUAGES, Capability, Catalogue, Mistake, Setting
@@ -84,9 +85,15 @@ def _of_setting(setting: Setting, kind: str) -> list[str]:
     return found
 
 
+def fields(words: str) -> list[str]:
+    """The places of a text that the program fills: %s and %d in their order, then {0}, {1}."""
+    return re.findall(r"%[\d.]*([a-z])", words) + sorted(re.findall(r"\{\d\}", words))
+
+
 def _of_label(name: str, text: dict[str, str]) -> list[str]:
     found = []
-    if not text.get(LANGUAGES[0]):
+    english = text.get(LANGUAGES[0], "")
+    if not english:
         found.append("a label without text")
     if len(name) > LONGEST_LABEL_NAME:
         found.append(f"the label's name is longer than {LONGEST_LABEL_NAME}")
@@ -95,4 +102,6 @@ def _of_label(name: str, text: dict[str, str]) -> list[str]:
             found.append(f"the label is longer than {LONGEST_LABEL} ({language})")
         if "@" in words or "]]>" in words:
             found.append(f'a label can\'t hold "@" or "]]>" ({language})')
+        if fields(words) != fields(english):
+            found.append(f"the label's fields aren't those of the English text ({language})")
     return found
