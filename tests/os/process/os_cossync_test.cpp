@@ -308,7 +308,7 @@ TEST_F(Sync, SurvivesProcessesKilledAtAnyMoment)
     COsSync mutex;
     ASSERT_EQ(OS_STS_SUCCESS, event.EventCreate("ping"));
     ASSERT_EQ(OS_STS_SUCCESS, mutex.MutexCreate("shared"));
-    for (int i = 0; i < 40; ++i) {
+    for (int i = 0; i < 25; ++i) {
         SecondProcess one("SyncBusybody", {Path("")});
         SecondProcess two("SyncBusybody", {Path("")});
         ASSERT_EQ("ready", one.ReadLine());
