@@ -14,6 +14,16 @@ FILES = {
     "values.toml": 'noyes = [[1, "false", "No"], [2, "true", "Yes"]]',
     "profile.toml": 'id = "Default"',
     "labels/messages.toml": 'hello = "Hello"',
+    "modelkeys.toml": """
+        needed = ["tray"]
+        each_device = ["width"]
+        lists = { tray = "TRAY", side = ["front", "rear"] }
+        ranges = { width = "of a sheet" }
+        flags = { duplex = "both sides", stamp = "" }
+        texts = { title = "in dialogs" }
+    """,
+    "models/common.toml": "stamp = true",
+    "models/m1.toml": 'tray = ["true"]',
 }
 TRAY = 'group = "paper"\n[TRAY]\nid = 7\nvalues = "noyes"\nlabel = "Tray"\n'
 
@@ -77,7 +87,7 @@ class CatalogueTest(unittest.TestCase):
         }
         for record, expected in cases.items():
             with self.subTest(record):
-                self.assertEqual(self.run_tool(gain + record), "")
+                self.assertEqual(self.run_tool(TRAY + gain + record), "")
                 bins = r"'DB_BIN_(\w+)'><access>\w+</access><default>(\d)"
                 found = re.findall(bins, self.made("database.dbc"))
                 self.assertEqual({bin: int(default) for bin, default in found}, expected)
@@ -105,6 +115,73 @@ class CatalogueTest(unittest.TestCase):
                 text = f'hours = {{ en_usa = "{english}", de_deu = "{german}" }}'
                 found = self.run_tool(TRAY, **{"labels/meters.toml": text})
                 self.assertEqual(found.partition("\n")[2], expected)
+
+    def test_models_speak_like_devices(self):
+        model = """
+            title = "R & D"
+            tray = ["false", "true"]
+            width = { min = 2, max = 9 }
+            duplex = true
+            flatbed.width = { max = 7 }
+            constrain.box = ["true"]
+            sortsize.side = ["rear"]
+            [[device]]
+            devicefriendlyname = "One"
+            group = "models"
+            devicetype = "adf"
+            usb = { vid = 0x12, mfg = "Us" }
+        """
+        tray = TRAY + 'driver = "box"'
+        self.assertEqual(self.run_tool(tray, **{"models/m1.toml": model}), "")
+        self.assertEqual(
+            self.made("dbconfig.xml"),
+            "<dbconfig><common><reportinquiry><supported><id>stamp</id></supported></reportinquiry>"
+            "</common><m1><reportinquiry>"
+            "<string><id>title</id><value><![CDATA[R & D]]></value></string>"
+            "<enum><id>tray</id><value>false</value><value>true</value></enum>"
+            "<range><id>width</id><rangemin>2</rangemin><rangemax>9</rangemax></range>"
+            "<range><id>width_flatbed</id><rangemax>7</rangemax></range>"
+            "<enum><id>app_box_action</id><value>constrain</value></enum>"
+            "<enum><id>app_box</id><value>true</value></enum>"
+            "<supported><id>duplex</id></supported>"
+            "<sortsize><enum><id>side</id><value>rear</value></enum></sortsize>"
+            "</reportinquiry></m1></dbconfig>",
+        )
+        device = self.made("deviceconfig_m1.xml")
+        self.assertTrue(device.startswith("<devdevicelist><devicelist><device><group>models"))
+        self.assertIn("<model>m1</model><devicefriendlyname>One</devicefriendlyname>", device)
+        self.assertIn("<usb><vid>0x0012</vid><mfg>Us</mfg></usb>", device)
+
+    def test_a_mistake_in_a_model_names_its_key(self):
+        tray = 'tray = ["true"]\n'
+        cases = {
+            "": "m1.toml: tray is missing",
+            'tray = ["maybe"]': 'm1.toml: tray has no value "maybe"',
+            "tray = true": "m1.toml: tray can't be True",
+            tray + 'side = ["left"]': 'side has no value "left"',
+            tray + "color = true": "unknown key color",
+            tray + "color.max = 1": "unknown key color",
+            tray + "duplex = false": "duplex can't be False",
+            tray + "width = { min = 3, max = 2 }": "width can't be {'min': 3, 'max': 2}",
+            tray + "width.most = 2": "width can't be {'most': 2}",
+            tray + "flatbed.duplex = true": "flatbed: duplex is for the whole scanner",
+            tray + 'remove.tray = ["maybe"]': 'remove: tray has no value "maybe"',
+            tray + 'remove.side = ["rear"]': "remove: unknown key side",
+            tray + "sortsize.height = 1": "sortsize: unknown key height",
+            tray + "sortsize = true": "sortsize can't be True",
+            tray + '[[device]]\ngroup = "model"': "device: group can't be 'model'",
+            tray + '[[device]]\nusb = "1209"': "device: usb can't be '1209'",
+            tray + "[[device]]": "device: usb is missing",
+        }
+        for model, complaint in cases.items():
+            with self.subTest(complaint):
+                self.assertIn(complaint, self.run_tool(TRAY, **{"models/m1.toml": model}))
+                self.assertFalse(self.out.exists())
+        self.assertIn("m 2.toml: a model can't", self.run_tool(TRAY, **{"models/m 2.toml": tray}))
+        words = [f"word{number}" for number in range(500)]
+        many = FILES["modelkeys.toml"].replace('["front", "rear"]', str(words))
+        files = {"modelkeys.toml": many, "models/m1.toml": f"{tray}side = {words}"}
+        self.assertIn("m1.toml: 502 values", self.run_tool(TRAY, **files))
 
     def test_an_unchanged_file_keeps_its_time(self):
         self.run_tool(TRAY)

@@ -1,4 +1,4 @@
-"""Makes the capability database's headers and sources from the catalogue: catalogue DATA OUT"""
+"""Makes the headers and the sources of the resources from the catalogue: catalogue DATA OUT"""
 
 import sys
 from pathlib import Path
@@ -6,18 +6,24 @@ from pathlib import Path
 import writers
 from checks import check
 from model import Mistake
+from models import read_models
 from reader import read
 
 
 def main(data: Path, out: Path) -> None:
     catalogue = read(data)
     texts = check(catalogue)
+    models = read_models(data, catalogue.capabilities)
     out.mkdir(parents=True, exist_ok=True)
     _write(out / "db_def.h", writers.header(catalogue))
     _write(out / "db_registry.inc", writers.registry(catalogue))
     _write(out / "lookup.dbc", writers.lookup(catalogue))
     _write(out / "database.dbc", writers.database(catalogue))
     _write(out / "labels.dbc", writers.labels(texts))
+    _write(out / "dbconfig.xml", writers.dbconfig(models))
+    for model in models:
+        if model.devices:
+            _write(out / f"deviceconfig_{model.name}.xml", writers.deviceconfig(model))
 
 
 def _write(path: Path, text: str) -> None:

@@ -37,11 +37,11 @@ CAMERAS = {"bitonal": "BITONAL_FRONT", "color": "COLOR_FRONT"}
 
 def read(folder: Path) -> Catalogue:
     """The whole catalogue, or a Mistake that names every record that can't be read."""
-    lists = _load(folder / "values.toml")
-    catalogue = Catalogue(_load(folder / "groups.toml"), _load(folder / "profile.toml"))
+    lists = load(folder / "values.toml")
+    catalogue = Catalogue(load(folder / "groups.toml"), load(folder / "profile.toml"))
     mistakes = []
     for path in sorted((folder / "capabilities").glob("*.toml")):
-        content = _load(path)
+        content = load(path)
         shared = {key: value for key, value in content.items() if not isinstance(value, dict)}
         for name, record in content.items():
             if name in shared:
@@ -53,7 +53,7 @@ def read(folder: Path) -> Catalogue:
             except Mistake as mistake:
                 mistakes.append(f"{path.name}: {name}: {mistake}")
     for path in sorted((folder / "labels").glob("*.toml")):
-        for name, text in _load(path).items():
+        for name, text in load(path).items():
             try:
                 if name in catalogue.labels:
                     raise Mistake("a second label of this name")
@@ -66,7 +66,7 @@ def read(folder: Path) -> Catalogue:
     return catalogue
 
 
-def _load(path: Path) -> dict:
+def load(path: Path) -> dict:
     try:
         return tomllib.loads(path.read_text(encoding="utf-8"))
     except (OSError, ValueError) as error:

@@ -1,6 +1,7 @@
 """The files that the build makes from the catalogue."""
 
 from model import ACCESS, BINS, LANGUAGES, LAST_ID, Capability, Catalogue, Setting
+from models import Model, Said
 
 # The kinds of capability: the class that holds them, its number, and the type of their values.
 KINDS = {
@@ -137,6 +138,56 @@ def _columns(text: dict[str, str], languages: list[str]) -> list[str]:
         escaped = words.replace("\r", "@r").replace("\t", "@t").replace("\n", "@n")
         columns.append(f"<{language}>{_text(escaped)}</{language}>")
     return columns
+
+
+def dbconfig(models: list[Model]) -> str:
+    """dbconfig.xml: what each model can do, in the form in which devices report it."""
+    sections = []
+    for model in models:
+        sorting = [_element(feature, _report(said)) for feature, said in model.sorting.items()]
+        report = _element("reportinquiry", _report(model.said) + sorting)
+        sections.append(_element(model.name, [report]))
+    return _element("dbconfig", sections)
+
+
+def _report(said: Said) -> list[str]:
+    lines = []
+    for key, value in said.items():
+        name = f"<id>{key}</id>"
+        if isinstance(value, list):
+            lines.append(_element("enum", [name, *(f"<value>{each}</value>" for each in value)]))
+        elif isinstance(value, dict):
+            bounds = [f"<range{bound}>{number}</range{bound}>" for bound, number in value.items()]
+            lines.append(_element("range", [name, *bounds]))
+        elif isinstance(value, str):
+            lines.append(_element("string", [name, f"<value>{_text(value)}</value>"]))
+    flags = [f"<id>{key}</id>" for key, value in said.items() if value is True]
+    return lines + ([_element("supported", flags)] if flags else [])
+
+
+def deviceconfig(model: Model) -> str:
+    """The devices that the model's own libraries serve."""
+    devices = [_element("device", _device(model.name, device)) for device in model.devices]
+    return _element("devdevicelist", [_element("devicelist", devices)])
+
+
+def _device(model: str, device: dict) -> list[str]:
+    model = device.get("model", model)
+    usb = [
+        f"<{key}>{value:#06x}</{key}>" if isinstance(value, int) else f"<{key}>{value}</{key}>"
+        for key, value in device["usb"].items()
+    ]
+    return [
+        f"<group>{device['group']}</group>",
+        f"<devicetype>{device['devicetype']}</devicetype>",
+        f"<model>{model}</model>",
+        f"<devicefriendlyname>{_text(device['devicefriendlyname'])}</devicefriendlyname>",
+        f"<folder>{model}</folder>",
+        # The scanner service looks for the device and lists it for its users.
+        "<vuscannerservice>true</vuscannerservice>",
+        "<usenewpnplist>true</usenewpnplist>",
+        _element("usb", usb),
+    ]
 
 
 def _text(text: str) -> str:

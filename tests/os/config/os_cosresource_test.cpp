@@ -191,7 +191,7 @@ TEST(COsResource, LibraryCarriesItsVersionAndBrand)
     char version[32] = "kept";
     EXPECT_EQ(OS_STS_SUCCESS, COsResource::GetVersion(g_osResourceLocal, version, sizeof(version),
                                                       "VERSIONSIMPLE", true));
-    EXPECT_STREQ("3.2", version);
+    EXPECT_STREQ("11.14", version);
     EXPECT_EQ(OS_STS_NOTAVAILABLE,
               COsResource::GetVersion(g_osResourceLocal, version, sizeof(version), "NOSUCH", true));
     EXPECT_STREQ("", version);

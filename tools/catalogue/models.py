@@ -1,0 +1,161 @@
+"""Reads the models: what each scanner can do, and its devices. README.md in data/ tells how."""
+
+import re
+from dataclasses import dataclass
+from pathlib import Path
+
+from model import Capability, Mistake
+from reader import load
+
+# What a key holds, by the table of modelkeys.toml that lists it.
+KINDS = {"lists": list, "ranges": dict, "flags": bool, "texts": str}
+
+# What a model may do to the values of a capability that has no list of its own.
+ACTIONS = ("constrain", "remove", "support")
+
+# The sorter's features; the library keeps what a model says of each as one text.
+SORTING = ("sortbarcode", "sortmultifeed", "sortpatch", "sortsize")
+
+# What a model says in tables of their own.
+TABLES = {each: dict for each in [*ACTIONS, *SORTING, "flatbed"]} | {"device": list}
+
+# What is said of a device, as a type or as the words to choose from; it may do without a model.
+DEVICE = {
+    "devicefriendlyname": str,
+    "model": str,
+    "group": ["models", "flatbed"],
+    "devicetype": ["adf", "flatbedaccessory", "flatbedintegrated"],
+    "usb": dict,
+}
+
+# The library has 512 places for a model; what devices and callers say at run time needs some.
+MOST_PLACES = 400
+LONGEST_KEY = 63  # characters, with the device and the word
+
+# A list of words, a range, a flag or a text, by its key.
+Said = dict[str, list | dict | bool | str]
+
+
+@dataclass(frozen=True)
+class Model:
+    name: str
+    said: Said
+    sorting: dict[str, Said]
+    devices: list[dict]
+
+
+class Keys:
+    """What a model can say: modelkeys.toml, and the words of the capabilities."""
+
+    def __init__(self, tables: dict, capabilities: list[Capability]) -> None:
+        enums = [each for each in capabilities if each.kind == "enum"]
+        words = {each.name: [value.word for value in each.values] for each in enums}
+        self.needed = tables["needed"]
+        self.each_device = tables["each_device"]
+        self.kinds = {key: KINDS[kind] for kind in KINDS for key in tables[kind]}
+        self.words = {each.driver: words[each.name] for each in enums}
+        self.allowed = {}
+        for key, allowed in tables["lists"].items():
+            if isinstance(allowed, str) and allowed not in words:
+                raise Mistake(f'modelkeys.toml: {key}: no capability "{allowed}" has values')
+            self.allowed[key] = words[allowed] if isinstance(allowed, str) else allowed
+
+    def check(self, said: Said) -> list[str]:
+        found = []
+        for key, value in said.items():
+            if key not in self.kinds:
+                found.append(f"unknown key {key}")
+            elif not value or not isinstance(value, self.kinds[key]):
+                found.append(f"{key} can't be {value!r}")
+            elif isinstance(value, list):
+                found += _of_list(key, value, self.allowed[key])
+            elif isinstance(value, dict):
+                found += _of_range(key, value)
+        return found
+
+
+def read_models(folder: Path, capabilities: list[Capability]) -> list[Model]:
+    """What all models have in common, then each model; or a Mistake that names each wrong key."""
+    keys = Keys(load(folder / "modelkeys.toml"), capabilities)
+    common = folder / "models/common.toml"
+    models, mistakes = [], []
+    for path in [common, *sorted({*common.parent.glob("*.toml")} - {common})]:
+        content = load(path)
+        found = _check(content, keys)
+        if path != common:
+            found += [f"{key} is missing" for key in keys.needed if key not in content]
+        if not re.fullmatch("[A-Za-z][A-Za-z0-9_-]{0,30}", path.stem):
+            found.append("a model can't have this name")
+        if not found:
+            models.append(_model(path.stem, content))
+            stored = _stored(models[0].said) + _stored(models[-1].said)
+            found += [f"{key} is too long" for key in stored if len(key) > LONGEST_KEY]
+            if len(stored) > MOST_PLACES:
+                found.append(f"{len(stored)} values, {MOST_PLACES} are the most")
+        mistakes += [f"{path.name}: {what}" for what in found]
+    if mistakes:
+        raise Mistake("\n".join(mistakes))
+    return models
+
+
+def _check(content: dict, keys: Keys) -> list[str]:
+    for table, kind in TABLES.items():
+        if not isinstance(content.get(table, kind()), kind):
+            return [f"{table} can't be {content[table]!r}"]
+    found = keys.check(_own(content))
+    for table in ["flatbed", *SORTING]:
+        found += [f"{table}: {what}" for what in keys.check(content.get(table, {}))]
+    whole = [key for key in content.get("flatbed", {}) if key not in keys.each_device]
+    found += [f"flatbed: {key} is for the whole scanner" for key in whole]
+    for action in ACTIONS:
+        for word, values in content.get(action, {}).items():
+            found += [f"{action}: {what}" for what in _of_list(word, values, keys.words.get(word))]
+    for device in content.get("device", []):
+        found += [f"device: {what}" for what in _of_device(device)]
+    return found
+
+
+def _of_list(key: str, values: list[str], allowed: list[str] | None) -> list[str]:
+    if allowed is None:
+        return [f"unknown key {key}"]
+    return [f'{key} has no value "{value}"' for value in values if value not in allowed]
+
+
+def _of_range(key: str, bounds: dict[str, int]) -> list[str]:
+    numbers = all(isinstance(each, int) for each in bounds.values())
+    if numbers and bounds.keys() <= {"min", "max"} and bounds.get("min", 0) <= bounds.get("max", 0):
+        return []
+    return [f"{key} can't be {bounds}"]
+
+
+def _of_device(device: dict) -> list[str]:
+    found = [f"{key} is missing" for key in DEVICE.keys() - device.keys() - {"model"}]
+    for key, value in device.items():
+        allowed = DEVICE.get(key, [])
+        if value not in allowed if isinstance(allowed, list) else not isinstance(value, allowed):
+            found.append(f"{key} can't be {value!r}")
+    return found
+
+
+def _model(name: str, content: dict) -> Model:
+    """Each value under the key by which the library looks it up."""
+    said = _own(content)
+    said |= {f"{key}_flatbed": value for key, value in content.get("flatbed", {}).items()}
+    for action in ACTIONS:
+        for word, values in content.get(action, {}).items():
+            said |= {f"app_{word}_action": [action], f"app_{word}": values}
+    sorting = {feature: content[feature] for feature in SORTING if feature in content}
+    return Model(name, said, sorting, content.get("device", []))
+
+
+def _own(content: dict) -> Said:
+    return {key: value for key, value in content.items() if key not in TABLES}
+
+
+def _stored(said: Said) -> list[str]:
+    """The keys that the library makes of it, at their longest: one for each word and bound."""
+    return [
+        f"{key}_adf_enum_{each}" if isinstance(value, list) else key
+        for key, value in said.items()
+        for each in (value if isinstance(value, list | dict) else [key])
+    ]
