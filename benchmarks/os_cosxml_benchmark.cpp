@@ -5,6 +5,7 @@
 
 #include <dlfcn.h>
 #include <string>
+#include <vector>
 
 #include "os/document/os_cosxml.h"
 
@@ -76,6 +77,10 @@ BENCHMARK(COsXmlLoad);
 static void PugixmlLoad(benchmark::State& a_state)
 {
     pugi::xml_document xml;
+    xml.load_buffer(Task().data(), Task().size());
+    // A block behind the document: otherwise the heap gives the pages back after each one, and
+    // the peer waits for the system more than it parses.
+    const std::vector<char> behind(100000);
     for (auto _ : a_state) {
         if (!xml.load_buffer(Task().data(), Task().size())) {
             a_state.SkipWithError("not loaded");
