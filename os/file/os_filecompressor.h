@@ -1,0 +1,34 @@
+// Whole files as packages hold them: compressed in pieces of 32 MiB, behind a small header.
+
+#pragma once
+
+#include "os/base/os_cosmem.h"
+#include "os/file/os_chunkcoder.h"
+
+// Keeps its buffers from one file to the next.
+class OsFileCompressor {
+public:
+    // Writes at the position of a_output, and leaves that behind what it wrote. Others may write
+    // to a_input meanwhile: what comes back is what it held, up to the size that it had at first.
+    EOSSTS Compress(COsFile& a_output, uint64_t* a_written, COsFile& a_input,
+                    EOSFILECOMPRESSION a_method, OsFileProgress& a_progress);
+
+    // Makes the file a_output, which is gone again when this fails, and leaves a_input behind what
+    // it read.
+    EOSSTS Decompress(const char* a_output, uint64_t* a_written, COsFile& a_input,
+                      OsFileProgress& a_progress);
+
+private:
+    struct Header;
+    struct Job;
+
+    bool Reserve(uint64_t a_size);
+    EOSSTS CompressPieces(Job* a_job, uint64_t a_size);
+    EOSSTS WritePiece(Job* a_job, size_t a_length);
+    EOSSTS DecompressPieces(Job* a_job);
+    EOSSTS ReadPiece(Job* a_job, size_t* a_length);
+
+    OsChunkCoder m_coder;
+    OsBuffer<uint8_t> m_plain;
+    OsBuffer<uint8_t> m_packed;
+};
