@@ -9,9 +9,11 @@ ROOT = Path(__file__).parents[2]
 sys.path.insert(0, str(ROOT / "tools/catalogue"))
 
 from checks import check, fields  # noqa: E402
-from reader import read  # noqa: E402
+from models import Keys  # noqa: E402
+from reader import load, read  # noqa: E402
 
-LABELS = check(read(ROOT / "data"))
+CATALOGUE = read(ROOT / "data")
+LABELS = check(CATALOGUE)
 
 # A label in C++: what LabelGet asks for, or a name that looks like one, as in a table. English
 # that stands in for a missing text may come next.
@@ -21,39 +23,15 @@ NAMED = re.compile(
 )
 ELEMENTS = {"messagecleared", "messagetimeout", "messagetype"}  # of tasks, not labels
 
-# The sorter puts a setting's name and a value together.
-NOYES = "false true"
-TRAYS = "uppertray lowertray rearexit"
-FOLLOWING = "none some between all"
+# Settings of the sorter whose values no model says.
+NOYES = ["false", "true"]
 SORTING = {
     "sortbarcodeenable": NOYES,
+    "sortbarcodeside": ["bothsides", "front", "rear"],
     "sortbarcodeuserotatedimage": NOYES,
-    "sortbarcodetype": "codabar code128 code3of9 ean13 ean8 interleaved2of5 upca upce pdf417 "
-    "qrcode any1d nonedetected",
-    "sortbarcodeside": "bothsides front rear",
-    "sortbarcodecomparemode": "none number string",
-    "sortbarcodecomparemodenumber": "equal notequal lessthan greaterthan lessthanequal "
-    "greaterthanequal",
-    "sortbarcodecomparemodestring": "equal notequal contains startswith notstartwith endswith "
-    "notendwith",
-    "sortbarcodelengthmode": "any equal notequal lessthan greaterthan between",
-    "enum_barcodesearchmode": "horizontal vertical horizontalandvertical",
-    "enum_barcodesearcharea": "entiredocument partialdocument",
-    "sortbarcodepaperdestination": TRAYS,
-    "sortbarcodefollowingmode": FOLLOWING,
-    "sortbarcodefollowingpaperdestination": TRAYS,
     "sortmultifeedenable": NOYES,
-    "sortmultifeedpaperdestination": TRAYS,
     "sortpatchenable": NOYES,
-    "sortpatchtype": "patchtransfer patchtype1 patchtype2 patchtype3 patchtype4 patchtype6 "
-    "patchtype10 patchtype11 patchtype12 patchtype13 patchtype14 patchtype15 all",
-    "sortpatchdeleteimage": NOYES,
-    "sortpatchpaperdestination": TRAYS,
-    "sortpatchfollowingmode": FOLLOWING,
-    "sortpatchfollowingpaperdestination": TRAYS,
     "sortsizeenable": NOYES,
-    "sortsizepaperdestination": TRAYS,
-    "sortsizelengthmode": "lessthan greaterthan between",
 }
 
 
@@ -95,7 +73,12 @@ class LabelsTest(unittest.TestCase):
                 self.assertEqual(mistakes(code), expected)
 
     def test_every_value_of_a_sorting_setting_has_a_text(self):
-        names = {f"{name}_{value}" for name, values in SORTING.items() for value in values.split()}
+        """The sorter looks for the setting's name, "_" and the value."""
+        said = Keys(load(ROOT / "data/modelkeys.toml"), CATALOGUE.capabilities).allowed
+        settings = SORTING | {key: values for key, values in said.items() if key.startswith("sort")}
+        for rule in ("sortbarcode", "sortpatch"):
+            settings[f"{rule}followingpaperdestination"] = settings[f"{rule}paperdestination"]
+        names = {f"{name}_{value}" for name, values in settings.items() for value in values}
         self.assertEqual(names - LABELS.keys(), set())
 
 
