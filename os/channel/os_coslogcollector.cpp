@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "os/base/os_cosstring.h"
-#include "os/base/os_costime.h"
 #include "os/base/os_fd.h"
 #include "os/channel/os_coslogcollectorfile.h"
 #include "os/channel/os_cossocket.h"
@@ -229,7 +228,7 @@ void COsLogCollectorImpl::Welcome()
     if (socket) {
         m_clients.push_back({std::move(socket), {}, {}});
     } else if (!OsMayTryAgain()) {
-        COsTime::Sleep(100); // no descriptors left, and the client still waits
+        m_thread->WaitForEvent(100); // no descriptors left, and the client still waits
     }
 }
 
