@@ -15,6 +15,7 @@ enum EOSSTS : int {
     OS_STS_LOCKED = 9,        // a shared block that this process has locked
     OS_STS_UNLOCKED = 10,     // a shared block that is not mapped, or not locked by the caller
     OS_STS_STARTING = 11,     // a thread that has not reported ready yet
+    OS_STS_INCOMPLETE = 11,   // of a removal: some of its steps failed
     OS_STS_NOTOPEN = 12,      // the channel of a string read is not open, or stayed silent
     OS_STS_PEERDIED = 13,     // the process at the other end has gone
     OS_STS_NOTAVAILABLE = 14, // a named thing that does not exist; a ring without data or room
