@@ -188,10 +188,12 @@ void COsCfgImpl::CreateFolders()
     if (COsCfg::GetEnvLong("TAV_NOLOGGING", 0) != 0) {
         return;
     }
+    // A desktop that is the user's own is not ours to make.
+    const std::string desktop = GetFolder(OS_CFGTAG_DESKTOP_DIRECTORY_REAL);
     for (const EOSCFGTAG tag :
          {OS_CFGTAG_ROOT_PATH, OS_CFGTAG_ROOT_COMMON_DIRECTORY, OS_CFGTAG_COMMON_DIRECTORY,
           OS_CFGTAG_USER_DIRECTORY, OS_CFGTAG_LOG_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY}) {
-        if (!COsFile::Exists(GetFolder(tag))) {
+        if (GetFolder(tag) != desktop && !COsFile::Exists(GetFolder(tag))) {
             COsFile::Create(GetFolder(tag));
         }
     }

@@ -14,6 +14,7 @@
 
 #include "os/base/os_coslog.h"
 #include "os/base/os_cosstring.h"
+#include "os/base/os_fd.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_initext.h"
 #include "os/file/os_cosfile.h"
@@ -125,13 +126,6 @@ void Refresh(Profile& a_profile)
     }
 }
 
-// Whoever uses the file next may have to write it too.
-void ShareWithAll(const std::string& a_path)
-{
-    const long mode = COsCfg::GetLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, 0);
-    chmod(a_path.c_str(), mode == 0 ? 0777 : static_cast<mode_t>(mode));
-}
-
 Profile* ProfileCache::Find(const char* a_path)
 {
     const auto found = std::find_if(m_profiles.begin(), m_profiles.end(),
@@ -181,9 +175,13 @@ EOSSTS ProfileCache::Change(const char* a_path, Edit a_edit)
         OS_LOG_SEVERE("failed to create profile...<%s>", a_path == nullptr ? "" : a_path);
         return OS_STS_FAILED;
     }
+    const bool isChange = a_edit.value || profile->text.Has(a_edit.section, a_edit.key);
     if (!Apply({a_edit}, profile->text)) {
         OS_LOG_SEVERE(s_tooLarge, a_path);
         return OS_STS_FAILED;
+    }
+    if (!isChange) {
+        return OS_STS_SUCCESS; // there was nothing to delete: the file stays as it is
     }
     std::erase_if(profile->edits, [&](const Edit& a_old) {
         return strcasecmp(a_old.section.c_str(), a_edit.section.c_str()) == 0 &&
@@ -220,7 +218,7 @@ EOSSTS ProfileCache::Flush(Profile& a_profile)
         OS_LOG_DEBUG("Could not truncate the file, it might be readonly...<%s>", path);
         return OS_STS_FAILED;
     }
-    ShareWithAll(a_profile.path);
+    chmod(path, OsSharedFileMode()); // whoever uses the file next may have to write it too
     a_profile.edits.clear();
     a_profile.state = StateOf(a_profile.path);
     OS_LOG_DEBUG("profile successfully written...<%s>", path);

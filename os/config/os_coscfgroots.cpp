@@ -90,14 +90,14 @@ Overrides FindOverrides()
     return found;
 }
 
-// Where the data lies when the owner of that home runs the driver.
-std::string DataRoot(const Overrides& a_overrides, const std::string& a_home)
+// Where the data lies: in that home, if homes are used and nothing else is wanted.
+std::string DataRoot(const Overrides& a_overrides, const std::string& a_home, bool a_useHome)
 {
     std::string root = a_overrides.root;
     if (root.empty() && COsFile::Exists(a_overrides.writeable.c_str())) {
         root = a_overrides.writeable;
     }
-    const bool isInHome = root.empty() && COsCfg::UseUsersFolder() != 0 && !a_home.empty();
+    const bool isInHome = root.empty() && a_useHome && !a_home.empty();
     return (isInHome ? a_home + "/.scannerlogs/" : root + "/var/") + OsBrandFolder();
 }
 
@@ -139,7 +139,8 @@ OsCfgRoots OsCfgFindRoots()
     const Overrides overrides = FindOverrides();
     const std::string& inherited = OsServices().inheritedRoot;
     return {overrides.root + "/opt/" + OsBrandFolder(),
-            inherited.empty() ? DataRoot(overrides, Variable("HOME")) : inherited,
+            inherited.empty() ? DataRoot(overrides, Variable("HOME"), COsCfg::UseUsersFolder() != 0)
+                              : inherited,
             !overrides.root.empty(), overrides.isOneUsers};
 }
 
@@ -176,7 +177,8 @@ bool COsCfg::GetUsersFolder(const char* a_user, char* a_buffer, size_t a_size, b
             OS_LOG_ERROR("unknown user...<%s>", a_user);
             return false;
         }
-        folder = DataRoot(FindOverrides(), home);
+        // That user is no service, even if this process is one.
+        folder = DataRoot(FindOverrides(), home, (UseUsersFolder(true) & 1) != 0);
     }
     if (a_model) {
         folder += std::string("/") + GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);

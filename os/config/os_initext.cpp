@@ -74,6 +74,12 @@ std::optional<std::string_view> OsIniText::Get(std::string_view a_section,
                 : std::nullopt;
 }
 
+bool OsIniText::Has(std::string_view a_section, std::string_view a_key) const
+{
+    const std::optional<Range> range = FindSection(a_section);
+    return range && FindKey(*range, a_key);
+}
+
 bool OsIniText::Set(std::string_view a_section, std::string_view a_key, std::string_view a_value)
 {
     OsIniText changed = *this;

@@ -20,6 +20,7 @@ public:
 
     // A key "@2" is the line with that number in the section, counted from 0, whatever its name.
     std::optional<std::string_view> Get(std::string_view a_section, std::string_view a_key) const;
+    bool Has(std::string_view a_section, std::string_view a_key) const;
     // False when the file is, or would become, too long; nothing is changed then.
     bool Set(std::string_view a_section, std::string_view a_key, std::string_view a_value);
     bool Delete(std::string_view a_section, std::string_view a_key);

@@ -10,6 +10,7 @@
 #include <ctime>
 #include <filesystem>
 #include <initializer_list>
+#include <mutex>
 #include <string>
 #include <sys/resource.h>
 #include <utility>
@@ -55,6 +56,9 @@ namespace {
 // Who has started and not stopped yet: inside one process a collector or a compiler may use the
 // services beside a driver, and must not take them away from it.
 int s_users = 0;
+// Guards s_users, and makes others wait until a start or stop is complete. The releases that a
+// stop calls may themselves stop.
+std::recursive_mutex s_mutex;
 
 struct StartArguments {
     std::string uniqueName;
@@ -250,6 +254,7 @@ void Delete(T*& a_global)
 
 void OsServicesStart(const char* a_callerTable)
 {
+    const std::lock_guard guard(s_mutex);
     if (s_users++ > 0) {
         if (a_callerTable != nullptr && g_poscfg != nullptr) {
             g_poscfg->AddCallerTable(a_callerTable);
@@ -302,6 +307,7 @@ void OsServicesStart(const char* a_callerTable)
 
 void OsServicesStop()
 {
+    const std::lock_guard guard(s_mutex);
     if (s_users == 0 || --s_users > 0) {
         return;
     }

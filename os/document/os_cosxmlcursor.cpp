@@ -34,6 +34,7 @@ EOSSTS COsXmlImpl::Load(const char* a_text, size_t a_length)
 void COsXmlImpl::Free()
 {
     m_loaded = false;
+    m_document.Clear();
     m_state.store(OS_XMLSTATE_FREE, std::memory_order_release);
 }
 
@@ -286,7 +287,8 @@ OsXmlProperty* COsXmlImpl::GetProperties() const
 OsXmlProperty* COsXmlImpl::GetDocumentProperties() const
 {
     const OsXmlAtoms& properties = m_document.Declaration();
-    return IsLoaded() ? ListProperties(m_document, properties.First(), properties.Count()) : nullptr;
+    return IsLoaded() ? ListProperties(m_document, properties.First(), properties.Count())
+                      : nullptr;
 }
 
 int COsXmlImpl::GetTaskPropertyLong(const char* a_name, int a_atom) const

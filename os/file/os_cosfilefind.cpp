@@ -24,8 +24,9 @@ EOSFILETYPE OsFileTypeFromMode(mode_t a_mode)
 
 static bool IsPattern(const char* a_name) { return std::strpbrk(a_name, "*?") != nullptr; }
 
-// Fills the record for the file at a_path; false when there is none, or no room for its path.
-static bool Fill(OsFileInfo* a_info, const std::string& a_path)
+// Fills the record for the file at a_path; false when there is none, or no room for its path. The
+// name is the one that led there: a link to a folder has another.
+static bool Fill(OsFileInfo* a_info, const std::string& a_path, const char* a_name)
 {
     struct stat state;
     if (a_path.size() >= sizeof(a_info->fullPath) || stat(a_path.c_str(), &state) != 0) {
@@ -34,7 +35,7 @@ static bool Fill(OsFileInfo* a_info, const std::string& a_path)
     }
     OS_LOG_DEBUG("Found...<%s>", a_path.c_str());
     std::strcpy(a_info->fullPath, a_path.c_str());
-    std::strcpy(a_info->name, a_path.c_str() + a_path.rfind('/') + 1);
+    OsStrCut(a_info->name, sizeof(a_info->name), a_name);
     std::transform(a_info->name, a_info->name + sizeof(a_info->name), a_info->lowerName,
                    [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
     a_info->size = static_cast<uint32_t>(state.st_size);
@@ -61,7 +62,7 @@ static EOSSTS NextMatch(OsFileInfo* a_info, const std::string& a_folder)
 {
     while (const dirent* entry = readdir(static_cast<DIR*>(a_info->folder))) {
         if (COsString::StrWildCmp(a_info->pattern, entry->d_name) == 0 &&
-            Fill(a_info, a_folder + '/' + entry->d_name)) {
+            Fill(a_info, a_folder + '/' + entry->d_name, entry->d_name)) {
             return OS_STS_SUCCESS;
         }
     }
@@ -111,7 +112,8 @@ EOSSTS COsFile::FindFirst(const char* a_name, OsFileInfo* a_info)
         OS_LOG_DEBUG("OsFilePathAbsolute failed...<%s>", name.c_str());
         return OS_STS_FILENOTFOUND;
     }
-    return Fill(a_info, path) ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND;
+    const char* const last = name.c_str() + name.rfind('/') + 1; // npos + 1 is 0
+    return Fill(a_info, path, last) ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND;
 }
 
 EOSSTS COsFile::FindNext(OsFileInfo* a_info)

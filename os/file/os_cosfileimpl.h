@@ -40,10 +40,6 @@ public:
     EOSSTS GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modified) const;
     EOSSTS SetFileTimes(const OsTimeRecord* a_accessed, const OsTimeRecord* a_modified);
 
-    // Files below the root folder are shared by users and services: they get the configured
-    // permissions, whatever the mask of the process that makes them.
-    static void SharePermissions(const std::string& a_name, int a_fd);
-
     EOSSTS Lock(uint32_t a_offset, uint32_t a_length, int a_milliseconds, const char* a_label,
                 bool a_logBusy, bool a_release);
     EOSSTS Unlock(uint32_t a_offset, uint32_t a_length);

@@ -12,7 +12,6 @@
 #include <unistd.h>
 
 #include "os/base/os_cosstring.h"
-#include "os/config/os_coscfg.h"
 #include "os/process/os_cosspin.h"
 
 namespace {
@@ -95,24 +94,6 @@ COsFileImpl::~COsFileImpl()
     FreeLibrary();
 }
 
-void COsFileImpl::SharePermissions(const std::string& a_name, int a_fd)
-{
-    if (g_poscfg == nullptr) {
-        return;
-    }
-    const std::string_view root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
-    if (root.empty() || a_name.find(root) == std::string::npos) {
-        return;
-    }
-    constexpr long everybody = 0777;
-    const long configured = COsCfg::GetLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody);
-    const mode_t wanted = static_cast<mode_t>(configured == 0 ? everybody : configured);
-    struct stat state;
-    if (fstat(a_fd, &state) == 0 && (state.st_mode & 07777) != wanted) {
-        fchmod(a_fd, wanted);
-    }
-}
-
 // Nothing is cut before the file is ours: a refused open leaves its holder's content alone.
 EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_access,
                          EOSFILESHARE a_share)
@@ -136,7 +117,7 @@ EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a
         OS_LOG_DEBUG("fopen failed...%s <%s>", mode.name, a_name);
         return status;
     }
-    SharePermissions(a_name, file.Get());
+    OsShareFile(a_name, file.Get());
     m_file = std::move(file);
     m_name = a_name;
     m_deleteAtClose = a_open == OS_FILEOPEN_TEMPORARY;

@@ -2,7 +2,7 @@
 // content or the whole new one, also after a crash or on a full disk.
 
 #define OS_SOURCE "os_cosfile"
-#include "os/file/os_cosfileimpl.h"
+#include "os/file/os_cosfile.h"
 
 #include <atomic>
 #include <cerrno>
@@ -12,6 +12,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+#include "os/file/os_fileio.h"
 
 // Where a link leads, so that the link stays and its target is replaced.
 static std::string FollowLinks(const char* a_name)
@@ -63,7 +65,7 @@ EOSSTS COsFile::ReplaceFile(const char* a_name, const void* a_data, size_t a_len
         return OsStatusFromErrno(errno);
     }
     if (!exists) {
-        COsFileImpl::SharePermissions(target, file.Get());
+        OsShareFile(target, file.Get());
     }
     const bool isReplaced = (!exists || KeepOwnerAndMode(old, file.Get())) &&
                             OsWriteAll(file.Get(), a_data, a_length) && fsync(file.Get()) == 0 &&

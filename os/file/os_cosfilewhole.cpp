@@ -16,14 +16,18 @@ static EOSSTS OpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_
 {
     constexpr int tries = 100;
     for (int i = 0; i < tries; ++i) {
-        if (a_file->Open(a_name, a_open, a_access, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
+        EOSSTS status = a_file->Open(a_name, a_open, a_access, OS_FILESHARE_READWRITE);
+        if (status == OS_STS_FILENOTFOUND && a_open == OS_FILEOPEN_EXISTING) {
+            return status; // its last user has deleted it
+        }
+        if (status != OS_STS_SUCCESS) {
             OS_LOG(a_flag, "Open failed...<%s>", a_name);
             return OS_STS_FAILED;
         }
         if (a_lock < 0) {
             return OS_STS_SUCCESS;
         }
-        const EOSSTS status = a_file->Lock(0, 1, a_lock, nullptr, true, false);
+        status = a_file->Lock(0, 1, a_lock, nullptr, true, false);
         if (status == OS_STS_BUSY) {
             OS_LOG_DEBUG("Lock timeout...<%s>", a_name);
             return status;

@@ -1,11 +1,12 @@
 // COsSync: spin locks inside the process, and events and mutexes between processes.
 //
 // The order in which locks may nest, outermost first:
-//   1. the INI cache, the services-arguments lock, the lock of a COsLnk
-//   2. the folder of the named events and mutexes, then the file of one of them
-//   3. the memory manager
-//   4. the slots of the log
-//   5. the text of the log
+//   1. the start and stop of the services
+//   2. the INI cache, the services-arguments lock, the lock of a COsLnk
+//   3. the folder of the named events and mutexes, then the file of one of them
+//   4. the memory manager
+//   5. the slots of the log
+//   6. the text of the log
 // The log writer is the leaf: while it holds its locks it calls nobody who takes one.
 
 #pragma once

@@ -60,6 +60,8 @@ TEST(Folders, LieInTheUsersHomeWhenTheInstallationSaysSo)
     Application application;
     EXPECT_EQ(tree.Path(".scannerlogs/morva"), Folder(OS_CFGTAG_ROOT_PATH));
     EXPECT_EQ(1, COsCfg::UseUsersFolder());
+    EXPECT_EQ(tree.Path("Desktop"), Folder(OS_CFGTAG_DESKTOP_DIRECTORY));
+    EXPECT_FALSE(COsFile::Exists(tree.Path("Desktop").c_str())); // not ours to make
 
     char folder[g_osPathSize];
     EXPECT_TRUE(COsCfg::GetUsersFolder(nullptr, folder, sizeof folder, false));
@@ -83,6 +85,20 @@ TEST(Folders, AreNobodysInAService)
     EXPECT_EQ(0, COsCfg::UseUsersFolder());
     EXPECT_EQ(1, useLocal);
     EXPECT_EQ(2, COsCfg::TlsSecurityLevel());
+}
+
+TEST(Folders, OfAUserAreFoundByAServiceToo)
+{
+    InstalledTree tree;
+    COsCfg::SetEnv("TAV_OVERRIDEINI", nullptr);
+    COsCfg::SetEnv("TAV_USEUSERSFOLDER", "1");
+    COsCfg::SetEnv("TERM", nullptr);
+    const passwd* user = getpwuid(getuid());
+    char folder[g_osPathSize];
+    COsCfg::GetUsersFolder(user->pw_name, folder, sizeof folder, false);
+    EXPECT_EQ(user->pw_dir + std::string("/.scannerlogs/morva"), folder);
+    COsCfg::GetUsersFolder(nullptr, folder, sizeof folder, false);
+    EXPECT_STREQ("/var/morva", folder);
 }
 
 // The whole path comes out in lower case.

@@ -83,6 +83,9 @@ TEST_F(Profile, WritesKeysBackInTheirPlaces)
 TEST_F(Profile, CreatesAFile)
 {
     EXPECT_EQ("(none)", Get("main", "key"));
+    EXPECT_EQ(OS_STS_SUCCESS, COsCfg::ProfileDelete(m_file.c_str(), "main", "key"));
+    EXPECT_EQ(OS_STS_SUCCESS, Flush()); // nothing has changed: nothing is written
+    EXPECT_NE(0, access(m_file.c_str(), F_OK));
     EXPECT_EQ(OS_STS_SUCCESS, Set("main", "key", "1"));
     EXPECT_EQ(OS_STS_SUCCESS, Flush());
     EXPECT_EQ("[main]\nkey=1\n", Read());

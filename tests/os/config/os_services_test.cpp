@@ -4,7 +4,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
+#include <vector>
 
 #include "os/base/os_coslocale.h"
 #include "os/base/os_coslog.h"
@@ -92,6 +94,24 @@ TEST(Services, StayUntilTheLastUserStops)
     EXPECT_STREQ("0", COsCfg::GetText(OS_CFGTAG_DEBUG_REQUEST)); // the others' keys stay
     OsServicesStop();
     EXPECT_EQ(config, g_poscfg);
+}
+
+TEST(Services, AreCompleteForEveryThreadThatStartsThem)
+{
+    InstalledTree tree;
+    std::vector<std::thread> users;
+    for (int i = 0; i < 4; ++i) {
+        users.emplace_back([&tree] {
+            OsServicesStart(nullptr);
+            EXPECT_EQ(tree.Path("var/morva"), COsCfg::GetText(OS_CFGTAG_ROOT_PATH));
+            EXPECT_NE(nullptr, g_poslocale);
+            OsServicesStop();
+        });
+    }
+    for (std::thread& user : users) {
+        user.join();
+    }
+    EXPECT_EQ(nullptr, g_poscfg);
 }
 
 TEST(Services, LeaveTheHostsChildrenAlone)

@@ -235,6 +235,7 @@ TEST(COsXml, StateHandsADocumentToAnotherThread)
         xml.DocumentFree();
     }
     reader.join();
+    EXPECT_EQ(0, xml.GetAtomsInuse());
     xml.DocumentSetStateSkip();
     EXPECT_EQ(OS_XMLSTATE_SKIP, xml.DocumentGetState());
 }

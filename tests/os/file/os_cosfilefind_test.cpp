@@ -66,6 +66,9 @@ TEST_F(FindFiles, DescribesOneFile)
     EXPECT_EQ(OS_FILEACCESS_READ, m_info.access);
     EXPECT_LT(2000, m_info.modified.year);
     EXPECT_EQ(OS_STS_FILENOTFOUND, COsFile::FindNext(&m_info));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::FindFirst(m_tree.Path("lists/link").c_str(), &m_info));
+    EXPECT_STREQ("link", m_info.name);
+    EXPECT_EQ(m_tree.Path("lists/sub"), m_info.fullPath);
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::FindFirst("/", &m_info));
     EXPECT_EQ(OS_FILETYPE_FOLDER, m_info.type);
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::FindFirst("/tm*", &m_info));

@@ -120,19 +120,26 @@ TEST_F(FileLock, HoldsSixtyFourRanges)
     EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file, 0, 64));
 }
 
-// Who waits for a file that its holder then deletes must not write where nobody reads.
-TEST_F(FileLock, AWriterFollowsTheNameOfAReplacedFile)
+// Who waits for a file that its holder then deletes must not write where nobody reads, and finds
+// nothing to read.
+TEST_F(FileLock, WhoWaitedForADeletedFileGoesByItsName)
 {
-    SecondProcess holder("LockHolder", {m_name});
-    ASSERT_EQ("0", holder.ReadLine());
-    holder.WriteLine("release");
-    std::thread remover([this] {
-        usleep(100'000);
-        unlink(m_name.c_str());
-    });
-    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(m_name.c_str(), "new", true, false, 30'000));
-    remover.join();
-    EXPECT_EQ("new", InstalledTree::Read(m_name));
+    for (const bool isWriter : {false, true}) {
+        InstalledTree::Write(m_name, "old");
+        SecondProcess holder("LockHolder", {m_name});
+        ASSERT_EQ("0", holder.ReadLine());
+        holder.WriteLine("release");
+        std::thread remover([this] {
+            usleep(100'000);
+            unlink(m_name.c_str());
+        });
+        char* text = nullptr;
+        EXPECT_EQ(isWriter ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND,
+                  isWriter ? COsFile::WriteFile(m_name.c_str(), "new", true, false, 30'000)
+                           : COsFile::ReadFile(m_name.c_str(), &text, true, 0, nullptr, 30'000));
+        remover.join();
+        EXPECT_EQ(isWriter ? "new" : "", InstalledTree::Read(m_name));
+    }
 }
 
 } // namespace
