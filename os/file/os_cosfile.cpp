@@ -21,6 +21,8 @@ EOSSTS COsFile::GetName(char* a_buffer, size_t a_size) const
     return Forward(m_impl, &COsFileImpl::GetName, a_buffer, a_size);
 }
 
+std::string COsFile::GetName() const { return Forward(m_impl, &COsFileImpl::Name); }
+
 EOSSTS COsFile::Read(void* a_buffer, size_t a_count, size_t* a_read)
 {
     return Forward(m_impl, &COsFileImpl::Read, a_buffer, a_count, a_read);

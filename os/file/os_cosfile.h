@@ -69,6 +69,11 @@ struct OsFileInfo {
 
 enum EOSFILEKEY : int {};
 
+enum EOSFILECOMPRESSION : uint32_t; // os_cosfilepackage.h, as the next four
+enum EOSFILEPACKAGE : uint32_t;
+struct OsFilePackageProgress;
+struct OsFilePackageDetails;
+struct OsFileCopyDirectoryInfo;
 struct OsFileAndProcess; // os_cosfileinuse.h
 struct OsFileSnapshot;   // os_filewatch.h
 class COsThread;
@@ -84,6 +89,7 @@ public:
     EOSSTS Close();
     bool IsOpen() const;
     EOSSTS GetName(char* a_buffer, size_t a_size) const;
+    std::string GetName() const; // empty when no file is open
     EOSSTS Read(void* a_buffer, size_t a_count, size_t* a_read);
     EOSSTS Write(const void* a_buffer, size_t a_count, size_t* a_written);
     int Printf(const char* a_format, ...) __attribute__((format(printf, 2, 3)));
@@ -156,6 +162,21 @@ public:
     static EOSSTS FindFirst(const char* a_name, OsFileInfo* a_info);
     static EOSSTS FindNext(OsFileInfo* a_info);
     static EOSSTS FindClose(OsFileInfo* a_info);
+
+    // Folders with all that they hold. The first status other than success is the result, but what
+    // can be copied is copied.
+    static EOSSTS CopyDirectory(const char* a_source, const char* a_destination, bool a_recurse,
+                                EOSSTS (*a_callback)(OsFileCopyDirectoryInfo*), void* a_argument);
+
+    // Packages: trees in one compressed file. The source is a folder, a file or a pattern; it lies
+    // in the folder a_root of the package when that is not null. a_callback is never called.
+    static EOSSTS Package(const char* a_package, const char* a_source, bool a_withImages,
+                          EOSFILEPACKAGE a_mode, bool a_recurse, EOSFILECOMPRESSION a_method,
+                          EOSSTS (*a_callback)(OsFilePackageProgress*), const char* a_root);
+    // Writes nothing outside a_folder. The first folder of the package replaces one that is there,
+    // or with a_keep adds to it. What was unpacked before a failure stays.
+    static EOSSTS Unpackage(const char* a_folder, const char* a_package, bool a_keep,
+                            EOSSTS (*a_callback)(OsFilePackageProgress*), bool a_dump);
 
     // One shared library for each object. Pass full paths: a bare name means this folder.
     EOSSTS SharedLibraryLoad(const char* a_name, EOSFILEOPEN a_mode = OS_FILEOPEN_CREATE,

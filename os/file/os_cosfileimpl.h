@@ -26,6 +26,7 @@ public:
     bool IsOpen() const { return static_cast<bool>(m_file); }
     bool IsStillNamed() const; // nobody deleted or replaced it since it was opened
     EOSSTS GetName(char* a_buffer, size_t a_size) const;
+    std::string Name() const { return IsOpen() ? m_name : std::string(); }
     EOSSTS Read(void* a_buffer, size_t a_count, size_t* a_read);
     EOSSTS Write(const void* a_buffer, size_t a_count, size_t* a_written);
     int Print(const char* a_format, va_list a_args) __attribute__((format(printf, 2, 0)));
@@ -39,6 +40,8 @@ public:
     EOSSTS GetFileTicks(uint64_t* a_accessed, uint64_t* a_modified) const;
     EOSSTS GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modified) const;
     EOSSTS SetFileTimes(const OsTimeRecord* a_accessed, const OsTimeRecord* a_modified);
+    static EOSSTS SetTimes(int a_fd, const OsTimeRecord* a_accessed,
+                           const OsTimeRecord* a_modified); // also of a folder
 
     EOSSTS Lock(uint32_t a_offset, uint32_t a_length, int a_milliseconds, const char* a_label,
                 bool a_logBusy, bool a_release);

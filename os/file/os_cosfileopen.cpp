@@ -341,9 +341,12 @@ EOSSTS COsFileImpl::GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modif
 
 EOSSTS COsFileImpl::SetFileTimes(const OsTimeRecord* a_accessed, const OsTimeRecord* a_modified)
 {
-    if (NeedsOpenFile()) {
-        return OS_STS_BADARGUMENT;
-    }
+    return NeedsOpenFile() ? OS_STS_BADARGUMENT : SetTimes(m_file.Get(), a_accessed, a_modified);
+}
+
+EOSSTS COsFileImpl::SetTimes(int a_fd, const OsTimeRecord* a_accessed,
+                             const OsTimeRecord* a_modified)
+{
     timespec times[2] = {{0, UTIME_OMIT}, {0, UTIME_OMIT}};
     const OsTimeRecord* const records[2] = {a_accessed, a_modified};
     for (int i = 0; i < 2; ++i) {
@@ -356,8 +359,8 @@ EOSSTS COsFileImpl::SetFileTimes(const OsTimeRecord* a_accessed, const OsTimeRec
         }
         times[i] = {static_cast<time_t>(seconds), 0};
     }
-    if (futimens(m_file.Get(), times) != 0) {
-        OS_LOG_DEBUG("futimens failed...%d <%s>", errno, m_name.c_str());
+    if (futimens(a_fd, times) != 0) {
+        OS_LOG_DEBUG("futimens failed...%d", errno);
         return OS_STS_FAILED;
     }
     return OS_STS_SUCCESS;

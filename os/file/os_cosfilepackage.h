@@ -28,3 +28,23 @@ struct OsFilePackageProgress {
 // An answer other than OS_STS_SUCCESS ends the work, which gives it as its own result:
 // OS_STS_CANCELLED when the user has had enough.
 using OsFilePackageCallback = EOSSTS (*)(OsFilePackageProgress* a_progress);
+
+// What becomes of a file that has the name of the package. The last three add a folder beside the
+// first one in it, called like that with something behind its name.
+enum EOSFILEPACKAGE : uint32_t {
+    OS_FILEPACKAGE_NEW = 1,
+    OS_FILEPACKAGE_APPEND = 2,
+    OS_FILEPACKAGE_APPEND_EXTRA = 3,    // "/extra"
+    OS_FILEPACKAGE_APPEND_LOCALLOW = 4, // "_locallow"
+    OS_FILEPACKAGE_APPEND_NORMAL = 5,   // "_normal"
+};
+
+// Asks whether CopyDirectory shall copy an entry: OS_STS_SUCCESS, or OS_STS_CANCELLED to pass over
+// it. OS_STS_NOTHING copies a folder with all that it holds, without asking again.
+struct OsFileCopyDirectoryInfo {
+    uint32_t size = sizeof(OsFileCopyDirectoryInfo);
+    const OsFileInfo* info = nullptr; // null for a folder
+    const char* path = nullptr;
+    void* argument = nullptr; // the caller's own
+};
+using OsFileCopyDirectoryCallback = EOSSTS (*)(OsFileCopyDirectoryInfo* a_info);

@@ -18,14 +18,6 @@ constexpr uint32_t s_headerSize = 28; // the magic, u32 this size, u32 that of t
 constexpr uint32_t s_lengthSize = 4;
 constexpr uint32_t s_pieceSize = 32 * 1024 * 1024;
 
-// For messages.
-std::string GetName(const COsFile& a_file)
-{
-    char name[g_osPathSize] = {};
-    a_file.GetName(name, sizeof(name));
-    return name;
-}
-
 // Some logs hold binary traces, which only their beginning shows.
 bool BeginsWithText(COsFile& a_file)
 {
@@ -43,7 +35,7 @@ EOSFILECOMPRESSION ChooseMethod(COsFile& a_file, uint64_t a_size)
     constexpr std::string_view texts[] = {".hst", ".idp",     ".inf", ".ini", ".list",
                                           ".log", ".profile", ".txt", ".xml"};
     constexpr uint64_t mostText = 128 * 1024 * 1024;
-    const std::string path = OsStrLower(GetName(a_file));
+    const std::string path = OsStrLower(a_file.GetName());
     const size_t dot = path.rfind('.');
     const std::string_view ending =
         dot == std::string::npos ? "" : std::string_view(path).substr(dot);
@@ -136,13 +128,13 @@ EOSSTS OsFileCompressor::WritePiece(Job* a_job, size_t a_length)
                                        a_job->progress);
     }
     if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Compress failed...<%s>", GetName(a_job->input).c_str());
+        OS_LOG_ERROR("Compress failed...<%s>", a_job->input.GetName().c_str());
         return status;
     }
     OsWriteNumber<uint32_t>(m_packed.Get(), static_cast<uint32_t>(length));
     status = a_job->output.Write(m_packed.Get(), s_lengthSize + length, nullptr);
     if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Write failed...<%s>", GetName(a_job->input).c_str());
+        OS_LOG_ERROR("Write failed...<%s>", a_job->input.GetName().c_str());
         return status;
     }
     a_job->header.size += a_length;
@@ -161,7 +153,7 @@ EOSSTS OsFileCompressor::CompressPieces(Job* a_job, uint64_t a_size)
         wanted = static_cast<size_t>(std::min<uint64_t>(a_size - done, s_pieceSize));
         EOSSTS status = a_job->input.Read(m_plain.Get(), wanted, &length);
         if (status != OS_STS_SUCCESS) {
-            OS_LOG_ERROR("Read failed...<%s>", GetName(a_job->input).c_str());
+            OS_LOG_ERROR("Read failed...<%s>", a_job->input.GetName().c_str());
             return status;
         }
         if (isFirst && length > 1) {
@@ -185,7 +177,7 @@ EOSSTS OsFileCompressor::Compress(COsFile& a_output, uint64_t* a_written, COsFil
     uint64_t start = 0;
     EOSSTS status = a_input.Size64(&size);
     if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Size64 failed...<%s>", GetName(a_input).c_str());
+        OS_LOG_ERROR("Size64 failed...<%s>", a_input.GetName().c_str());
         return status;
     }
     if (!Reserve(size)) {
@@ -199,7 +191,7 @@ EOSSTS OsFileCompressor::Compress(COsFile& a_output, uint64_t* a_written, COsFil
     if (a_input.SetFilePointer64(OS_FILEPOINTER_START, 0) != OS_STS_SUCCESS ||
         a_output.GetFilePointer64(&start) != OS_STS_SUCCESS ||
         a_output.SetFilePointer64(OS_FILEPOINTER_CURRENT, s_headerSize) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("SetFilePointer64 failed...<%s>", GetName(a_input).c_str());
+        OS_LOG_ERROR("SetFilePointer64 failed...<%s>", a_input.GetName().c_str());
         return OS_STS_FAILED;
     }
     status = CompressPieces(&job, size);
@@ -210,7 +202,7 @@ EOSSTS OsFileCompressor::Compress(COsFile& a_output, uint64_t* a_written, COsFil
     if (a_output.SetFilePointer64(OS_FILEPOINTER_START, start) != OS_STS_SUCCESS ||
         job.header.Write(a_output) != OS_STS_SUCCESS ||
         a_output.SetFilePointer64(OS_FILEPOINTER_START, start + *a_written) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Write failed...<%s>", GetName(a_input).c_str());
+        OS_LOG_ERROR("Write failed...<%s>", a_input.GetName().c_str());
         return OS_STS_FAILED;
     }
     return a_progress.EndFile();

@@ -1,0 +1,137 @@
+// COsFile::CopyDirectory: a folder with all that it holds, or with what the caller chooses.
+
+#define OS_SOURCE "os_cosfile"
+#include <filesystem>
+
+#include "os/file/os_cosfilepackage.h"
+#include "os/file/os_treewalk.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class TreeCopier {
+public:
+    TreeCopier(const char* a_destination, OsFileCopyDirectoryCallback a_callback, void* a_argument)
+        : m_destination(a_destination), m_callback(a_callback), m_argument(a_argument)
+    {
+    }
+
+    EOSSTS Run(const char* a_source, bool a_recurse);
+
+private:
+    EOSSTS EnterFolder(const OsWalkEntry& a_entry);
+    void CopyFile(const OsWalkEntry& a_entry);
+    bool Asks() const { return m_callback != nullptr && m_wholeLevel == ms_none; }
+    EOSSTS Ask(const OsFileInfo* a_info, const char* a_path) const;
+    void CreateFolder(const fs::path& a_folder);
+    void Keep(EOSSTS a_status) { m_status = m_status == OS_STS_SUCCESS ? a_status : m_status; }
+
+    static constexpr unsigned ms_none = UINT32_MAX;
+    const fs::path m_destination;
+    const OsFileCopyDirectoryCallback m_callback;
+    void* const m_argument;
+    unsigned m_wholeLevel = ms_none; // of the folder that is copied without asking
+    EOSSTS m_status = OS_STS_SUCCESS;
+};
+
+EOSSTS TreeCopier::Ask(const OsFileInfo* a_info, const char* a_path) const
+{
+    if (!Asks()) {
+        return OS_STS_SUCCESS;
+    }
+    OsFileCopyDirectoryInfo question;
+    question.info = a_info;
+    question.path = a_path;
+    question.argument = m_argument;
+    const EOSSTS answer = m_callback(&question);
+    const bool isFolder = a_info == nullptr;
+    if (answer != OS_STS_SUCCESS && answer != OS_STS_CANCELLED &&
+        !(isFolder && answer == OS_STS_NOTHING)) {
+        OS_LOG_SEVERE("Unexpected callback status: %d", answer);
+    }
+    return answer;
+}
+
+void TreeCopier::CreateFolder(const fs::path& a_folder)
+{
+    const EOSSTS status = COsFile::Create(a_folder.c_str());
+    if (status != OS_STS_SUCCESS && status != OS_STS_ALREADYEXISTS) {
+        OS_LOG_ERROR("OsFileCreateDirectory failed...<%s>", a_folder.c_str());
+        Keep(status);
+    }
+}
+
+void TreeCopier::CopyFile(const OsWalkEntry& a_entry)
+{
+    const fs::path target = m_destination / a_entry.path;
+    EOSSTS status = Ask(&a_entry.info, a_entry.info.fullPath);
+    if (status == OS_STS_CANCELLED) {
+        return;
+    }
+    if (status == OS_STS_SUCCESS) {
+        if (m_callback != nullptr && !COsFile::Exists(target.parent_path().c_str())) {
+            CreateFolder(target.parent_path());
+        }
+        status = COsFile::Copy(a_entry.info.fullPath, target.c_str());
+    }
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("OsFileCopy failed...<%s> <%s>", a_entry.info.fullPath, target.c_str());
+        Keep(status);
+    }
+}
+
+EOSSTS TreeCopier::EnterFolder(const OsWalkEntry& a_entry)
+{
+    std::error_code missing;
+    if (fs::equivalent(a_entry.info.fullPath, m_destination, missing)) {
+        return OS_STS_NOTHING; // a copy in its own source would never end
+    }
+    const EOSSTS answer = Ask(nullptr, a_entry.info.fullPath);
+    if (answer == OS_STS_NOTHING) {
+        m_wholeLevel = a_entry.level;
+    } else if (answer != OS_STS_SUCCESS) {
+        Keep(answer == OS_STS_CANCELLED ? OS_STS_SUCCESS : answer);
+        return OS_STS_NOTHING;
+    }
+    if (!Asks()) {
+        CreateFolder(m_destination / a_entry.path);
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS TreeCopier::Run(const char* a_source, bool a_recurse)
+{
+    if (!Asks()) {
+        CreateFolder(m_destination);
+    }
+    OsWalk walk;
+    walk.pattern = std::string(a_source) + "/*";
+    walk.recurse = a_recurse;
+    walk.visit = [this](const OsWalkEntry& a_entry) {
+        switch (a_entry.step) {
+        case OsWalkStep::FILE:
+            CopyFile(a_entry);
+            break;
+        case OsWalkStep::ENTER:
+            return EnterFolder(a_entry);
+        case OsWalkStep::LEAVE:
+            m_wholeLevel = a_entry.level == m_wholeLevel ? ms_none : m_wholeLevel;
+        }
+        return OS_STS_SUCCESS;
+    };
+    walk.Run(); // a source that can't be listed has nothing to copy
+    return m_status;
+}
+
+} // namespace
+
+EOSSTS COsFile::CopyDirectory(const char* a_source, const char* a_destination, bool a_recurse,
+                              OsFileCopyDirectoryCallback a_callback, void* a_argument)
+{
+    if (a_source == nullptr || a_destination == nullptr) {
+        OS_LOG_ERROR("null argument...");
+        return OS_STS_BADARGUMENT;
+    }
+    return TreeCopier(a_destination, a_callback, a_argument).Run(a_source, a_recurse);
+}

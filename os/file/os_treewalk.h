@@ -1,0 +1,36 @@
+// The walk through a folder tree that packages and copies share.
+
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "os/file/os_cosfile.h"
+
+enum class OsWalkStep { FILE, ENTER, LEAVE };
+
+struct OsWalkEntry {
+    OsWalkStep step;
+    const OsFileInfo& info;  // at LEAVE as it was at ENTER
+    const std::string& path; // from where the walk began
+    unsigned level;          // 0 where it began
+};
+
+struct OsWalk {
+    std::string pattern; // of what it begins with: a file, or several by "*" and "?"
+    bool recurse = true;
+    unsigned levels = UINT32_MAX; // a folder below the last one ends the walk: OS_STS_FAILED
+
+    // What it does with an entry. OS_STS_NOTHING at ENTER passes over the folder; everything else
+    // but OS_STS_SUCCESS ends the walk, which gives it as its result.
+    std::function<EOSSTS(const OsWalkEntry& a_entry)> visit;
+
+    // In the order of the system, each folder with all below it, also through links, but never
+    // round in a circle. What vanishes meanwhile is passed over.
+    EOSSTS Run() const;
+
+private:
+    struct Folder;
+    EOSSTS List(Folder a_folder) const;
+    EOSSTS Visit(const Folder& a_folder, const OsFileInfo& a_info) const;
+};
