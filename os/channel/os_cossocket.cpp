@@ -24,15 +24,15 @@ std::shared_ptr<COsSocketEnd> MakeEnd(EOSSOCKETTYPE a_type)
 {
     switch (a_type) {
     case OS_SOCKETTYPE_TCP:
-        return std::make_shared<COsSocketTcp>();
+        return OS_NEW(COsSocketTcp);
     case OS_SOCKETTYPE_SHAREDMEMORY_READONLY:
     case OS_SOCKETTYPE_SHAREDMEMORY_WRITEONLY:
     case OS_SOCKETTYPE_SHAREDMEMORY:
-        return std::make_shared<COsSocketShared>(a_type);
+        return OS_NEW(COsSocketShared, a_type);
     case OS_SOCKETTYPE_MESSAGEQUEUE_READONLY:
     case OS_SOCKETTYPE_MESSAGEQUEUE_WRITEONLY:
     case OS_SOCKETTYPE_MESSAGEQUEUE:
-        return std::make_shared<COsSocketQueue>(a_type);
+        return OS_NEW(COsSocketQueue, a_type);
     default:
         return nullptr;
     }

@@ -6,6 +6,9 @@
 #include <thread>
 #include <vector>
 
+#include "os/channel/os_cossocketend.h"
+#include "os/process/os_costhread.h"
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -181,6 +184,27 @@ TEST_F(Tcp, ConnectFailsInTime)
     const auto start = Clock::now();
     EXPECT_EQ(OS_STS_FAILED, client.Connect(address, port, "late", 0, true, 100));
     EXPECT_LT(Clock::now() - start, 2s);
+}
+
+// A cancel that comes while a thread is busy ends it in the next call that can wait. Inside a
+// destructor that would end the whole process.
+TEST(SocketWait, LeavesACancelledThreadInPeace)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the address sanitizer can't follow a cancel";
+#endif
+    const auto wait = [](void*) -> void* {
+        OsWaitGate gate;
+        const OsWait ended(gate, OS_SOCKETWAY_IN);
+        gate.EndWaits();
+        for (const auto end = Clock::now() + 200ms; Clock::now() < end;) {
+        }
+        return nullptr;
+    };
+    COsThread thread;
+    ASSERT_EQ(OS_STS_SUCCESS, thread.Start("wait", wait, nullptr));
+    thread.Stop(true, 20);
+    EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
 }
 
 } // namespace
