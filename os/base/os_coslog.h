@@ -17,7 +17,7 @@ enum EOSLOGFLAG : unsigned {
     OS_LOGFLAG_FLUSH = 16,      // plain, but flushed to the disk
     OS_LOGFLAG_FIND = 32,       // only with the debug-find switch
     OS_LOGFLAG_SEVERE = 64,     // an error that should never happen; echoed to standard error
-    OS_LOGFLAG_EXCHANGE = 128,  // tasks exchanged with other components
+    OS_LOGFLAG_EXCHANGE = 128,  // tasks exchanged, threads by name; only while debugging
     OS_LOGFLAG_MEMORY = 256,    // trace of ordinary memory
     OS_LOGFLAG_PAGES = 0x1100,  // trace of page mappings
     OS_LOGFLAG_FOREIGN = 0x8000 // memory that the manager does not own
@@ -79,8 +79,8 @@ extern COsLog* g_poslog;
 // True when a line of this kind can be wanted at all: callers ask before they format.
 inline bool OsLogWants(unsigned a_flag)
 {
-    const bool debugOnly =
-        a_flag == OS_LOGFLAG_TRACE || a_flag == OS_LOGFLAG_DEBUG || a_flag == OS_LOGFLAG_DATA;
+    const bool debugOnly = a_flag == OS_LOGFLAG_TRACE || a_flag == OS_LOGFLAG_DEBUG ||
+                           a_flag == OS_LOGFLAG_DATA || a_flag == OS_LOGFLAG_EXCHANGE;
     return g_poslog != nullptr && (!debugOnly || g_poslog->GetDebugLevel() != 0);
 }
 

@@ -75,6 +75,16 @@ std::string AlternateSearch(unsigned a_flags, const std::string& a_program)
     return "LD_LIBRARY_PATH=" + a_program.substr(0, a_program.rfind('/'));
 }
 
+void LogCommand(unsigned a_flags, const OsChild::Command& a_command, const std::string& a_search)
+{
+    OS_LOG_DEBUG("Spawn: a_lSpawnFlags...0x%08x", a_flags);
+    OS_LOG_DEBUG("Spawn: alt search......%s", a_search.empty() ? "--" : a_search.c_str());
+    OS_LOG_DEBUG("Spawn: a_szProgram.....%s", a_command.program.c_str());
+    for (size_t i = 0; i < a_command.arguments.size(); ++i) {
+        OS_LOG_DEBUG("Spawn: aszArgs[%zu]......%s", i, a_command.arguments[i].c_str());
+    }
+}
+
 } // namespace
 
 std::shared_ptr<OsChild> COsSpawnImpl::Child()
@@ -109,7 +119,9 @@ EOSSTS COsSpawnImpl::Spawn(unsigned a_flags, const char* a_program,
                      command.program.c_str(), a_program);
         return OS_STS_FAILED;
     }
-    command.environment = COsCfg::ChildEnvironment(AlternateSearch(a_flags, a_program).c_str());
+    const std::string search = AlternateSearch(a_flags, a_program);
+    command.environment = COsCfg::ChildEnvironment(search.c_str());
+    LogCommand(a_flags, command, search);
 
     m_text.clear();
     m_isLineCut = false;

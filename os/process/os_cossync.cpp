@@ -45,7 +45,7 @@ private:
     void Close();
     void Unregister();
 
-    bool IsType(EOSSYNCTYPE a_type) const;
+    bool IsType(EOSSYNCTYPE a_type, unsigned a_logFlag = OS_LOGFLAG_SEVERE) const;
     std::string PathOf(const std::string& a_name) const;
     OsSyncFlag* Take(bool a_tellsName);
     bool TakeFlag(OsSyncFlag& a_flag);
@@ -67,11 +67,11 @@ private:
     unsigned m_flag = 0;
 };
 
-bool COsSyncImpl::IsType(EOSSYNCTYPE a_type) const
+bool COsSyncImpl::IsType(EOSSYNCTYPE a_type, unsigned a_logFlag) const
 {
     if (m_type != a_type) {
-        OS_LOG_SEVERE("sync>>> sync type isn't %s...%d",
-                      a_type == OS_SYNCTYPE_EVENT ? "an event" : "a mutex", m_type);
+        OS_LOG(a_logFlag, "sync>>> sync type isn't %s...%d",
+               a_type == OS_SYNCTYPE_EVENT ? "an event" : "a mutex", m_type);
     }
     return m_type == a_type;
 }
@@ -234,8 +234,8 @@ void COsSyncImpl::Close()
 // Leaves the file. The last creator takes its name away, while others may still have it mapped.
 void COsSyncImpl::Unregister()
 {
-    OS_LOG(OS_LOGFLAG_TRACE, "sync>>> Close...%p (%s)", static_cast<void*>(this),
-           m_file.Path().c_str());
+    OS_LOG(OS_LOGFLAG_TRACE, "sync>>> Close...%p (%s) (%s)", static_cast<void*>(this),
+           m_file.Path().c_str(), m_groupName.empty() ? "" : PathOf(m_name).c_str());
     m_isRegistered = false;
     const OsSyncFolderLock folder(m_folder);
     bool isLast = false;
@@ -258,7 +258,8 @@ void COsSyncImpl::Unregister()
 
 EOSSTS COsSyncImpl::EventSet()
 {
-    if (!IsType(OS_SYNCTYPE_EVENT)) {
+    // Nothing severe: while a program ends, its threads may still tell each other things.
+    if (!IsType(OS_SYNCTYPE_EVENT, OS_LOGFLAG_ERROR)) {
         return OS_STS_FAILED;
     }
     OsSyncGroupLock lock(*m_group);

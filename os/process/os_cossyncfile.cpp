@@ -139,6 +139,10 @@ EOSSTS OsSyncFile::Open(const std::string& a_path)
         OS_LOG_ERROR("sync>>> not a file of events...<%s>", a_path.c_str());
         return OS_STS_FAILED;
     }
+    if (!m_group->HasLiveUser()) { // their lock may look taken for ever
+        OS_LOG_ERROR("sync>>> <%s> not found...", a_path.c_str());
+        return OS_STS_FILENOTFOUND;
+    }
     return CheckLayout();
 }
 

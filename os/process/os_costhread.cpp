@@ -161,6 +161,7 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
         OS_LOG_SEVERE("thr>>> you're already running this thread...<%s>", name.c_str());
         return OS_STS_FAILED;
     }
+    OS_LOG(OS_LOGFLAG_EXCHANGE, "thr>>> starting <%s>", name.c_str());
     Join(); // one that ended by itself
     ThreadRecord& record = *m_record;
     if (record.event.EventReset() != OS_STS_SUCCESS) {
@@ -193,8 +194,8 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
         Stop(true, g_joinMilliseconds);
         return OS_STS_FAILED;
     }
-    OS_LOG_DEBUG("thr>>> id:%llu name:<%s>", static_cast<unsigned long long>(GetId()),
-                 name.c_str());
+    OS_LOG(OS_LOGFLAG_EXCHANGE, "thr>>> id:%llu name:<%s>",
+           static_cast<unsigned long long>(GetId()), name.c_str());
     return OS_STS_SUCCESS;
 }
 
@@ -300,7 +301,7 @@ void COsThreadImpl::Exit()
                       static_cast<unsigned long long>(GetId()));
         return;
     }
-    OS_LOG_DEBUG("thr>>> Exiting...<%s>", m_record->name.c_str());
+    OS_LOG(OS_LOGFLAG_EXCHANGE, "thr>>> Exiting...<%s>", m_record->name.c_str());
     pthread_exit(nullptr);
 }
 

@@ -268,6 +268,25 @@ TEST_F(Sync, RefusesFilesThatItCannotShare)
     EXPECT_EQ(OS_STS_FAILED, other.EventCreate("short"));
 }
 
+// The power went while somebody held the lock: nobody will ever give it back.
+TEST_F(Sync, DoesNotWaitForTheLockOfTheDead)
+{
+    COsSync event;
+    ASSERT_EQ(OS_STS_SUCCESS, event.EventCreate("now"));
+    OsSyncFile file;
+    ASSERT_EQ(OS_STS_SUCCESS, file.Open(Path("event_now")));
+    {
+        const OsSyncGroupLock lock(*file.Group());
+        std::string past = InstalledTree::Read(Path("event_now"));
+        past.replace(offsetof(OsSyncGroup, objects), sizeof(OsSyncGroup::objects),
+                     sizeof(OsSyncGroup::objects), '\0');
+        InstalledTree::Write(Path("event_past"), past);
+    }
+    COsSync other;
+    EXPECT_EQ(OS_STS_FILENOTFOUND, other.EventOpen("past"));
+    EXPECT_EQ(OS_STS_SUCCESS, other.EventCreate("past"));
+}
+
 TEST_F(Sync, ReportsWhatItKnows)
 {
     COsSync event;
