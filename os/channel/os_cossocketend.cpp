@@ -12,23 +12,6 @@
 
 #include "os/process/os_costhread.h"
 
-using std::chrono::milliseconds;
-using std::chrono::steady_clock;
-
-int OsDeadline::Slice() const
-{
-    constexpr milliseconds longest = std::chrono::seconds(1);
-    if (m_milliseconds == COsSocket::ms_forever) {
-        return longest.count();
-    }
-    const auto now = steady_clock::now();
-    if (!m_end) {
-        m_end = now + milliseconds(m_milliseconds);
-    }
-    const auto left = std::chrono::ceil<milliseconds>(*m_end - now);
-    return static_cast<int>(std::clamp(left, milliseconds::zero(), longest).count());
-}
-
 OsWaitGate::OsWaitGate() : m_wake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
 void OsWaitGate::EndWaits()

@@ -5,35 +5,15 @@
 
 #include <atomic>
 #include <cerrno>
-#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
-#include <optional>
 #include <string>
 
+#include "os/base/os_deadline.h"
 #include "os/base/os_fd.h"
 #include "os/base/os_status.h"
 #include "os/channel/os_cossocket.h"
-
-// The time that an operation may take. It runs from the first look at it: who has no need to wait
-// doesn't ask for the time.
-class OsDeadline {
-public:
-    explicit OsDeadline(unsigned a_milliseconds) : m_milliseconds(a_milliseconds) {}
-    // For operations on which a time-out of 0 sets no limit.
-    static OsDeadline OrForever(unsigned a_milliseconds)
-    {
-        return OsDeadline(a_milliseconds == 0 ? COsSocket::ms_forever : a_milliseconds);
-    }
-
-    // Milliseconds until the end, but a second at most: whoever waits looks up now and then.
-    int Slice() const;
-
-private:
-    const unsigned m_milliseconds; // COsSocket::ms_forever: no limit
-    mutable std::optional<std::chrono::steady_clock::time_point> m_end;
-};
 
 enum OsSocketWay { OS_SOCKETWAY_IN, OS_SOCKETWAY_OUT };
 

@@ -17,27 +17,11 @@
 #include "os/config/os_coscfg.h"
 #include "os/process/os_costhread.h"
 
-using Clock = std::chrono::steady_clock;
-using std::chrono::milliseconds;
-
 namespace {
 
 constexpr const char* s_terminal = "/usr/bin/gnome-terminal";
 constexpr size_t s_longestLine = 65'536;
 constexpr int s_killMilliseconds = 1'000; // what the system needs to end a killed process
-
-Clock::time_point DeadlineAfter(int a_milliseconds)
-{
-    return a_milliseconds < 0 ? Clock::time_point::max()
-                              : Clock::now() + milliseconds(a_milliseconds);
-}
-
-// The time until then, but not more than the limit.
-int MillisecondsUntil(Clock::time_point a_deadline, int a_limit)
-{
-    const auto left = std::chrono::ceil<milliseconds>(a_deadline - Clock::now()).count();
-    return static_cast<int>(std::clamp<int64_t>(left, 0, a_limit));
-}
 
 // Both ends stay ours: a child gets copies of those that are meant for it.
 bool MakePipe(OsFd* a_readEnd, OsFd* a_writeEnd)
@@ -149,15 +133,14 @@ EOSSTS COsSpawnImpl::Spawn(unsigned a_flags, const char* a_program,
 }
 
 // Waits until the child has written something or closed its output.
-EOSSTS COsSpawnImpl::WaitForOutput(Deadline a_deadline)
+EOSSTS COsSpawnImpl::WaitForOutput(const OsDeadline& a_deadline)
 {
-    constexpr int slice = 1'000;
     pollfd waits[] = {{CancelEvent(), POLLIN, 0}, {m_output.Get(), POLLIN, 0}};
     for (;;) {
         // Its own children may keep the output open when it has ended.
         const bool hasEnded = ProcessId() == 0;
-        const int time = hasEnded ? 0 : MillisecondsUntil(a_deadline, slice);
-        if (poll(waits, std::size(waits), time) < 0 && errno != EINTR) {
+        const int slice = hasEnded ? 0 : a_deadline.Slice();
+        if (poll(waits, std::size(waits), slice) < 0 && errno != EINTR) {
             OS_LOG_ERROR("thr>>> select failed...%d", errno);
             return OS_STS_PEERDIED;
         }
@@ -173,14 +156,14 @@ EOSSTS COsSpawnImpl::WaitForOutput(Deadline a_deadline)
         if (hasEnded) {
             return OS_STS_PEERDIED;
         }
-        if (Clock::now() >= a_deadline) {
+        if (slice == 0) {
             return OS_STS_TIMEOUT;
         }
     }
 }
 
 EOSSTS COsSpawnImpl::ReadSome(unsigned char* a_buffer, size_t a_size, size_t* a_read,
-                              Deadline a_deadline)
+                              const OsDeadline& a_deadline)
 {
     *a_read = 0;
     if (!m_output) {
@@ -203,7 +186,7 @@ EOSSTS COsSpawnImpl::Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_
                           int a_milliseconds)
 {
     size_t got = 0;
-    const EOSSTS status = ReadSome(a_buffer, a_size, &got, DeadlineAfter(a_milliseconds));
+    const EOSSTS status = ReadSome(a_buffer, a_size, &got, OsDeadline(a_milliseconds));
     *a_read = static_cast<unsigned>(got);
     return status == OS_STS_PEERDIED ? OS_STS_CANCELLED : status;
 }
@@ -236,7 +219,7 @@ EOSSTS COsSpawnImpl::ReadLine(unsigned char* a_buffer, unsigned a_size, unsigned
         return OS_STS_FAILED;
     }
     std::memset(a_buffer, 0, a_size);
-    const Deadline deadline = DeadlineAfter(a_milliseconds);
+    const OsDeadline deadline(a_milliseconds);
     while (!TakeLine(a_buffer, a_size, a_read)) {
         unsigned char block[4096];
         size_t got = 0;
@@ -254,12 +237,13 @@ void COsSpawnImpl::ReadCancel() { eventfd_write(CancelEvent(), 1); }
 EOSSTS COsSpawnImpl::Wait(int a_milliseconds)
 {
     const std::shared_ptr<OsChild> child = Child();
-    const Deadline deadline = DeadlineAfter(std::max(a_milliseconds, 0));
+    const OsDeadline deadline(std::max(a_milliseconds, 0));
     for (int pause = 1; child != nullptr && !child->HasEnded(); pause = std::min(2 * pause, 50)) {
-        if (Clock::now() >= deadline) {
+        const int slice = deadline.Slice();
+        if (slice == 0) {
             return OS_STS_TIMEOUT;
         }
-        COsTime::Sleep(MillisecondsUntil(deadline, pause));
+        COsTime::Sleep(std::min(slice, pause));
     }
     return OS_STS_SUCCESS;
 }

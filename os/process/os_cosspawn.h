@@ -2,12 +2,12 @@
 
 #pragma once
 
-#include <chrono>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
+#include "os/base/os_deadline.h"
 #include "os/base/os_fd.h"
 #include "os/base/os_status.h"
 #include "os/process/os_coschild.h"
@@ -28,10 +28,9 @@ public:
     int ExitCode();
 
 private:
-    using Deadline = std::chrono::steady_clock::time_point;
-
-    EOSSTS WaitForOutput(Deadline a_deadline);
-    EOSSTS ReadSome(unsigned char* a_buffer, size_t a_size, size_t* a_read, Deadline a_deadline);
+    EOSSTS WaitForOutput(const OsDeadline& a_deadline);
+    EOSSTS ReadSome(unsigned char* a_buffer, size_t a_size, size_t* a_read,
+                    const OsDeadline& a_deadline);
     bool TakeLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read);
     std::shared_ptr<OsChild> Child();
     int CancelEvent();

@@ -3,18 +3,16 @@
 #include "os/process/os_cossync.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 #include <string>
 
 #include "os/base/os_cosstring.h"
+#include "os/base/os_deadline.h"
 #include "os/config/os_coscfg.h"
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_cossyncdump.h"
 #include "os/process/os_cossyncfile.h"
 #include "os/process/os_costhread.h"
-
-using Clock = std::chrono::steady_clock;
 
 class COsSyncImpl {
 public:
@@ -331,12 +329,8 @@ EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_na
         OS_LOG_SEVERE("sync>>> a_sizetName is 0 with a non-null a_szName...");
         return OS_STS_FAILED;
     }
-    using namespace std::chrono;
-    constexpr nanoseconds slice = 1s; // then we look whether those we wait for still live
-    const auto end = Clock::now() + (a_milliseconds == COsSync::ms_forever
-                                         ? duration_cast<milliseconds>(hours(365 * 24))
-                                         : milliseconds(a_milliseconds));
-    bool isSliceOver = false;
+    const OsDeadline deadline(a_milliseconds);
+    bool isSliceOver = false; // then we look whether those we wait for still live
     for (OsSyncGroupLock lock(*m_group); lock;) {
         if (const OsSyncFlag* flag = Take(a_name != nullptr); flag != nullptr) {
             if (a_name != nullptr) {
@@ -344,17 +338,16 @@ EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_na
             }
             return OS_STS_SUCCESS;
         }
-        const nanoseconds left = end - Clock::now();
-        const bool isOver = left <= nanoseconds::zero();
-        if ((isOver || isSliceOver) && HasPeerDied()) {
+        const int slice = deadline.Slice();
+        if ((slice == 0 || isSliceOver) && HasPeerDied()) {
             OS_LOG_DEBUG("sync>>> our process died...%llu",
                          static_cast<unsigned long long>(m_watchedPid));
             return OS_STS_PEERDIED;
         }
-        if (isOver) {
+        if (slice == 0) {
             return OS_STS_TIMEOUT;
         }
-        isSliceOver = !lock.WaitForChange(std::min(left, slice).count());
+        isSliceOver = !lock.WaitForChange(slice);
     }
     return OS_STS_FAILED;
 }

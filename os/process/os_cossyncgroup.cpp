@@ -60,13 +60,12 @@ void OsSyncGroupLock::Unlock()
     }
 }
 
-bool OsSyncGroupLock::WaitForChange(int64_t a_nanoseconds)
+bool OsSyncGroupLock::WaitForChange(int a_milliseconds)
 {
     const uint32_t seen = m_group.changes;
     Unlock();
     // The kernel reads two words of the machine here, also where time_t is longer.
-    const long time[2] = {static_cast<long>(a_nanoseconds / 1'000'000'000),
-                          static_cast<long>(a_nanoseconds % 1'000'000'000)};
+    const long time[2] = {a_milliseconds / 1000, a_milliseconds % 1000 * 1'000'000L};
     const bool isOver = syscall(SYS_futex, &m_group.changes, FUTEX_WAIT, seen, time, 0, 0) != 0 &&
                         errno == ETIMEDOUT;
     pthread_testcancel();

@@ -91,7 +91,7 @@ public:
 
     // Lets go of the lock until the group changes; false when the time was over first. A
     // cancelled thread ends here.
-    bool WaitForChange(int64_t a_nanoseconds);
+    bool WaitForChange(int a_milliseconds);
     // Lets go of the lock and wakes everybody who waits.
     void UnlockAndWake();
 

@@ -1,0 +1,21 @@
+// How much is left of the time that a wait may take.
+
+#include "os/base/os_deadline.h"
+
+#include <algorithm>
+
+using std::chrono::milliseconds;
+
+int OsDeadline::Slice() const
+{
+    constexpr milliseconds longest = std::chrono::seconds(1);
+    if (m_milliseconds == ms_forever) {
+        return longest.count();
+    }
+    const auto now = std::chrono::steady_clock::now();
+    if (!m_end) {
+        m_end = now + milliseconds(m_milliseconds);
+    }
+    const auto left = std::chrono::ceil<milliseconds>(*m_end - now);
+    return static_cast<int>(std::clamp(left, milliseconds::zero(), longest).count());
+}
