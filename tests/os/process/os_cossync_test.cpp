@@ -13,6 +13,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/process/os_cossyncfile.h"
+#include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/second_process.h"
 
@@ -185,6 +186,27 @@ TEST_F(Sync, CreatorOfAGroupHearsAllItsEvents)
     EXPECT_EQ(OS_STS_SUCCESS, twin.EventCreate("data", "channel"));
     twin.EventSet();
     EXPECT_EQ(OS_STS_SUCCESS, cancel.EventWait(0)); // the group outlives its first event
+}
+
+TEST_F(Sync, ClosesWholeOnACancelledThread)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the address sanitizer can't follow a cancel";
+#endif
+    const auto close = [](void* a_thread) -> void* {
+        COsSync event;
+        event.EventCreate("data", "channel");
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
+        while (std::chrono::steady_clock::now() < end) {
+        }
+        event.EventClose(); // here the cancel is met
+        return a_thread;
+    };
+    COsThread thread;
+    ASSERT_EQ(OS_STS_SUCCESS, thread.Start("close", close, nullptr));
+    thread.Stop(true, 50);
+    COsSync event;
+    EXPECT_EQ(OS_STS_SUCCESS, event.EventCreate("data", "channel"));
 }
 
 TEST_F(Sync, PlacesAreLimitedAndGivenBack)
