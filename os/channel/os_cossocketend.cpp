@@ -48,7 +48,6 @@ OsWait::~OsWait()
     if (m_number == 0) {
         return;
     }
-    const OsNoCancel whole;
     std::lock_guard guard(m_gate.m_lock);
     --m_gate.m_running[m_way];
     if (IsEnded() && --m_gate.m_leaving == 0) {

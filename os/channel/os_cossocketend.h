@@ -14,6 +14,7 @@
 #include "os/base/os_fd.h"
 #include "os/base/os_status.h"
 #include "os/channel/os_cossocket.h"
+#include "os/process/os_cosspin.h"
 
 enum OsSocketWay { OS_SOCKETWAY_IN, OS_SOCKETWAY_OUT };
 
@@ -33,7 +34,9 @@ public:
 private:
     friend class OsWait;
 
-    std::mutex m_lock; // guards all but the atomic ones, which change under it
+    // Guards all but the atomic ones, which change under it. Whoever holds it cannot be cancelled:
+    // that would end the process when it leaves a wait.
+    OsSpinWord m_lock;
     uint64_t m_entered = 0;
     unsigned m_running[2] = {};
     unsigned m_leaving = 0; // running ones that were ended
