@@ -77,6 +77,11 @@ class CatalogueTest(unittest.TestCase):
             for text in texts:
                 self.assertIn(text, self.made(name))
 
+    def test_a_capability_without_access_is_known_but_has_no_settings(self):
+        self.assertEqual(self.run_tool(TRAY + 'access = "undefined"'), "")
+        self.assertIn("DB_ID_TRAY", self.made("lookup.dbc"))
+        self.assertNotIn("DB_ID_TRAY", self.made("database.dbc"))
+
     def test_cameras_differ_where_the_record_says_so(self):
         gain = '[GAIN]\nid = 1\ngroup = "paper"\nscope = "camera"\nlabel = "Gain"\n'
         gain += "default = 1\nmin = -9\nmax = 9\n"

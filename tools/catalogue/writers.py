@@ -82,9 +82,13 @@ def _lookup_item(capability: Capability) -> str:
 
 
 def database(catalogue: Catalogue) -> str:
-    """database.dbc: the built-in profile, with what every capability starts with."""
+    """database.dbc: the built-in profile, with what every capability that exists starts with."""
     profile = [f"<{name}><![CDATA[{text}]]></{name}>" for name, text in catalogue.profile.items()]
-    records = [_database_record(each) for each in catalogue.capabilities]
+    records = [
+        _database_record(each)
+        for each in catalogue.capabilities
+        if any(ACCESS[setting.access] for setting in each.settings)
+    ]
     return _element("db", [_element("header", profile), *records])
 
 
