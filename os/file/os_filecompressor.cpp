@@ -25,6 +25,7 @@ bool BeginsWithText(COsFile& a_file)
     char start[32];
     size_t count = 0;
     a_file.Read(start, sizeof(start), &count);
+    a_file.SetFilePointer64(OS_FILEPOINTER_START, 0);
     return count < sizeof(start) || std::all_of(start + mark, std::end(start), [](char c) {
                return c == '\t' || (c >= ' ' && c <= '~');
            });
@@ -55,7 +56,7 @@ struct OsFileCompressor::Header {
     uint32_t pieceSize = 0;
     uint32_t lengthSize = s_lengthSize;
 
-    EOSSTS Write(COsFile& a_output) const;
+    void Write(uint8_t* a_bytes) const;
     EOSSTS Read(COsFile& a_input);
 };
 
@@ -65,18 +66,17 @@ struct OsFileCompressor::Job {
     OsFileProgress& progress;
     EOSFILECOMPRESSION method = OS_FILECOMPRESSION_AUTOMATIC;
     Header header = {};
-    uint64_t written = 0;
+    uint64_t done = 0;    // of the file
+    uint64_t written = 0; // of the compressed one
 };
 
-EOSSTS OsFileCompressor::Header::Write(COsFile& a_output) const
+void OsFileCompressor::Header::Write(uint8_t* a_bytes) const
 {
-    uint8_t bytes[s_headerSize];
-    std::copy(s_magic.begin(), s_magic.end(), bytes);
-    OsWriteNumber<uint32_t>(bytes + 8, s_headerSize);
-    OsWriteNumber<uint32_t>(bytes + 12, lengthSize);
-    OsWriteNumber<uint64_t>(bytes + 16, size);
-    OsWriteNumber<uint32_t>(bytes + 24, pieceSize);
-    return a_output.Write(bytes, sizeof(bytes), nullptr);
+    std::copy(s_magic.begin(), s_magic.end(), a_bytes);
+    OsWriteNumber<uint32_t>(a_bytes + 8, s_headerSize);
+    OsWriteNumber<uint32_t>(a_bytes + 12, lengthSize);
+    OsWriteNumber<uint64_t>(a_bytes + 16, size);
+    OsWriteNumber<uint32_t>(a_bytes + 24, pieceSize);
 }
 
 // Headers may have grown fields behind those that we know.
@@ -107,7 +107,8 @@ bool OsFileCompressor::Reserve(uint64_t a_size)
     const size_t room = static_cast<size_t>(std::clamp<uint64_t>(a_size, least, s_pieceSize));
     if (m_plain.Count() >= room ||
         (m_plain.Alloc(room, OS_SOURCE, __LINE__) &&
-         m_packed.Alloc(s_lengthSize + OsChunkCoder::GetRoom(room), OS_SOURCE, __LINE__))) {
+         m_packed.Alloc(s_headerSize + s_lengthSize + OsChunkCoder::GetRoom(room), OS_SOURCE,
+                        __LINE__))) {
         return true;
     }
     OS_LOG_ERROR("OsMemAlloc failed...");
@@ -115,101 +116,103 @@ bool OsFileCompressor::Reserve(uint64_t a_size)
     return false;
 }
 
-// Writes what m_plain holds.
+// Reads the next piece into m_plain. Somebody may have cut the file meanwhile.
+EOSSTS OsFileCompressor::ReadPlain(Job* a_job, size_t* a_length)
+{
+    const size_t wanted =
+        static_cast<size_t>(std::min<uint64_t>(a_job->header.size - a_job->done, s_pieceSize));
+    const EOSSTS status = a_job->input.Read(m_plain.Get(), wanted, a_length);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Read failed...<%s>", a_job->input.GetName().c_str());
+    }
+    if (*a_length < wanted) {
+        a_job->header.size = a_job->done + *a_length;
+    }
+    return status;
+}
+
+// Writes what m_plain holds, the first piece with the header in front of it.
 EOSSTS OsFileCompressor::WritePiece(Job* a_job, size_t a_length)
 {
-    uint8_t* const stream = m_packed.Get() + s_lengthSize;
-    size_t length = a_length;
+    uint8_t* out = m_packed.Get();
+    if (a_job->done == 0) {
+        a_job->header.pieceSize = a_job->header.size > 1 ? s_pieceSize : 0;
+        a_job->header.Write(out);
+        out += s_headerSize;
+    }
+    size_t packed = a_length;
     EOSSTS status = OS_STS_SUCCESS;
     if (a_job->header.pieceSize == 0) {
-        std::copy_n(m_plain.Get(), a_length, stream);
+        std::copy_n(m_plain.Get(), a_length, out + s_lengthSize);
     } else {
-        status = m_coder.CompressChunk(stream, &length, m_plain.Get(), a_length, a_job->method,
-                                       a_job->progress);
+        status = m_coder.CompressChunk(out + s_lengthSize, &packed, m_plain.Get(), a_length,
+                                       a_job->method, a_job->progress);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Compress failed...<%s>", a_job->input.GetName().c_str());
         return status;
     }
-    OsWriteNumber<uint32_t>(m_packed.Get(), static_cast<uint32_t>(length));
-    status = a_job->output.Write(m_packed.Get(), s_lengthSize + length, nullptr);
+    OsWriteNumber<uint32_t>(out, static_cast<uint32_t>(packed));
+    out += s_lengthSize + packed;
+    const size_t written = static_cast<size_t>(out - m_packed.Get());
+    status = a_job->output.Write(m_packed.Get(), written, nullptr);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Write failed...<%s>", a_job->input.GetName().c_str());
-        return status;
     }
-    a_job->header.size += a_length;
-    a_job->written += s_lengthSize + length;
-    return OS_STS_SUCCESS;
+    a_job->done += a_length;
+    a_job->written += written;
+    return status;
 }
 
-// Ends early when the file does: somebody has cut it meanwhile.
-EOSSTS OsFileCompressor::CompressPieces(Job* a_job, uint64_t a_size)
+// Corrects the size in a header that is written already.
+EOSSTS OsFileCompressor::RewriteHeader(Job* a_job)
 {
-    const uint64_t& done = a_job->header.size;
-    size_t wanted = 0;
-    size_t length = 0;
-    do {
-        const bool isFirst = done == 0;
-        wanted = static_cast<size_t>(std::min<uint64_t>(a_size - done, s_pieceSize));
-        EOSSTS status = a_job->input.Read(m_plain.Get(), wanted, &length);
-        if (status != OS_STS_SUCCESS) {
-            OS_LOG_ERROR("Read failed...<%s>", a_job->input.GetName().c_str());
-            return status;
-        }
-        if (isFirst && length > 1) {
-            a_job->header.pieceSize = s_pieceSize;
-        }
-        if (isFirst || length > 0) {
-            status = WritePiece(a_job, length);
-        }
-        if (status != OS_STS_SUCCESS) {
-            return status;
-        }
-    } while (length == wanted && done < a_size);
-    return OS_STS_SUCCESS;
+    uint8_t bytes[s_headerSize];
+    a_job->header.Write(bytes);
+    EOSSTS status = a_job->output.SetFilePointer64(OS_FILEPOINTER_CURRENT, -a_job->written);
+    if (status == OS_STS_SUCCESS) {
+        status = a_job->output.Write(bytes, sizeof(bytes), nullptr);
+    }
+    if (status == OS_STS_SUCCESS) {
+        status =
+            a_job->output.SetFilePointer64(OS_FILEPOINTER_CURRENT, a_job->written - sizeof(bytes));
+    }
+    return status;
 }
 
 EOSSTS OsFileCompressor::Compress(COsFile& a_output, uint64_t* a_written, COsFile& a_input,
                                   EOSFILECOMPRESSION a_method, OsFileProgress& a_progress)
 {
     *a_written = 0;
-    uint64_t size = 0;
-    uint64_t start = 0;
-    EOSSTS status = a_input.Size64(&size);
+    Job job = {a_output, a_input, a_progress, a_method};
+    EOSSTS status = a_input.Size64(&job.header.size);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Size64 failed...<%s>", a_input.GetName().c_str());
         return status;
     }
+    const uint64_t size = job.header.size;
     if (!Reserve(size)) {
         return OS_STS_FAILED;
     }
     if (a_method == OS_FILECOMPRESSION_AUTOMATIC) {
-        a_method = ChooseMethod(a_input, size);
+        job.method = ChooseMethod(a_input, size);
     }
-    Job job = {a_output, a_input, a_progress, a_method};
-    // The header comes last: only then is it known how much there was.
-    if (a_input.SetFilePointer64(OS_FILEPOINTER_START, 0) != OS_STS_SUCCESS ||
-        a_output.GetFilePointer64(&start) != OS_STS_SUCCESS ||
-        a_output.SetFilePointer64(OS_FILEPOINTER_CURRENT, s_headerSize) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("SetFilePointer64 failed...<%s>", a_input.GetName().c_str());
-        return OS_STS_FAILED;
+    do {
+        size_t length = 0;
+        status = ReadPlain(&job, &length);
+        if (status == OS_STS_SUCCESS && (length > 0 || job.done == 0)) {
+            status = WritePiece(&job, length);
+        }
+    } while (status == OS_STS_SUCCESS && job.done < job.header.size);
+    if (status == OS_STS_SUCCESS && job.header.size != size) {
+        status = RewriteHeader(&job);
     }
-    status = CompressPieces(&job, size);
-    *a_written = s_headerSize + job.written;
-    if (status != OS_STS_SUCCESS) {
-        return status;
-    }
-    if (a_output.SetFilePointer64(OS_FILEPOINTER_START, start) != OS_STS_SUCCESS ||
-        job.header.Write(a_output) != OS_STS_SUCCESS ||
-        a_output.SetFilePointer64(OS_FILEPOINTER_START, start + *a_written) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Write failed...<%s>", a_input.GetName().c_str());
-        return OS_STS_FAILED;
-    }
-    return a_progress.EndFile();
+    *a_written = job.written;
+    return status == OS_STS_SUCCESS ? a_progress.EndFile() : status;
 }
 
-// Reads the next piece into m_plain.
-EOSSTS OsFileCompressor::ReadPiece(Job* a_job, size_t* a_length)
+// Decompresses the next piece into m_plain.
+EOSSTS OsFileCompressor::ReadPacked(Job* a_job, size_t* a_length)
 {
     const Header& header = a_job->header;
     uint8_t lengthBytes[s_lengthSize] = {};
@@ -222,7 +225,7 @@ EOSSTS OsFileCompressor::ReadPiece(Job* a_job, size_t* a_length)
         return OS_STS_FAILED;
     }
     const size_t room =
-        static_cast<size_t>(std::min<uint64_t>(header.size - a_job->written, s_pieceSize));
+        static_cast<size_t>(std::min<uint64_t>(header.size - a_job->done, s_pieceSize));
     EOSSTS status = OS_STS_SUCCESS;
     if (header.pieceSize == 0) {
         std::copy_n(m_packed.Get(), room, m_plain.Get());
@@ -243,7 +246,7 @@ EOSSTS OsFileCompressor::DecompressPieces(Job* a_job)
     a_job->progress.Expect(size);
     do {
         size_t length = 0;
-        EOSSTS status = ReadPiece(a_job, &length);
+        EOSSTS status = ReadPacked(a_job, &length);
         if (status != OS_STS_SUCCESS) {
             return status;
         }
@@ -252,12 +255,12 @@ EOSSTS OsFileCompressor::DecompressPieces(Job* a_job)
             OS_LOG_ERROR("Write failed...");
             return status;
         }
-        a_job->written += length;
+        a_job->done += length;
         status = a_job->progress.AddBytes(length);
         if (status != OS_STS_SUCCESS) {
             return status;
         }
-    } while (a_job->written < size);
+    } while (a_job->done < size);
     return a_job->progress.EndFile();
 }
 
@@ -287,6 +290,6 @@ EOSSTS OsFileCompressor::Decompress(const char* a_output, uint64_t* a_written, C
         COsFile::Delete(a_output, OS_FILETYPE_FILE);
         return status;
     }
-    *a_written = job.written;
+    *a_written = job.done;
     return OS_STS_SUCCESS;
 }

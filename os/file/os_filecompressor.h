@@ -8,8 +8,8 @@
 // Keeps its buffers from one file to the next.
 class OsFileCompressor {
 public:
-    // Writes at the position of a_output, and leaves that behind what it wrote. Others may write
-    // to a_input meanwhile: what comes back is what it held, up to the size that it had at first.
+    // Writes a_input, which is at its beginning, where a_output is. Others may write to it
+    // meanwhile: what comes back is what it held, up to the size that it had at first.
     EOSSTS Compress(COsFile& a_output, uint64_t* a_written, COsFile& a_input,
                     EOSFILECOMPRESSION a_method, OsFileProgress& a_progress);
 
@@ -23,10 +23,11 @@ private:
     struct Job;
 
     bool Reserve(uint64_t a_size);
-    EOSSTS CompressPieces(Job* a_job, uint64_t a_size);
+    EOSSTS ReadPlain(Job* a_job, size_t* a_length);
     EOSSTS WritePiece(Job* a_job, size_t a_length);
+    EOSSTS RewriteHeader(Job* a_job);
+    EOSSTS ReadPacked(Job* a_job, size_t* a_length);
     EOSSTS DecompressPieces(Job* a_job);
-    EOSSTS ReadPiece(Job* a_job, size_t* a_length);
 
     OsChunkCoder m_coder;
     OsBuffer<uint8_t> m_plain;

@@ -1,0 +1,255 @@
+// Compressing logs and packing trees, beside bzip2 and tar. All of it runs on one processor, and
+// what counts is the processor's time, also that of the programs: the machine may be busy.
+
+#include <benchmark/benchmark.h>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <sched.h>
+#include <spawn.h>
+#include <string>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <vector>
+
+#include "os/file/os_filecompressor.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t s_megabyte = 1024 * 1024;
+
+// What a driver writes while it scans: some lines come all the time, others seldom.
+std::string MakeLog(size_t a_size)
+{
+    struct Kind {
+        const char* source;
+        int line;
+        char letter;
+        const char* format;
+    };
+    static constexpr Kind kinds[] = {
+        {"os_cosmem", 212, '.', "mem>>> addr:0x7f%06x%04x  size:%7d  new COsFileImpl"},
+        {"os_cosmem", 231, '.', "mem>>> addr:0x7f%06x%04x delete-object %d"},
+        {"os_cosfile", 118, '.', "FindFirst...</opt/morva/tav100/data/%06x/%04x/%d.xml>"},
+        {"db_cdatabase", 1450, '.', "SetCurrentLong: id=%x window=%x value=%d"},
+        {"db_cdbdatum", 388, '.', "FixCurrent %06x %04x %d"},
+        {"dev_cdevice", 904, 'P', "<task bytes='%020d' id='%020d' reply='%020d'><set/></task>"},
+        {"dev_cdevlink", 277, '.', "read block %d of %d bytes, image %d"},
+        {"os_cossync", 640, '.', "spin lock %06x taken by %04x after %d us"},
+        {"dev_cimgqueue", 73, '.', "image %d side %d waits behind %d others"},
+        {"os_cosfile", 402, 'E', "Open failed...</var/log/tav/%06x-%04x.lock> %d"},
+    };
+    std::mt19937 random(3);
+    std::string text;
+    unsigned clock = 91'500'000;
+    for (unsigned number = 0; text.size() < a_size; ++number) {
+        const unsigned dice = random();
+        const Kind& kind = kinds[dice % 100 * (dice % 100) / 1000]; // the first ones most often
+        clock += dice >> 28;
+        char line[400];
+        int length = std::snprintf(line, sizeof(line), "%05u %09u %-32s %5d     2 T%05u S%u V%c ",
+                                   number % 100'000, clock, kind.source, kind.line,
+                                   4711 + (dice >> 20) % 5, 4 + (dice >> 24) % 4, kind.letter);
+        length += std::snprintf(line + length, sizeof(line) - length, kind.format, random() % 4096,
+                                random() % 256, random() % 20'000);
+        text.append(line, length) += "\r\n";
+    }
+    text.resize(a_size);
+    return text;
+}
+
+class Folder {
+public:
+    Folder()
+    {
+        char path[] = "/tmp/scancore-benchmark-XXXXXX";
+        m_path = mkdtemp(path);
+    }
+    ~Folder() { fs::remove_all(m_path); }
+
+    std::string Path(const std::string& a_name) const { return m_path / a_name; }
+    std::string Write(const std::string& a_name, const std::string& a_content) const
+    {
+        fs::create_directories(fs::path(Path(a_name)).parent_path());
+        std::ofstream(Path(a_name), std::ios::binary) << a_content;
+        return Path(a_name);
+    }
+
+private:
+    fs::path m_path;
+};
+
+double ProcessorTime()
+{
+    double seconds = 0;
+    for (const int who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
+        rusage usage = {};
+        getrusage(who, &usage);
+        for (const timeval& time : {usage.ru_utime, usage.ru_stime}) {
+            seconds += static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
+        }
+    }
+    return seconds;
+}
+
+// Measures what a_work does to so many bytes.
+template <class Work>
+void Measure(benchmark::State& a_state, size_t a_bytes, const Work& a_work)
+{
+    cpu_set_t before;
+    cpu_set_t one;
+    sched_getaffinity(0, sizeof(before), &before);
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    sched_setaffinity(0, sizeof(one), &one);
+    for (auto _ : a_state) {
+        const double start = ProcessorTime();
+        if (!a_work()) {
+            a_state.SkipWithError("it failed");
+        }
+        a_state.SetIterationTime(ProcessorTime() - start);
+    }
+    sched_setaffinity(0, sizeof(before), &before);
+    a_state.SetBytesProcessed(static_cast<int64_t>(a_state.iterations() * a_bytes));
+}
+
+bool RunProgram(std::vector<std::string> a_arguments)
+{
+    std::vector<char*> arguments;
+    for (std::string& argument : a_arguments) {
+        arguments.push_back(argument.data());
+    }
+    arguments.push_back(nullptr);
+    pid_t pid = 0;
+    int status = -1;
+    return posix_spawnp(&pid, arguments[0], nullptr, nullptr, arguments.data(), environ) == 0 &&
+           waitpid(pid, &status, 0) == pid && status == 0;
+}
+
+bool Compress(const std::string& a_from, const std::string& a_to)
+{
+    OsFileCompressor compressor;
+    OsFilePackageProgress record;
+    OsFileProgress progress(nullptr, &record);
+    COsFile from;
+    COsFile to;
+    uint64_t written = 0;
+    from.Open(a_from.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE);
+    to.Open(a_to.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE);
+    return compressor.Compress(to, &written, from, OS_FILECOMPRESSION_TEXT, progress) ==
+           OS_STS_SUCCESS;
+}
+
+bool Decompress(const std::string& a_from, const std::string& a_to)
+{
+    OsFileCompressor compressor;
+    OsFilePackageProgress record;
+    OsFileProgress progress(nullptr, &record);
+    COsFile from;
+    uint64_t written = 0;
+    from.Open(a_from.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE);
+    return compressor.Decompress(a_to.c_str(), &written, from, progress) == OS_STS_SUCCESS;
+}
+
+const Folder& LargeLog()
+{
+    static const Folder folder;
+    static const std::string log = folder.Write("driver.log", MakeLog(64 * s_megabyte));
+    return folder;
+}
+
+void CompressLog(benchmark::State& a_state)
+{
+    const Folder& folder = LargeLog();
+    Measure(a_state, 64 * s_megabyte,
+            [&] { return Compress(folder.Path("driver.log"), folder.Path("packed")); });
+}
+BENCHMARK(CompressLog)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+void CompressLogBzip2(benchmark::State& a_state)
+{
+    const Folder& folder = LargeLog();
+    Measure(a_state, 64 * s_megabyte, [&] {
+        return RunProgram({"bzip2", "-9", "-k", "-f", folder.Path("driver.log")});
+    });
+}
+BENCHMARK(CompressLogBzip2)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+void DecompressLog(benchmark::State& a_state)
+{
+    const Folder& folder = LargeLog();
+    Compress(folder.Path("driver.log"), folder.Path("packed"));
+    Measure(a_state, 64 * s_megabyte,
+            [&] { return Decompress(folder.Path("packed"), folder.Path("back")); });
+}
+BENCHMARK(DecompressLog)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+void DecompressLogBzip2(benchmark::State& a_state)
+{
+    const Folder& folder = LargeLog();
+    RunProgram({"bzip2", "-9", "-k", "-f", folder.Path("driver.log")});
+    Measure(a_state, 64 * s_megabyte, [&] {
+        return RunProgram({"bzip2", "-d", "-k", "-f", folder.Path("driver.log.bz2")});
+    });
+}
+BENCHMARK(DecompressLogBzip2)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// Text that repeats itself is what a sort by comparing never finishes.
+void CompressMegabyte(benchmark::State& a_state, const std::string& a_pattern)
+{
+    const Folder folder;
+    std::string text;
+    while (text.size() < s_megabyte) {
+        text += a_pattern;
+    }
+    text.resize(s_megabyte);
+    folder.Write("text", text);
+    Measure(a_state, s_megabyte,
+            [&] { return Compress(folder.Path("text"), folder.Path("packed")); });
+}
+BENCHMARK_CAPTURE(CompressMegabyte, Log, MakeLog(s_megabyte))->UseManualTime();
+BENCHMARK_CAPTURE(CompressMegabyte, Letter, std::string("a"))->UseManualTime();
+BENCHMARK_CAPTURE(CompressMegabyte, Pattern, MakeLog(1000))->UseManualTime();
+
+constexpr size_t s_files = 10'000;
+constexpr size_t s_fileSize = 2000;
+
+const Folder& Tree()
+{
+    static const Folder folder;
+    static const bool isMade = [] {
+        const std::string log = MakeLog(s_files * s_fileSize);
+        for (size_t file = 0; file < s_files; ++file) {
+            folder.Write("tree/" + std::to_string(file / 100) + '/' + std::to_string(file) + ".log",
+                         log.substr(file * s_fileSize, s_fileSize));
+        }
+        return true;
+    }();
+    benchmark::DoNotOptimize(isMade);
+    return folder;
+}
+
+void PackageTree(benchmark::State& a_state)
+{
+    const Folder& folder = Tree();
+    Measure(a_state, s_files * s_fileSize, [&] {
+        return COsFile::Package(folder.Path("package").c_str(), folder.Path("tree").c_str(), true,
+                                OS_FILEPACKAGE_NEW, true, OS_FILECOMPRESSION_AUTOMATIC, nullptr,
+                                nullptr) == OS_STS_SUCCESS;
+    });
+}
+BENCHMARK(PackageTree)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+void PackageTreeTar(benchmark::State& a_state)
+{
+    const Folder& folder = Tree();
+    Measure(a_state, s_files * s_fileSize, [&] {
+        return RunProgram({"tar", "-C", folder.Path(""), "-cjf", folder.Path("tar"), "tree"});
+    });
+}
+BENCHMARK(PackageTreeTar)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+} // namespace
