@@ -178,6 +178,17 @@ public:
     static EOSSTS Unpackage(const char* a_folder, const char* a_package, bool a_keep,
                             EOSSTS (*a_callback)(OsFilePackageProgress*), bool a_dump);
 
+    // Packages of many parts: PackageBegin, PackageAdd for each, PackageCreate, and PackageEnd
+    // also after a failure. a_folder is where the part lies in the package, null for its top. What
+    // shall be deleted goes when it is safe in the package.
+    static EOSSTS PackageBegin(OsFilePackageDetails* a_details, bool a_withImages,
+                               EOSSTS (*a_callback)(OsFilePackageProgress*), void* a_argument);
+    static EOSSTS PackageAdd(OsFilePackageDetails* a_details, const char* a_path,
+                             const char* a_folder, bool a_recurse, bool a_delete);
+    static EOSSTS PackageCreate(OsFilePackageDetails* a_details, const char* a_package,
+                                bool a_overwrite);
+    static void PackageEnd(OsFilePackageDetails* a_details);
+
     // One shared library for each object. Pass full paths: a bare name means this folder.
     EOSSTS SharedLibraryLoad(const char* a_name, EOSFILEOPEN a_mode = OS_FILEOPEN_CREATE,
                              const char* a_alternate = nullptr, unsigned a_flags = 0);

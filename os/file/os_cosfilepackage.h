@@ -48,3 +48,18 @@ struct OsFileCopyDirectoryInfo {
     void* argument = nullptr; // the caller's own
 };
 using OsFileCopyDirectoryCallback = EOSSTS (*)(OsFileCopyDirectoryInfo* a_info);
+
+// What a caller has of a package while it is gathered. PackageBegin clears all but the size.
+class OsFilePackageData;
+struct OsFilePackageDetails {
+    static constexpr uint32_t ms_everyLevel = UINT32_MAX;
+    struct Exclusion {
+        uint32_t level; // 0 is the folder that is added, 1 the ones in it
+        char name[64];  // of folders that stay out, in any letter case; empty: none
+    };
+
+    uint32_t size = sizeof(OsFilePackageDetails);
+    uint32_t reserved[3] = {};
+    OsFilePackageData* data = nullptr;
+    Exclusion exclusions[4] = {}; // may change from one addition to the next
+};

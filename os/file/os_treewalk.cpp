@@ -38,6 +38,7 @@ EOSSTS OsWalk::List(Folder a_folder) const
         const std::string_view name = info->name;
         if (name != "." && name != "..") {
             status = Visit(a_folder, *info);
+            status = status == OS_STS_NOTHING ? OS_STS_SUCCESS : status;
         }
         found = COsFile::FindNext(info.get());
     }
@@ -60,7 +61,7 @@ EOSSTS OsWalk::Visit(const Folder& a_folder, const OsFileInfo& a_info) const
     }
     EOSSTS status = visit({OsWalkStep::ENTER, a_info, path, a_folder.level});
     if (status != OS_STS_SUCCESS) {
-        return status == OS_STS_NOTHING ? OS_STS_SUCCESS : status;
+        return status;
     }
     status = List({a_info.fullPath + std::string("/*"), path + '/', a_folder.level + 1, &a_folder});
     return status == OS_STS_SUCCESS ? visit({OsWalkStep::LEAVE, a_info, path, a_folder.level})

@@ -21,8 +21,8 @@ struct OsWalk {
     bool recurse = true;
     unsigned levels = UINT32_MAX; // a folder below the last one ends the walk: OS_STS_FAILED
 
-    // What it does with an entry. OS_STS_NOTHING at ENTER passes over the folder; everything else
-    // but OS_STS_SUCCESS ends the walk, which gives it as its result.
+    // What it does with an entry. OS_STS_NOTHING passes over it, a folder with all that it holds;
+    // everything else but OS_STS_SUCCESS ends the walk, which gives it as its result.
     std::function<EOSSTS(const OsWalkEntry& a_entry)> visit;
 
     // In the order of the system, each folder with all below it, also through links, but never

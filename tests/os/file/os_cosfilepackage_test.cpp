@@ -10,7 +10,7 @@
 
 #include "os/base/os_cosstring.h"
 #include "os/config/os_coscfg.h"
-#include "os/file/os_packageformat.h"
+#include "tests/support/package_list.h"
 #include "tests/support/running_services.h"
 
 namespace {
@@ -42,18 +42,13 @@ protected:
     // The type and the name of each entry.
     std::vector<std::string> List(uint64_t* a_totalBytes = nullptr)
     {
-        COsFile file;
-        file.Open(m_package.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
-                  OS_FILESHARE_READWRITE);
-        OsPackageReader reader(file);
-        OsPackageEntry entry;
+        OsPackageHeader header;
         std::vector<std::string> entries;
-        EXPECT_EQ(OS_STS_SUCCESS, reader.ReadHeader());
-        while (reader.ReadEntry(&entry) == OS_STS_SUCCESS) {
+        for (const OsPackageEntry& entry : ListPackage(m_package, &header)) {
             entries.push_back(std::to_string(entry.type) + entry.name);
         }
         if (a_totalBytes != nullptr) {
-            *a_totalBytes = reader.GetHeader().totalBytes;
+            *a_totalBytes = header.totalBytes;
         }
         return entries;
     }

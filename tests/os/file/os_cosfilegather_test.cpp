@@ -1,0 +1,158 @@
+#include <filesystem>
+#include <functional>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "tests/support/package_list.h"
+#include "tests/support/running_services.h"
+
+namespace {
+
+using testing::UnorderedElementsAre;
+namespace fs = std::filesystem;
+
+class GatherPackages : public testing::Test {
+protected:
+    GatherPackages()
+    {
+        EXPECT_EQ(OS_STS_SUCCESS, COsFile::PackageBegin(&m_details, false, Tell, this));
+    }
+    ~GatherPackages() override { COsFile::PackageEnd(&m_details); }
+
+    std::string Path(const std::string& a_name) const { return m_services.Tree().Path(a_name); }
+    void Write(const std::string& a_name, const std::string& a_content) const
+    {
+        InstalledTree::Write(Path(a_name), a_content);
+    }
+    EOSSTS Add(const std::string& a_source, const char* a_folder = nullptr, bool a_delete = false)
+    {
+        return COsFile::PackageAdd(&m_details, Path(a_source).c_str(), a_folder, true, a_delete);
+    }
+    EOSSTS Create(bool a_overwrite = true)
+    {
+        return COsFile::PackageCreate(&m_details, m_package.c_str(), a_overwrite);
+    }
+    std::vector<std::string> CreateAndList()
+    {
+        EXPECT_EQ(OS_STS_SUCCESS, Create());
+        std::vector<std::string> names;
+        for (const OsPackageEntry& entry : ListPackage(m_package)) {
+            names.push_back(entry.name);
+        }
+        return names;
+    }
+    static EOSSTS Tell(OsFilePackageProgress* a_progress)
+    {
+        auto* self = static_cast<GatherPackages*>(a_progress->argument);
+        self->m_last = *a_progress;
+        return self->m_tell(a_progress->currentFile);
+    }
+
+    RunningServices m_services;
+    const std::string m_package = Path("logs.package");
+    OsFilePackageDetails m_details;
+    OsFilePackageProgress m_last;
+    std::function<EOSSTS(const std::string&)> m_tell = [](const std::string&) {
+        return OS_STS_SUCCESS;
+    };
+};
+
+TEST_F(GatherPackages, PartsLieWhereTheCallerPutsThem)
+{
+    Write("logs/a.txt", "a");
+    Write("logs/sub/b.txt", "b");
+    EXPECT_EQ(OS_STS_SUCCESS, Add("logs", "L"));
+    EXPECT_EQ(OS_STS_SUCCESS, Add("logs/*.txt"));
+    EXPECT_EQ(OS_STS_SUCCESS, Add("logs/sub"));
+    EXPECT_EQ(OS_STS_FILENOTFOUND, Add("missing"));
+    EXPECT_THAT(CreateAndList(), UnorderedElementsAre("L", "L/logs", "L/logs/a.txt", "L/logs/sub",
+                                                      "L/logs/sub/b.txt", "L/logs/sub", "./a.txt",
+                                                      "sub", "sub/b.txt"));
+    EXPECT_EQ(OS_STS_ALREADYEXISTS, Create(false));
+    EXPECT_EQ(9u, m_last.totalFiles);
+    EXPECT_EQ(9u, m_last.filesDone);
+    EXPECT_EQ(m_last.totalBytes, m_last.bytesDone);
+}
+
+TEST_F(GatherPackages, LeavesOutWhatTheCallerExcludesAndNobodyWants)
+{
+    for (const char* name : {"Data/x", "s/Data/x", "s/temp/x", "temp/x", "desktop.INI", "a.png",
+                             "profiles/a.png", "profiles/more stamps/x", "mirel/tmp/x"}) {
+        Write(std::string("logs/") + name, "1");
+    }
+    m_details.exclusions[1] = {OsFilePackageDetails::ms_everyLevel, "data"};
+    m_details.exclusions[3] = {1, "temp"};
+    EXPECT_EQ(OS_STS_SUCCESS, Add("logs"));
+    std::vector<std::string> names = CreateAndList();
+    std::erase_if(names, [](const std::string& a_name) {
+        return !a_name.ends_with("x") && a_name.find('.') == std::string::npos;
+    });
+    EXPECT_THAT(names, UnorderedElementsAre("logs/temp/x", "logs/profiles/a.png"));
+}
+
+TEST_F(GatherPackages, DeletesWhatIsSafeInThePackageAndNothingElse)
+{
+    Write("temp/a", "a");
+    Write("keep/b", "b");
+    EXPECT_EQ(OS_STS_SUCCESS, Add("temp", nullptr, true));
+    EXPECT_EQ(OS_STS_SUCCESS, Add("keep"));
+    m_tell = [&](const std::string& a_file) {
+        return a_file == Path("keep/b") ? OS_STS_CANCELLED : OS_STS_SUCCESS;
+    };
+    EXPECT_EQ(OS_STS_CANCELLED, Create());
+    EXPECT_FALSE(fs::exists(m_package));
+    EXPECT_TRUE(fs::exists(Path("temp/a")));
+    m_tell = [](const std::string&) { return OS_STS_SUCCESS; };
+    EXPECT_EQ(OS_STS_SUCCESS, Create());
+    EXPECT_FALSE(fs::exists(Path("temp/a")));
+    EXPECT_TRUE(fs::exists(Path("keep/b")));
+}
+
+// Other programs go on with their logs: they append, begin anew and delete.
+TEST_F(GatherPackages, LogsMayChangeMeanwhile)
+{
+    const std::string text(200'000, 't');
+    for (const char* name : {"grows", "shrinks", "ends", "vanishes", "folder/vanishes", "stays"}) {
+        Write(std::string("logs/") + name + ".log", text);
+    }
+    EXPECT_EQ(OS_STS_SUCCESS, Add("logs"));
+    fs::remove_all(Path("logs/folder"));
+    fs::remove(Path("logs/vanishes.log"));
+    m_tell = [&](const std::string& a_file) {
+        if (a_file == Path("logs/grows.log")) {
+            fs::resize_file(a_file, fs::file_size(a_file) + 1000);
+        } else if (a_file == Path("logs/shrinks.log")) {
+            fs::resize_file(a_file, 100'000);
+        } else if (a_file == Path("logs/ends.log")) {
+            fs::resize_file(a_file, 0);
+        }
+        return OS_STS_SUCCESS;
+    };
+    EXPECT_EQ(OS_STS_SUCCESS, Create());
+    EXPECT_EQ(m_last.totalBytes, m_last.bytesDone);
+    EXPECT_EQ(OS_STS_SUCCESS,
+              COsFile::Unpackage(Path("back").c_str(), m_package.c_str(), false, nullptr, false));
+    const auto read = [&](const std::string& a_name) {
+        return InstalledTree::Read(Path("back/logs/" + a_name + ".log"));
+    };
+    EXPECT_TRUE(text == read("stays"));
+    EXPECT_TRUE(read("grows").starts_with(text));
+    EXPECT_EQ(text.substr(0, 100'000), read("shrinks"));
+    EXPECT_EQ("", read("ends"));
+    EXPECT_EQ("Unable to package file: eossts=0x101\r\n", read("vanishes"));
+    EXPECT_EQ("Unable to package file: eossts=0x101\r\n", read("folder/vanishes"));
+}
+
+TEST(GatherPackagesBadly, NeedsADetailsRecordThatWasBegun)
+{
+    OsFilePackageDetails details;
+    EXPECT_EQ(OS_STS_BADARGUMENT, COsFile::PackageAdd(&details, "/tmp", nullptr, true, false));
+    EXPECT_EQ(OS_STS_BADARGUMENT, COsFile::PackageCreate(&details, "/tmp/x", true));
+    details.size = 0;
+    EXPECT_EQ(OS_STS_BADARGUMENT, COsFile::PackageBegin(&details, true, nullptr, nullptr));
+    COsFile::PackageEnd(&details);
+    COsFile::PackageEnd(nullptr);
+}
+
+} // namespace

@@ -1,0 +1,19 @@
+#include "tests/support/package_list.h"
+
+std::vector<OsPackageEntry> ListPackage(const std::string& a_path, OsPackageHeader* a_header)
+{
+    COsFile file;
+    file.Open(a_path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE);
+    OsPackageReader reader(file);
+    OsPackageEntry entry;
+    std::vector<OsPackageEntry> entries;
+    if (reader.ReadHeader() == OS_STS_SUCCESS) {
+        while (reader.ReadEntry(&entry) == OS_STS_SUCCESS) {
+            entries.push_back(entry);
+        }
+    }
+    if (a_header != nullptr) {
+        *a_header = reader.GetHeader();
+    }
+    return entries;
+}
