@@ -5,6 +5,7 @@ from collections import Counter
 
 from model import ACCESS, LANGUAGES, Capability, Catalogue, Mistake, Setting
 
+NUMBERS = range(-(2**31), 2**31)  # the compiled form has 32 bits for each
 MOST_OFFERED = 128  # the compiled form's room for a list
 LONGEST_TEXT = 1023  # bytes
 LONGEST_LABEL = 8191  # bytes
@@ -13,18 +14,23 @@ LONGEST_LABEL_NAME = 255  # characters
 
 def check(catalogue: Catalogue) -> dict[str, dict[str, str]]:
     """All labels by name, those of the capabilities and their values included."""
-    mistakes = []
-    names, ids = Counter(), Counter()
+    mistakes = [
+        f"groups.toml: {name} can't be {bit!r}, a group is one bit"
+        for name, bit in catalogue.groups.items()
+        if not isinstance(bit, int) or bit.bit_count() != 1
+    ]
+    names = Counter()
+    owners = {}  # of ids, and of the words in profiles and commands
     labels = dict(catalogue.labels)
     for each in catalogue.capabilities:
         names[each.name] += 1
-        ids[each.id] += 1
         found = _of_capability(each, catalogue.groups)
         if names[each.name] > 1:
             found.append("a second record of this name")
-        if ids[each.id] > 1:
-            first = next(other.name for other in catalogue.capabilities if other.id == each.id)
-            found.append(f"id {each.id} is that of {first}")
+        for key, value in {"id": each.id, "driver": each.driver}.items():
+            owner = owners.setdefault((key, value), each)
+            if value and owner is not each:
+                found.append(f"{key} {value} is that of {owner.name}")
         for name, text in _labels_of(each).items():
             if labels.setdefault(name, text) != text:
                 texts = " and ".join(f'"{one.get(LANGUAGES[0])}"' for one in (labels[name], text))
@@ -74,6 +80,8 @@ def _of_setting(setting: Setting, kind: str) -> list[str]:
         if len(setting.offered) > MOST_OFFERED:
             found.append(f"{len(setting.offered)} values are offered, {MOST_OFFERED} are the most")
     elif kind == "range":
+        limits = (setting.min, setting.max)
+        found += [f"{number} is too large" for number in limits if number not in NUMBERS]
         if not setting.min <= setting.default <= setting.max:
             found.append(f"the default {setting.default} isn't from {setting.min} to {setting.max}")
         elif setting.step < 1 or (setting.default - setting.min) % setting.step:

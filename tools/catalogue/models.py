@@ -118,6 +118,8 @@ def _check(content: dict, keys: Keys) -> list[str]:
 def _of_list(key: str, values: list[str], allowed: list[str] | None) -> list[str]:
     if allowed is None:
         return [f"unknown key {key}"]
+    if not isinstance(values, list):
+        return [f"{key} can't be {values!r}"]
     return [f'{key} has no value "{value}"' for value in values if value not in allowed]
 
 

@@ -31,6 +31,17 @@ RECORD = SHARED | SETTING | {
     "color": dict,
 }
 
+# What only one kind of capability has.
+KINDS = {
+    "values": "enum",
+    "only": "enum",
+    "offered": "enum",
+    "min": "range",
+    "max": "range",
+    "step": "range",
+    "length": "string",
+}
+
 # The kinds of camera that a record may tell apart, with the bin that stands for both sides.
 CAMERAS = {"bitonal": "BITONAL_FRONT", "color": "COLOR_FRONT"}
 
@@ -77,7 +88,9 @@ def _check_keys(record: dict, types: dict) -> None:
     for key, value in record.items():
         if key not in types:
             raise Mistake(f"unknown key {key}")
-        if not isinstance(value, types[key]):
+        # To Python, true and false are numbers too.
+        is_flag = isinstance(value, bool)
+        if not isinstance(value, types[key]) or (is_flag and types[key] is not bool):
             raise Mistake(f"{key} can't be {value!r}")
     for camera in CAMERAS.keys() & record.keys():
         _check_keys(record[camera], SETTING)
@@ -110,21 +123,21 @@ def _capability(name: str, record: dict, lists: dict) -> Capability:
 
 def _kind(record: dict) -> str:
     everything = record | record.get("bitonal", {}) | record.get("color", {})
-    keys = {"values": "enum", "max": "range", "length": "string"}
-    kinds = [kind for key, kind in keys.items() if key in everything]
+    kinds = {KINDS[key] for key in everything.keys() & KINDS.keys()}
     if len(kinds) != 1:
         raise Mistake("a record has either values, a min and max, or a length")
-    return kinds[0]
+    return kinds.pop()
 
 
 def _values(rows: list | str, lists: dict, only: list[str]) -> tuple[Value, ...]:
     values = []
-    for row in [rows] if isinstance(rows, str) else rows:
+    for row in rows if isinstance(rows, list) else [rows]:
+        parts = [type(part) for part in row] if isinstance(row, list) else []
         if isinstance(row, str):
             if row not in lists:
                 raise Mistake(f'values.toml has no list "{row}"')
-            values += _values(lists[row], lists, [])
-        elif [type(part) for part in row[:2]] == [int, str] and 3 <= len(row) <= 4:
+            values += _values(lists[row], {}, [])
+        elif parts[:2] == [int, str] and parts[2:] and parts[3:] in ([], [str]):
             values.append(_value(*row))
         else:
             raise Mistake(f"a value is [number, word, label], not {row}")
@@ -139,6 +152,8 @@ def _value(number: int, word: str, label: str | dict, constant: str = "") -> Val
 
 def _settings(record: dict, kind: str, values: tuple[Value, ...]) -> tuple[Setting, ...]:
     if record.get("scope", "machine") == "machine":
+        if {"cameras", *CAMERAS} & record.keys():
+            raise Mistake("the scanner as a whole has no cameras to tell apart")
         return (_setting("MACHINE", record, kind, values),)
     cameras = [record["cameras"]] if "cameras" in record else list(CAMERAS)
     if unknown := {*cameras} - {*CAMERAS}:
@@ -171,6 +186,8 @@ def _setting(bin: str, place: dict, kind: str, values: tuple[Value, ...]) -> Set
 
 def _text(text: str | dict) -> dict[str, str]:
     texts = {LANGUAGES[0]: text} if isinstance(text, str) else text
+    if not isinstance(texts, dict) or {type(words) for words in texts.values()} - {str}:
+        raise Mistake(f"a text can't be {text!r}")
     if unknown := texts.keys() - set(LANGUAGES):
         raise Mistake(f"unknown language {', '.join(sorted(unknown))}")
     return texts
