@@ -6,10 +6,11 @@
 // Runs one compilation:
 //     <task>
 //         <source>folder of the .dbc files</source>
-//         <include>folder of db_def.h and os_coslocale.h; the source's when it isn't
-//         there</include> <destination>folder for the .edres files</destination> <target>component:
-//         labels and lookup; product: these, when they are there, and the
-//             database</target>
+//         <include>folder of db_def.h and os_coslocale.h, if it is another</include>
+//         <destination>folder for the .edres files</destination>
+//         <target>component or product</target>
 //     </task>
+// A component has labels.dbc and lookup.dbc. A product has database.dbc, and may do without the
+// other two when the library carries their resources already.
 // Gives <status>success</status> or <status>fail</status>; the log tells why.
 extern "C" const char* DbcEntry(const char* a_task);

@@ -37,6 +37,7 @@ EOSSTS CDbcSource::Read(const fs::path& a_path, std::string* a_text)
 
 EOSSTS CDbcSource::ReadIncludes(const fs::path& a_path, std::string_view a_names)
 {
+    constexpr int most = 64; // each may include the next one twice: without a limit, no end
     // However a file is named, it is the same file.
     std::error_code error;
     m_open.push_back(OsStrLower(fs::weakly_canonical(a_path, error).native()));
@@ -52,6 +53,10 @@ EOSSTS CDbcSource::ReadIncludes(const fs::path& a_path, std::string_view a_names
         const std::string file = OsStrLower(fs::weakly_canonical(path, error).native());
         if (std::find(m_open.begin(), m_open.end(), file) != m_open.end()) {
             OS_LOG_SEVERE("File Includes Itself...<%s>", path.c_str());
+            return OS_STS_FAILED;
+        }
+        if (++m_files > most) {
+            OS_LOG_SEVERE("Too many included files...<%s>", path.c_str());
             return OS_STS_FAILED;
         }
         if (Read(path, &texts.emplace_back()) != OS_STS_SUCCESS) {

@@ -32,6 +32,7 @@ private:
     std::string m_text;
     std::vector<std::string> m_includes; // their texts, in the order of their names
     std::vector<std::string> m_open;     // the files around the one that is being read
+    int m_files = 0;                     // that have been included
     std::set<std::string> m_seen;        // ids, without regard to case
     std::string m_merged;
 };

@@ -188,6 +188,7 @@ TEST_F(DbcEntryTest, TellsWhatIsWrong)
         {"database.dbc", "<db include='missing.dbc'/>", "Failed to Open Included File"},
         {"database.dbc", "<db include='./database.dbc'/>", "File Includes Itself"},
         {"labels.dbc", "<labels include='x/../db.dbc'/>", "File Includes Itself"},
+        {"labels.dbc", "<labels include='0.dbc'/>", "Too many included files"},
         {"labels.dbc",
          "<labels><item><label>a</label><en_usa>A</en_usa><ch_chn>C</ch_chn></item></labels>",
          "Labels for a language are not in the proper order <ch_chn at 1>..."},
@@ -198,6 +199,10 @@ TEST_F(DbcEntryTest, TellsWhatIsWrong)
     };
     Write("db.dbc", "<labels include='labels.dbc'/>");
     fs::create_directory(Source("x"));
+    for (int file = 0; file < 100; ++file) {
+        Write(std::to_string(file) + ".dbc",
+              "<labels include='" + std::to_string(file + 1) + ".dbc'/>");
+    }
     for (const auto& [file, content, message] : cases) {
         SCOPED_TRACE(content.substr(0, 100));
         fs::remove(COsCfg::GetText(OS_CFGTAG_TAV_LOG));
