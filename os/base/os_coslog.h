@@ -76,12 +76,14 @@ private:
 
 extern COsLog* g_poslog;
 
-// True when a line of this kind can be wanted at all: callers ask before they format.
-inline bool OsLogWants(unsigned a_flag)
+// The log when a line of this kind can be wanted at all, else null: callers ask before they
+// format. The global is read once, since it becomes null while the last threads still log.
+inline COsLog* OsLogFor(unsigned a_flag)
 {
     const bool debugOnly = a_flag == OS_LOGFLAG_TRACE || a_flag == OS_LOGFLAG_DEBUG ||
                            a_flag == OS_LOGFLAG_DATA || a_flag == OS_LOGFLAG_EXCHANGE;
-    return g_poslog != nullptr && (!debugOnly || g_poslog->GetDebugLevel() != 0);
+    COsLog* const log = g_poslog;
+    return log != nullptr && (!debugOnly || log->GetDebugLevel() != 0) ? log : nullptr;
 }
 
 // Bounded text for the log itself: these never log, but tell standard error what went wrong.
@@ -100,8 +102,8 @@ int LogSStrPrintf(char* a_destination, size_t a_size, const char* a_format, ...)
 
 #define OS_LOG_AT(a_file, a_line, a_flag, ...)                                                     \
     do {                                                                                           \
-        if (OsLogWants(a_flag)) {                                                                  \
-            g_poslog->Message(a_file, a_line, a_flag, __VA_ARGS__);                                \
+        if (COsLog* const wantingLog = OsLogFor(a_flag)) {                                         \
+            wantingLog->Message(a_file, a_line, a_flag, __VA_ARGS__);                              \
         }                                                                                          \
     } while (false)
 #define OS_LOG(a_flag, ...) OS_LOG_AT(OS_SOURCE, __LINE__, a_flag, __VA_ARGS__)

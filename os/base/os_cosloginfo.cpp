@@ -137,9 +137,8 @@ void COsLogImpl::WriteInformation(int a_fd, const OsLogSlot& a_slot)
     if (!m_wantsInformation) {
         return;
     }
-    if (!m_isPreserve && ftruncate(a_fd, 0) != 0) {
-        return;
-    }
+    // A device, or a file that can only grow, keeps what it has.
+    [[maybe_unused]] const bool isEmptied = !m_isPreserve && ftruncate(a_fd, 0) == 0;
     OsWriteAll(a_fd, block.data(), block.size());
     m_sequence = static_cast<long>(lines.size()) - 1;
     m_wantsInformation = false;

@@ -288,11 +288,9 @@ void COsLogImpl::EnterDebugFolder(const OsTimeRecord& a_time)
     if (folder == nullptr || *folder == '\0') {
         return;
     }
-    char name[64];
-    std::snprintf(name, sizeof(name), "/%04d%02d%02d%02d%02d%02d%03d.log", a_time.year,
-                  a_time.month, a_time.day, a_time.hour, a_time.minute, a_time.second,
-                  a_time.milliseconds);
-    const std::string path = std::string(folder) + name;
+    char name[32] = "";
+    COsTime::GetStringTime(&a_time, name, sizeof(name));
+    const std::string path = std::string(folder) + "/" + name + ".log";
     MakeFolders(path, s_everybody);
     Change([&](OsLogSettings& a_settings) { a_settings.path = path; });
 }

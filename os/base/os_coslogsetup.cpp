@@ -48,11 +48,12 @@ std::string ExpandGroups(std::string_view a_filter)
     return filter;
 }
 
-// A path may begin with the value of an environment variable: @HOME@/tav.log.
+// A path may begin with the value of an environment variable: @HOME@/tav.log. Elsewhere an "@" is
+// an ordinary character: the folders of domain users hold one.
 bool ExpandVariable(std::string_view a_path, std::string* a_expanded)
 {
     const size_t end = a_path.rfind('@');
-    if (end == std::string_view::npos || end == 0) {
+    if (!a_path.starts_with('@') || end == 0) {
         *a_expanded = a_path;
         return false;
     }
@@ -166,21 +167,23 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
         ExpandVariable(a_logFile, &newPath);
     }
     m_wantsDebugFolder = true;
-    m_isOff = newPath.empty();
     if (newPath.empty()) {
+        m_isOff = 1;
         return;
     }
-    m_wantsInformation = a_logFile != nullptr && (m_wantsInformation || newPath != oldPath);
+    // Only here, not at the start: a start always begins with an empty file.
+    if ((a_debugLevel & OS_LOGLEVEL_PRESERVE) != 0) {
+        m_isPreserve = true;
+    }
     Change([&](OsLogSettings& a_settings) {
         a_settings.path = newPath;
         if (a_filter != nullptr) {
             a_settings.SetFilter(ExpandGroups(a_filter));
         }
     });
-    // Only here, not at the start: a start always begins with an empty file.
-    if ((a_debugLevel & OS_LOGLEVEL_PRESERVE) != 0) {
-        m_isPreserve = true;
-    }
+    // Not before the path has changed: another thread's line would empty the old file.
+    m_wantsInformation = a_logFile != nullptr && (m_wantsInformation || newPath != oldPath);
+    m_isOff = 0;
     TakeLevel(a_debugLevel);
     m_log.SetDebugLevel(m_log.GetDebugLevel() & ~OS_LOGLEVEL_PRESERVE);
     if (a_dsState != nullptr) {

@@ -183,12 +183,27 @@ TEST_F(LogTest, APathMayBeginWithAVariable)
     EXPECT_EQ(m_tree.Path("j.doe/x_scancore.so.log"), pathOf("@LOGHOME@/x.log"));
     EXPECT_EQ("./x_scancore.so.log", pathOf("@NOTSET@\\x"));
     EXPECT_EQ("/plain/x.log", pathOf("/plain/x.log"));
+    EXPECT_EQ("/home/jane@corp.example/x.log", pathOf("/home/jane@corp.example/x.log"));
 
     Start();
     g_poslog->Setup("@LOGHOME@/x.log", 0, nullptr, nullptr);
     EXPECT_EQ(OS_STS_SUCCESS, g_poslog->GetFilename(name, sizeof(name)));
     EXPECT_EQ(m_tree.Path("j.doe/x.log"), name);
     EXPECT_EQ(OS_STS_BADARGUMENT, g_poslog->GetLogFile(name, std::strlen(name) + 1));
+}
+
+TEST_F(LogTest, EachStartMayHaveAFileInTheDebugFolder)
+{
+    const std::string folder = m_tree.Path("debug/logs");
+    setenv("TAV_DEBUGDIR", folder.c_str(), 1);
+    Start();
+    Write("line");
+    unsetenv("TAV_DEBUGDIR");
+    char name[512];
+    ASSERT_EQ(OS_STS_SUCCESS, g_poslog->GetLogFile(name, sizeof(name)));
+    EXPECT_THAT(name, ContainsRegex("/debug/logs/20[0-9]{15}[.]log$"));
+    EXPECT_THAT(InstalledTree::Read(name), EndsWith(" line\r\n"));
+    EXPECT_FALSE(std::filesystem::exists(m_path));
 }
 
 TEST_F(LogTest, ThreadsWriteWholeLinesEachWithItsNumber)
