@@ -3,6 +3,7 @@
 #include "os/base/os_cosmem.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <new>
 #include <sys/mman.h>
@@ -37,6 +38,7 @@ bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
         std::lock_guard guard(m_lock);
         if (m_free.empty()) {
             m_blocks.emplace_back();
+            m_free.reserve(m_blocks.capacity()); // a release needs no memory
             m_free.push_back(static_cast<uint32_t>(m_blocks.size() - 1));
         }
         const uint32_t slot = m_free.back();
@@ -67,6 +69,11 @@ bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
 bool COsMemImpl::Take(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters)
 {
     std::lock_guard guard(m_lock);
+    return TakeLocked(a_address, a_block, a_counters);
+}
+
+bool COsMemImpl::TakeLocked(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters)
+{
     const uint32_t slot = m_index.Remove(a_address);
     if (slot == OsMemIndex::ms_none) {
         return false;
@@ -103,7 +110,7 @@ void* COsMemImpl::Obtain(size_t a_size, unsigned a_flag, OsMemBlock* a_block)
     if (isForeign && m_hostAlloc != nullptr) {
         a_block->type = OS_MEMTYPE_DSM;
         a_block->size = a_size;
-        void* block = m_hostAlloc(static_cast<unsigned>(a_size));
+        void* block = a_size > UINT_MAX ? nullptr : m_hostAlloc(static_cast<unsigned>(a_size));
         return block == nullptr ? nullptr : std::memset(block, 0, a_size);
     }
     // Foreign memory goes back to the heap of the system, so it comes from there.
@@ -170,26 +177,31 @@ void COsMemImpl::Free(const void* a_block, OsMemPlace a_place, unsigned a_flag)
         OsMemSayWhere(a_place, OS_LOGFLAG_ERROR);
         return;
     }
-    const bool isForeign = (a_flag & OS_LOGFLAG_FOREIGN) != 0;
-    if (isForeign && m_hostFree == nullptr) {
+    if ((a_flag & OS_LOGFLAG_FOREIGN) != 0 && m_hostFree == nullptr) {
         OS_LOG_DEBUG("mem>>> freeing value given to us by another DLL...%p", a_block);
         std::free(const_cast<void*>(a_block));
         return;
     }
-    const bool isTraced = OsMemIsTraced();
     OsMemBlock block;
     OsMemCounters counters;
-    if (!Take(a_block, &block, isTraced ? &counters : nullptr)) {
+    if (!Take(a_block, &block, OsMemIsTraced() ? &counters : nullptr)) {
         OS_LOG_SEVERE("mem>>> Can't find managed item...%p", a_block);
         OsMemSayWhere(a_place, OS_LOGFLAG_ERROR);
         return;
     }
-    if (isTraced) {
-        OsMemTrace(a_place, a_flag & 0xFFF, isForeign ? "-**" : "-", block, counters,
-                   "  FN:", block.details == nullptr ? "" : block.details->name.c_str());
+    Drop(block, counters, a_place, a_flag);
+}
+
+void COsMemImpl::Drop(OsMemBlock& a_block, const OsMemCounters& a_counters, OsMemPlace a_place,
+                      unsigned a_flag)
+{
+    const bool isForeign = (a_flag & OS_LOGFLAG_FOREIGN) != 0;
+    if (OsMemIsTraced()) {
+        OsMemTrace(a_place, a_flag & 0xFFF, isForeign ? "-**" : "-", a_block, a_counters,
+                   "  FN:", a_block.details == nullptr ? "" : a_block.details->name.c_str());
     }
     if (!isForeign) {
-        Release(block, a_place);
+        Release(a_block, a_place);
     }
 }
 

@@ -130,13 +130,18 @@ private:
     // The table. The counters are copied for a trace alone: null leaves them out.
     bool Add(OsMemBlock& a_block, OsMemCounters* a_counters); // moves it in, unless it fails
     bool Take(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
-    // For the holder of the lock. Null when there is none.
+    bool TakeOfThread(const std::string& a_key, OsMemBlock* a_block, OsMemCounters* a_counters);
+    // For the holder of the lock. Null or false when there is none.
+    bool TakeLocked(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
     OsMemBlock* Find(const void* a_address);
     OsMemBlock* FindShared(const void* a_address, const char** a_fault);
     OsMemSettings Describe(const OsMemBlock& a_block) const;
 
     void* Obtain(size_t a_size, unsigned a_flag, OsMemBlock* a_block);
     void Release(OsMemBlock& a_block, OsMemPlace a_place);
+    // The end of every Free, without the lock.
+    void Drop(OsMemBlock& a_block, const OsMemCounters& a_counters, OsMemPlace a_place,
+              unsigned a_flag);
 
     void ChooseSharedMode();
     bool MapShared(OsMemBlock& a_block, EOSSHAREDALLOC a_kind, size_t a_offset, size_t a_view,

@@ -95,20 +95,28 @@ void COsMemImpl::ThreadSafeFree(const char* a_name, OsMemPlace a_place, unsigned
         return;
     }
     const std::string wanted = name.empty() ? "" : KeyOfName(name);
-    std::vector<const void*> blocks;
-    {
-        std::lock_guard guard(m_lock);
-        for (auto row = m_names.lower_bound(":"); row != m_names.end() && row->first[0] == ':';
-             ++row) {
-            const bool isWanted = !wanted.empty() && row->first.starts_with(wanted);
-            if (isWanted || !COsThread::IsThreadRunning(ThreadOfKey(row->first))) {
-                blocks.push_back(m_blocks[row->second].address);
-            }
+    OsMemBlock block;
+    OsMemCounters counters;
+    while (TakeOfThread(wanted, &block, &counters)) {
+        Drop(block, counters, a_place, a_flag);
+    }
+}
+
+// Finds and takes a block in one go: several threads may be looking for the same ones. Those of
+// threads that have ended go whatever the key.
+bool COsMemImpl::TakeOfThread(const std::string& a_key, OsMemBlock* a_block,
+                              OsMemCounters* a_counters)
+{
+    std::lock_guard guard(m_lock);
+    for (auto row = m_names.lower_bound(":"); row != m_names.end() && row->first[0] == ':'; ++row) {
+        const OsMemBlock& block = m_blocks[row->second];
+        const bool isWanted = !a_key.empty() && row->first.starts_with(a_key);
+        if (block.type != OS_MEMTYPE_MEMORYMAP &&
+            (isWanted || !COsThread::IsThreadRunning(ThreadOfKey(row->first)))) {
+            return TakeLocked(block.address, a_block, a_counters);
         }
     }
-    for (const void* block : blocks) {
-        Free(block, a_place, a_flag);
-    }
+    return false;
 }
 
 void COsMemImpl::GlobalStart()

@@ -78,18 +78,17 @@ bool MapView(const OsMemDetails& a_details, size_t a_offset, size_t a_size, OsMe
 const char* MapAnew(const OsMemDetails& a_details, size_t a_offset, size_t a_size,
                     int64_t a_newLength, size_t* a_length, OsMemView* a_view)
 {
-    if (a_newLength > 0 && static_cast<uint64_t>(a_newLength) < *a_length) {
-        // The file keeps whole units until the block is released.
-        const size_t length = static_cast<size_t>(a_newLength);
-        const size_t kept = (length + s_cutUnit - 1) / s_cutUnit * s_cutUnit;
-        if (!CutFile(a_details.file.Get(), std::min(kept, *a_length))) {
-            return "ftruncate failed...";
-        }
-        *a_length = length;
-    }
-    if (a_offset >= *a_length) {
+    const bool isShorter = a_newLength > 0 && static_cast<uint64_t>(a_newLength) < *a_length;
+    const size_t length = isShorter ? static_cast<size_t>(a_newLength) : *a_length;
+    if (a_offset >= length) {
         return "mem>>> The offset is larger than the file...";
     }
+    // The file keeps whole units until the block is released.
+    const size_t kept = (length + s_cutUnit - 1) / s_cutUnit * s_cutUnit;
+    if (isShorter && !CutFile(a_details.file.Get(), std::min(kept, *a_length))) {
+        return "ftruncate failed...";
+    }
+    *a_length = length;
     const size_t size = a_size == 0 ? COsMem::GetPageSize() : a_size;
     const bool isMapped =
         MapView(a_details, a_offset, std::min(size, *a_length - a_offset), a_view);
@@ -163,7 +162,8 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_kind, const char* a_path, size_t 
     struct stat state = {};
     const bool isNew = stat(a_path, &state) != 0;
     if (a_kind == OS_SHAREDALLOC_OPEN && state.st_size == 0) {
-        OS_LOG_DEBUG("mem>>> no file to share...<%s>", a_path); // callers often just try
+        OS_LOG_DEBUG("mem>>> no file to share...<%s>", a_path);
+        Fail(a_place);
         return nullptr;
     }
     ChooseSharedMode();

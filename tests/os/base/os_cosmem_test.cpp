@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <latch>
 #include <random>
 #include <thread>
 #include <unistd.h>
@@ -14,6 +15,7 @@ namespace {
 
 using testing::ContainsRegex;
 using testing::HasSubstr;
+using testing::Not;
 
 class MemTest : public testing::Test {
 protected:
@@ -130,6 +132,28 @@ TEST_F(MemTest, EachThreadHasItsOwnBlockOfAName)
     EXPECT_EQ(nullptr, m_mem.ThreadSafeAlloc("a:b", 10, "one.cpp", 11));
     EXPECT_EQ(nullptr, m_mem.ThreadSafeAlloc("", 10, "one.cpp", 11));
     EXPECT_EQ(nullptr, take(0));
+}
+
+TEST_F(MemTest, SeveralThreadsMayCleanUpAtOnce)
+{
+    m_log->SetDebugLevel(0);
+    std::thread([&] {
+        for (int i = 0; i < 2000; i++) {
+            m_mem.ThreadSafeAlloc(std::to_string(i).c_str(), 10, "one.cpp", 11);
+        }
+    }).join();
+    std::latch start(4);
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; i++) {
+        threads.emplace_back([&] {
+            start.arrive_and_wait();
+            m_mem.ThreadSafeFree(nullptr, "one.cpp", 11);
+        });
+    }
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+    EXPECT_THAT(Log(), Not(HasSubstr("mem>>> Can't find managed item...")));
 }
 
 TEST_F(MemTest, GlobalsAreReleasedOnceAtTheStop)

@@ -1,8 +1,10 @@
 #include "os/base/os_cosmem.h"
 
 #include <cstring>
+#include <filesystem>
 #include <gtest/gtest.h>
 
+#include "os/config/os_coscfg.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/second_process.h"
 
@@ -111,6 +113,7 @@ TEST_F(SharedTest, AFileIsAsLongAsItsBlockNeeds)
     char* block =
         Share(OS_SHAREDALLOC_CREATE, m_path, 300'000, 0, 1024, OS_SHAREDOPTION_CUTATRELEASE);
     ASSERT_NE(nullptr, block);
+    EXPECT_EQ(nullptr, Remap(block, 100'000, 0, 100'000)); // refused: nothing is cut
     EXPECT_EQ(300'000U, FileSize());
     block = Remap(block, 0, 0, 100'000);
     ASSERT_NE(nullptr, block);
@@ -162,6 +165,21 @@ TEST_F(SharedTest, EachKindTreatsTheFileInItsWay)
     }
     OsMemFree(Share(OS_SHAREDALLOC_KEEP, m_path, 10, 0, 10)); // a new one
     EXPECT_EQ(10U, FileSize());
+}
+
+TEST_F(SharedTest, AMissingFileLeavesAPictureOfTheMemory)
+{
+    const COsCfg config("test", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr);
+    const std::string logs = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
+    std::filesystem::create_directories(logs);
+    EXPECT_EQ(nullptr, Share(OS_SHAREDALLOC_OPEN, m_path, 0, 0, s_whole));
+    std::string picture;
+    for (const auto& entry : std::filesystem::directory_iterator(logs)) {
+        if (entry.path().filename().string().starts_with("TavMemCrash_")) {
+            picture = InstalledTree::Read(entry.path());
+        }
+    }
+    EXPECT_NE(std::string::npos, picture.find("scancore")) << logs;
 }
 
 } // namespace
