@@ -74,13 +74,14 @@ int CopyText(char* a_dst, int a_size, const char* a_src)
     return static_cast<int>(std::strlen(a_dst)) + 1;
 }
 
-// The locale cannot show the text, so the log shows it in UTF-8.
+// The locale cannot show the text, so the log shows it in UTF-8, a "?" for what is no character.
 std::string Utf8(const wchar_t* a_text)
 {
     std::string text;
     for (; *a_text != 0; ++a_text) {
+        const auto value = static_cast<uint32_t>(*a_text);
         char bytes[OS_UTF8_MAXBYTES];
-        text.append(bytes, OsUtf8Encode(*a_text, bytes));
+        text.append(bytes, OsUtf8Encode(IsCharacter(value) ? value : '?', bytes));
     }
     return text;
 }

@@ -43,25 +43,25 @@ void LogOverflow(const Char* a_src, size_t a_count, const Lines& a_lines)
 
 // Writes at most a_count characters and a NUL behind the first a_used ones, or nothing.
 template <class Char>
-void Append(Char* a_dst, size_t a_size, size_t a_used, const Char* a_src, size_t a_count,
+bool Append(Char* a_dst, size_t a_size, size_t a_used, const Char* a_src, size_t a_count,
             const Lines& a_lines)
 {
     const size_t room = a_size - a_used;
     const size_t length = Length(a_src, std::min(room, a_count));
     if (length == room) {
         LogOverflow(a_src, a_count, a_lines);
-        return;
+        return false;
     }
     std::memmove(a_dst + a_used, a_src, length * sizeof(Char));
     a_dst[a_used + length] = 0;
+    return true;
 }
 
 template <class Char>
-void Copy(Char* a_dst, size_t a_size, const Char* a_src, const Lines& a_lines)
+bool Copy(Char* a_dst, size_t a_size, const Char* a_src, const Lines& a_lines)
 {
-    if (!IsMissing(a_dst, a_size, a_src, s_whole, a_lines)) {
-        Append(a_dst, a_size, 0, a_src, s_whole, a_lines);
-    }
+    return !IsMissing(a_dst, a_size, a_src, s_whole, a_lines) &&
+           Append(a_dst, a_size, 0, a_src, s_whole, a_lines);
 }
 
 template <class Char>
@@ -114,9 +114,11 @@ int FormatNew(char* a_dst, size_t a_size, const char* a_format, va_list a_args,
 
 } // namespace
 
-void COsString::SStrCpy(char* a_dst, size_t a_size, const char* a_src)
+char* COsString::SStrCpy(char* a_dst, size_t a_size, const char* a_src)
 {
-    Copy(a_dst, a_size, a_src, {"SStrCpy failed...%p %zu %p", "SStrCpy failed...<%.*s>"});
+    const bool isCopied =
+        Copy(a_dst, a_size, a_src, {"SStrCpy failed...%p %zu %p", "SStrCpy failed...<%.*s>"});
+    return isCopied ? a_dst : nullptr;
 }
 
 void COsString::SWcsCpy(wchar_t* a_dst, size_t a_size, const wchar_t* a_src)

@@ -20,7 +20,7 @@ struct GUID {
 
 class COsString {
 public:
-    static void SStrCpy(char* a_dst, size_t a_size, const char* a_src);
+    static char* SStrCpy(char* a_dst, size_t a_size, const char* a_src); // null: nothing written
     static void SStrCat(char* a_dst, size_t a_size, const char* a_src);
     // As the standard limited copy: no NUL is added when n characters were copied.
     static void SStrNcpy(char* a_dst, size_t a_size, const char* a_src, size_t a_count);

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "os/base/os_coslog.h"
 #include "tests/support/installed_tree.h"
 
 namespace {
@@ -197,6 +198,18 @@ TEST(Multibyte, FollowsTheLocaleOfTheProcess)
     EXPECT_EQ(4, COsLocale::CopyMultibyteFromString(text, 4, "abc"));
     EXPECT_EQ(0, COsLocale::CopyStringFromUtf8(text, 4, ""));
     EXPECT_STREQ("", text);
+}
+
+TEST(Multibyte, TellsTheLogWhatItCannotConvert)
+{
+    const InstalledTree tree;
+    const std::string path = tree.Path("tav.log");
+    COsLog log("test", path.c_str(), 0, nullptr);
+    g_poslog = &log;
+    const wchar_t wide[] = {'a', 0x65E5, static_cast<wchar_t>(0xFFFFFFFF), 0};
+    char text[8];
+    EXPECT_EQ(0, COsLocale::CopyMultibyteFromUnicode(text, 8, wide));
+    EXPECT_TRUE(InstalledTree::Read(path).ends_with("wcstombs failed <a\xE6\x97\xA5?>\r\n"));
 }
 
 } // namespace

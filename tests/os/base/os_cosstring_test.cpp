@@ -20,9 +20,9 @@ struct Field {
 TEST(BoundedText, WritesAllOrNothing)
 {
     Field<6> field("old");
-    COsString::SStrCpy(field, 6, "123456");
+    EXPECT_EQ(nullptr, COsString::SStrCpy(field, 6, "123456"));
     EXPECT_STREQ("old", field);
-    COsString::SStrCpy(field, 6, "12345");
+    EXPECT_EQ(field.text, COsString::SStrCpy(field, 6, "12345"));
     EXPECT_STREQ("12345", field);
     COsString::SStrCat(field, 6, "x");
     EXPECT_STREQ("12345", field);
