@@ -51,11 +51,11 @@ private:
     std::optional<std::vector<OsResource>> m_listing; // what is left of it
 };
 
-static EOSSTS ReadDirectory(const std::string& a_path, const OsMappedFile& a_file,
-                            OsResourceDirectory* a_directory)
+static EOSSTS ReadDirectory(const char* a_name, const std::string& a_path,
+                            const OsMappedFile& a_file, OsResourceDirectory* a_directory)
 {
     if (!a_file) {
-        OS_LOG_DEBUG("open failed...<%s>", a_path.c_str());
+        OS_LOG_DEBUG("open failed...<%s> <%s>", a_name, a_path.c_str());
         return OS_STS_FAILED;
     }
     const EOSSTS status = a_directory->Read(a_file.GetContent());
@@ -78,8 +78,9 @@ EOSSTS COsResourceImpl::Open(const char* a_file, const char* a_name, EOSRESOURCE
     const std::string path = COsResource::GetPath(a_file);
     m_file.emplace(path.c_str());
     OsResourceDirectory directory;
-    EOSSTS status = ReadDirectory(path, *m_file, &directory);
+    EOSSTS status = ReadDirectory(a_name, path, *m_file, &directory);
     if (status == OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("opened...<%s> <%s>", a_name, path.c_str());
         if (const OsResource* resource = directory.Find(a_name)) {
             m_data = resource->data;
             return OS_STS_SUCCESS;
@@ -99,7 +100,7 @@ EOSSTS COsResourceImpl::FindFirst(const char* a_file, char* a_name, size_t a_siz
     const std::string path = a_file == nullptr ? "" : COsResource::GetPath(a_file);
     const OsMappedFile file(path.c_str());
     OsResourceDirectory directory;
-    const EOSSTS status = ReadDirectory(path, file, &directory);
+    const EOSSTS status = ReadDirectory("", path, file, &directory);
     if (status == OS_STS_NOTAVAILABLE) {
         OS_LOG_DEBUG("footer is invalid...<%s> <%s>", a_file, path.c_str());
     }
@@ -166,10 +167,13 @@ EOSSTS COsResource::Update(const char* a_file, const char* a_name, EOSRESOURCETY
     }
     const std::string path = COsResource::GetPath(a_file);
     const OsMappedFile file(path.c_str());
+    if (!file) {
+        OS_LOG_ERROR("osfileBinary.Open...<%s>", path.c_str());
+        return OS_STS_FAILED;
+    }
     OsResourceDirectory directory;
-    const EOSSTS status = ReadDirectory(path, file, &directory);
-    if (status != OS_STS_SUCCESS && status != OS_STS_NOTAVAILABLE) {
-        return status;
+    if (ReadDirectory(a_name, path, file, &directory) == OS_STS_FAILED) {
+        return OS_STS_FAILED;
     }
 
     const OsResource* resource = directory.Find(a_name);
@@ -193,7 +197,8 @@ EOSSTS COsResource::Update(const char* a_file, const char* a_name, EOSRESOURCETY
         return OS_STS_FAILED;
     }
     const std::string changed = directory.Write();
-    return COsFile::ReplaceFile(path.c_str(), changed.data(), changed.size());
+    const EOSSTS written = COsFile::ReplaceFile(path.c_str(), changed.data(), changed.size());
+    return written == OS_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
 EOSSTS COsResource::Dump(const char* a_file, const char* a_name, const char* a_output, bool)
