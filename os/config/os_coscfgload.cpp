@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "os/base/os_strlower.h"
+#include "os/base/os_utf8.h"
 #include "os/config/os_coscfgbrand.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/config/os_logdirectories.h"
@@ -95,7 +96,8 @@ EOSSTS COsCfgImpl::LoadFile(const char* a_path)
     text.resize(length);
 
     std::string section;
-    for (size_t begin = 0, end = 0; begin < text.size(); begin = end + 1) {
+    const size_t first = length - OsUtf8SkipMark(text).size();
+    for (size_t begin = first, end = 0; begin < text.size(); begin = end + 1) {
         end = std::min(text.find_first_of("\r\n", begin), text.size());
         const std::string line = text.substr(begin, end - begin);
         const size_t equals = line.find('=');

@@ -64,8 +64,10 @@ std::optional<std::string_view> OsIniText::Get(std::string_view a_section,
         return std::nullopt;
     }
     if (const std::optional<size_t> number = LineNumber(a_key)) {
-        const bool isInside = *number < range->end - range->begin;
-        const std::string_view line = isInside ? m_lines[range->begin + *number] : "";
+        std::string_view line; // no copy: the result is a part of it
+        if (*number < range->end - range->begin) {
+            line = m_lines[range->begin + *number];
+        }
         const size_t sign = line.find('=');
         return sign == std::string_view::npos ? std::nullopt : std::optional(line.substr(sign + 1));
     }

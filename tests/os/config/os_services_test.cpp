@@ -88,7 +88,7 @@ TEST(Services, StayUntilTheLastUserStops)
     RunningServices collector;
     const COsCfg* config = g_poscfg;
     InstalledTree::Write(COsCfg::GetText(OS_CFGTAG_CONST_INI_SHARED),
-                         "[dsIdentity]\nForceUnits=3\nDebugRequest=1\n");
+                         "\xEF\xBB\xBF[dsIdentity]\nForceUnits=3\nDebugRequest=1\n");
     OsServicesStart(table);
     EXPECT_STREQ("3", g_poscfg->Get(1001, 1001));
     EXPECT_STREQ("0", COsCfg::GetText(OS_CFGTAG_DEBUG_REQUEST)); // the others' keys stay
