@@ -144,16 +144,16 @@ size_t OsChunkCoder::GetRoom(size_t a_length)
            (a_length / ms_blockSize + 1) * (s_blockHeaderSize + ms_blockSize * 3 / 2);
 }
 
-EOSSTS OsChunkCoder::CompressBlock(uint8_t* a_out, Block* a_block, const uint8_t* a_in)
+EOSSTS OsChunkCoder::CompressBlock(uint8_t* a_out, Block* a_block)
 {
     switch (a_block->method) {
     case OS_FILECOMPRESSION_TEXT:
-        a_block->row = m_transform.BWTTransform(m_work, a_in, a_block->length);
+        a_block->row = m_transform.BWTTransform(m_work, m_plain, a_block->length);
         MoveToFront(m_work, a_block->length);
         a_block->packedLength = PackBits(a_out, m_work, a_block->length);
         return OS_STS_SUCCESS;
     case OS_FILECOMPRESSION_RUNS:
-        a_block->packedLength = PackBits(a_out, a_in, a_block->length);
+        a_block->packedLength = PackBits(a_out, m_plain, a_block->length);
         return OS_STS_SUCCESS;
     default:
         OS_LOG_SEVERE("Looks like we need to add a new compression handler...");
@@ -161,59 +161,57 @@ EOSSTS OsChunkCoder::CompressBlock(uint8_t* a_out, Block* a_block, const uint8_t
     }
 }
 
-EOSSTS OsChunkCoder::CompressChunk(uint8_t* a_out, size_t* a_written, const uint8_t* a_in,
-                                   size_t a_length, EOSFILECOMPRESSION a_method,
-                                   OsFileProgress& a_progress)
+EOSSTS OsChunkCoder::CompressChunk(uint8_t* a_out, size_t* a_written, const Source& a_source,
+                                   EOSFILECOMPRESSION a_method, OsFileProgress& a_progress)
 {
-    *a_written = 0;
-    if (a_length == 0) {
-        OS_LOG_SEVERE("Programmer goofed...");
-        return OS_STS_FAILED;
-    }
-    std::memcpy(a_out, s_magic, s_magicSize);
-    OsWriteNumber<uint32_t>(a_out + 8, s_headerSize);
-    OsWriteNumber<uint32_t>(a_out + 12, s_blockHeaderSize);
-    OsWriteNumber<uint64_t>(a_out + 16, a_length);
-    uint8_t* out = a_out + s_headerSize;
-    for (size_t done = 0; done < a_length; done += ms_blockSize) {
-        const uint32_t length = static_cast<uint32_t>(std::min(a_length - done, ms_blockSize));
-        Block block = {a_method, 0, length, 0};
-        EOSSTS status = CompressBlock(out + s_blockHeaderSize, &block, a_in + done);
+    uint64_t length = 0;
+    size_t count = 0;
+    *a_written = s_headerSize;
+    EOSSTS status = a_source(m_plain, ms_blockSize, &count);
+    while (status == OS_STS_SUCCESS && count > 0) {
+        Block block = {a_method, 0, static_cast<uint32_t>(count), 0};
+        uint8_t* const out = a_out + *a_written;
+        status = CompressBlock(out + s_blockHeaderSize, &block);
         if (status == OS_STS_SUCCESS) {
-            status = a_progress.AddBytes(length);
+            status = a_progress.AddBytes(count);
         }
         if (status != OS_STS_SUCCESS) {
-            return status;
+            break;
         }
         OsWriteNumber<uint32_t>(out, block.method);
         OsWriteNumber<uint32_t>(out + 4, block.row);
         OsWriteNumber<uint32_t>(out + 8, block.length);
         OsWriteNumber<uint32_t>(out + 12, block.packedLength);
-        out += s_blockHeaderSize + block.packedLength;
-        *a_written = static_cast<size_t>(out - a_out);
+        *a_written += s_blockHeaderSize + block.packedLength;
+        length += count;
+        status = a_source(m_plain, ms_blockSize, &count);
     }
-    return OS_STS_SUCCESS;
+    std::memcpy(a_out, s_magic, s_magicSize);
+    OsWriteNumber<uint32_t>(a_out + 8, s_headerSize);
+    OsWriteNumber<uint32_t>(a_out + 12, s_blockHeaderSize);
+    OsWriteNumber<uint64_t>(a_out + 16, length);
+    return status == OS_STS_SUCCESS && length == 0 ? OS_STS_NOTHING : status;
 }
 
-EOSSTS OsChunkCoder::DecompressBlock(uint8_t* a_out, const Block& a_block, const uint8_t* a_in)
+// Into m_plain.
+EOSSTS OsChunkCoder::DecompressBlock(const Block& a_block, const uint8_t* a_in)
 {
     switch (a_block.method) {
     case OS_FILECOMPRESSION_STORED:
-        std::memcpy(a_out, a_in, a_block.length);
+        std::memcpy(m_plain, a_in, a_block.length);
         return OS_STS_SUCCESS;
     case OS_FILECOMPRESSION_TEXT:
-        if (a_block.length > ms_blockSize ||
-            !UnpackBits(m_work, a_block.length, a_in, a_block.packedLength)) {
+        if (!UnpackBits(m_work, a_block.length, a_in, a_block.packedLength)) {
             break;
         }
         UnmoveToFront(m_work, a_block.length);
-        if (!m_transform.BWTUntransform(a_out, m_work, a_block.length, a_block.row)) {
+        if (!m_transform.BWTUntransform(m_plain, m_work, a_block.length, a_block.row)) {
             OS_LOG_ERROR("BWTUntransform failed...");
             return OS_STS_FAILED;
         }
         return OS_STS_SUCCESS;
     case OS_FILECOMPRESSION_RUNS:
-        if (!UnpackBits(a_out, a_block.length, a_in, a_block.packedLength)) {
+        if (!UnpackBits(m_plain, a_block.length, a_in, a_block.packedLength)) {
             break;
         }
         return OS_STS_SUCCESS;
@@ -226,10 +224,8 @@ EOSSTS OsChunkCoder::DecompressBlock(uint8_t* a_out, const Block& a_block, const
     return OS_STS_FAILED;
 }
 
-EOSSTS OsChunkCoder::Decompress(uint8_t* a_out, size_t a_room, size_t* a_written,
-                                const uint8_t* a_stream, size_t a_length)
+EOSSTS OsChunkCoder::Decompress(const Target& a_target, const uint8_t* a_stream, size_t a_length)
 {
-    *a_written = 0;
     if (a_length < s_headerSize || std::memcmp(a_stream, s_magic, s_magicSize) != 0) {
         OS_LOG_ERROR("Not a compression file...");
         return OS_STS_FAILED;
@@ -242,7 +238,8 @@ EOSSTS OsChunkCoder::Decompress(uint8_t* a_out, size_t a_room, size_t* a_written
     }
     const uint8_t* const end = a_stream + a_length;
     const uint8_t* in = a_stream + std::min(headerSize, a_length);
-    while (in < end) {
+    EOSSTS status = OS_STS_SUCCESS;
+    while (in < end && status == OS_STS_SUCCESS) {
         const size_t left = static_cast<size_t>(end - in);
         if (blockHeaderSize < s_blockHeaderSize || blockHeaderSize > left) {
             OS_LOG_ERROR("Not a compression file...");
@@ -253,16 +250,15 @@ EOSSTS OsChunkCoder::Decompress(uint8_t* a_out, size_t a_room, size_t* a_written
         if (block.method == OS_FILECOMPRESSION_STORED) {
             block.length = block.packedLength;
         }
-        if (block.packedLength > left - blockHeaderSize || block.length > a_room - *a_written) {
+        if (block.packedLength > left - blockHeaderSize || block.length > ms_blockSize) {
             OS_LOG_ERROR("PackBits failed...");
             return OS_STS_FAILED;
         }
-        const EOSSTS status = DecompressBlock(a_out + *a_written, block, in + blockHeaderSize);
-        if (status != OS_STS_SUCCESS) {
-            return status;
+        status = DecompressBlock(block, in + blockHeaderSize);
+        if (status == OS_STS_SUCCESS) {
+            status = a_target(m_plain, block.length);
         }
         in += blockHeaderSize + block.packedLength;
-        *a_written += block.length;
     }
-    return OS_STS_SUCCESS;
+    return status;
 }

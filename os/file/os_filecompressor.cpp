@@ -53,9 +53,9 @@ EOSFILECOMPRESSION ChooseMethod(COsFile& a_file, uint64_t a_size)
 
 struct OsFileCompressor::Header {
     uint64_t size = 0; // of the file
-    uint32_t pieceSize = 0;
     uint32_t lengthSize = s_lengthSize;
 
+    bool IsSmall() const { return size < 2; }
     void Write(uint8_t* a_bytes) const;
     EOSSTS Read(COsFile& a_input);
 };
@@ -67,8 +67,21 @@ struct OsFileCompressor::Job {
     EOSFILECOMPRESSION method = OS_FILECOMPRESSION_AUTOMATIC;
     Header header = {};
     uint64_t done = 0;    // of the file
-    uint64_t written = 0; // of the compressed one
+    uint64_t written = 0; // to the output
+
+    EOSSTS Write(const uint8_t* a_bytes, size_t a_count);
 };
+
+EOSSTS OsFileCompressor::Job::Write(const uint8_t* a_bytes, size_t a_count)
+{
+    const EOSSTS status = output.Write(a_bytes, a_count, nullptr);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Write failed...<%s>", output.GetName().c_str());
+        return status;
+    }
+    written += a_count;
+    return OS_STS_SUCCESS;
+}
 
 void OsFileCompressor::Header::Write(uint8_t* a_bytes) const
 {
@@ -76,7 +89,7 @@ void OsFileCompressor::Header::Write(uint8_t* a_bytes) const
     OsWriteNumber<uint32_t>(a_bytes + 8, s_headerSize);
     OsWriteNumber<uint32_t>(a_bytes + 12, lengthSize);
     OsWriteNumber<uint64_t>(a_bytes + 16, size);
-    OsWriteNumber<uint32_t>(a_bytes + 24, pieceSize);
+    OsWriteNumber<uint32_t>(a_bytes + 24, IsSmall() ? 0 : s_pieceSize);
 }
 
 // Headers may have grown fields behind those that we know.
@@ -91,77 +104,78 @@ EOSSTS OsFileCompressor::Header::Read(COsFile& a_input)
     const uint32_t headerSize = OsReadNumber<uint32_t>(bytes + 8);
     lengthSize = std::min(OsReadNumber<uint32_t>(bytes + 12), s_lengthSize);
     size = OsReadNumber<uint64_t>(bytes + 16);
-    pieceSize = OsReadNumber<uint32_t>(bytes + 24);
+    const uint32_t pieceSize = OsReadNumber<uint32_t>(bytes + 24);
     if (!std::equal(s_magic.begin(), s_magic.end(), bytes) || headerSize < s_headerSize ||
-        pieceSize > s_pieceSize || (pieceSize > 0) != (size > 1)) {
+        pieceSize > s_pieceSize || (pieceSize == 0) != IsSmall()) {
         OS_LOG_ERROR("Not a split file...");
         return OS_STS_FAILED;
     }
     return a_input.SetFilePointer64(OS_FILEPOINTER_CURRENT, headerSize - s_headerSize);
 }
 
-// Makes the buffers large enough for the pieces of a file of that size.
+// Makes the buffer large enough for a piece of a file of that size.
 bool OsFileCompressor::Reserve(uint64_t a_size)
 {
-    constexpr uint64_t least = 256 * 1024; // so that they seldom grow
-    const size_t room = static_cast<size_t>(std::clamp<uint64_t>(a_size, least, s_pieceSize));
-    if (m_plain.Count() >= room ||
-        (m_plain.Alloc(room, OS_SOURCE, __LINE__) &&
-         m_packed.Alloc(s_headerSize + s_lengthSize + OsChunkCoder::GetRoom(room), OS_SOURCE,
-                        __LINE__))) {
+    constexpr uint64_t least = 256 * 1024; // so that it seldom grows
+    const size_t piece = static_cast<size_t>(std::clamp<uint64_t>(a_size, least, s_pieceSize));
+    const size_t room = s_headerSize + s_lengthSize + OsChunkCoder::GetRoom(piece);
+    if (m_packed.Count() >= room || m_packed.Alloc(room, OS_SOURCE, __LINE__)) {
         return true;
     }
     OS_LOG_ERROR("OsMemAlloc failed...");
-    m_plain.Free();
     return false;
 }
 
-// Reads the next piece into m_plain. Somebody may have cut the file meanwhile.
-EOSSTS OsFileCompressor::ReadPlain(Job* a_job, size_t* a_length)
+// Writes the next piece, the first one with the header in front of it. Finds out on the way when
+// somebody has cut the file: the piece may then be shorter, or none at all.
+EOSSTS OsFileCompressor::CompressPiece(Job* a_job)
 {
-    const size_t wanted =
-        static_cast<size_t>(std::min<uint64_t>(a_job->header.size - a_job->done, s_pieceSize));
-    const EOSSTS status = a_job->input.Read(m_plain.Get(), wanted, a_length);
-    if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Read failed...<%s>", a_job->input.GetName().c_str());
-    }
-    if (*a_length < wanted) {
-        a_job->header.size = a_job->done + *a_length;
-    }
-    return status;
-}
-
-// Writes what m_plain holds, the first piece with the header in front of it.
-EOSSTS OsFileCompressor::WritePiece(Job* a_job, size_t a_length)
-{
-    uint8_t* out = m_packed.Get();
-    if (a_job->done == 0) {
-        a_job->header.pieceSize = a_job->header.size > 1 ? s_pieceSize : 0;
-        a_job->header.Write(out);
-        out += s_headerSize;
-    }
-    size_t packed = a_length;
-    EOSSTS status = OS_STS_SUCCESS;
-    if (a_job->header.pieceSize == 0) {
-        std::copy_n(m_plain.Get(), a_length, out + s_lengthSize);
-    } else {
-        status = m_coder.CompressChunk(out + s_lengthSize, &packed, m_plain.Get(), a_length,
-                                       a_job->method, a_job->progress);
+    const bool isFirst = a_job->done == 0;
+    const uint64_t end = a_job->done + s_pieceSize;
+    const auto source = [&](uint8_t* a_to, size_t a_most, size_t* a_count) {
+        const size_t wanted = static_cast<size_t>(
+            std::min<uint64_t>(a_most, std::min(end, a_job->header.size) - a_job->done));
+        const EOSSTS status = a_job->input.Read(a_to, wanted, a_count);
+        a_job->done += *a_count;
+        if (*a_count < wanted) {
+            a_job->header.size = a_job->done;
+        }
+        return status;
+    };
+    uint8_t* const length = m_packed.Get() + (isFirst ? s_headerSize : 0);
+    uint8_t* const stream = length + s_lengthSize;
+    size_t packed = 0;
+    EOSSTS status = m_coder.CompressChunk(stream, &packed, source, a_job->method, a_job->progress);
+    if (status == OS_STS_NOTHING || (status == OS_STS_SUCCESS && a_job->header.IsSmall())) {
+        return OS_STS_SUCCESS;
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Compress failed...<%s>", a_job->input.GetName().c_str());
         return status;
     }
-    OsWriteNumber<uint32_t>(out, static_cast<uint32_t>(packed));
-    out += s_lengthSize + packed;
-    const size_t written = static_cast<size_t>(out - m_packed.Get());
-    status = a_job->output.Write(m_packed.Get(), written, nullptr);
-    if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Write failed...<%s>", a_job->input.GetName().c_str());
+    if (isFirst) {
+        a_job->header.Write(m_packed.Get());
     }
-    a_job->done += a_length;
-    a_job->written += written;
-    return status;
+    OsWriteNumber<uint32_t>(length, static_cast<uint32_t>(packed));
+    return a_job->Write(m_packed.Get(), static_cast<size_t>(stream - m_packed.Get()) + packed);
+}
+
+// A file of one byte, or none.
+EOSSTS OsFileCompressor::WriteSmallFile(Job* a_job)
+{
+    uint8_t bytes[s_headerSize + s_lengthSize + 1];
+    uint8_t* const length = bytes + s_headerSize;
+    size_t count = 0;
+    a_job->input.SetFilePointer64(OS_FILEPOINTER_START, 0);
+    const EOSSTS status = a_job->input.Read(length + s_lengthSize, a_job->header.size, &count);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Read failed...<%s>", a_job->input.GetName().c_str());
+        return status;
+    }
+    a_job->header.size = count;
+    a_job->header.Write(bytes);
+    OsWriteNumber<uint32_t>(length, static_cast<uint32_t>(count));
+    return a_job->Write(bytes, s_headerSize + s_lengthSize + count);
 }
 
 // Corrects the size in a header that is written already.
@@ -197,22 +211,19 @@ EOSSTS OsFileCompressor::Compress(COsFile& a_output, uint64_t* a_written, COsFil
     if (a_method == OS_FILECOMPRESSION_AUTOMATIC) {
         job.method = ChooseMethod(a_input, size);
     }
-    do {
-        size_t length = 0;
-        status = ReadPlain(&job, &length);
-        if (status == OS_STS_SUCCESS && (length > 0 || job.done == 0)) {
-            status = WritePiece(&job, length);
-        }
-    } while (status == OS_STS_SUCCESS && job.done < job.header.size);
-    if (status == OS_STS_SUCCESS && job.header.size != size) {
+    while (status == OS_STS_SUCCESS && !job.header.IsSmall() && job.done < job.header.size) {
+        status = CompressPiece(&job);
+    }
+    if (status == OS_STS_SUCCESS && job.header.IsSmall()) {
+        status = WriteSmallFile(&job);
+    } else if (status == OS_STS_SUCCESS && job.header.size != size) {
         status = RewriteHeader(&job);
     }
     *a_written = job.written;
     return status == OS_STS_SUCCESS ? a_progress.EndFile() : status;
 }
 
-// Decompresses the next piece into m_plain.
-EOSSTS OsFileCompressor::ReadPacked(Job* a_job, size_t* a_length)
+EOSSTS OsFileCompressor::DecompressPiece(Job* a_job)
 {
     const Header& header = a_job->header;
     uint8_t lengthBytes[s_lengthSize] = {};
@@ -224,44 +235,25 @@ EOSSTS OsFileCompressor::ReadPacked(Job* a_job, size_t* a_length)
         OS_LOG_ERROR("Error reading chunk...");
         return OS_STS_FAILED;
     }
-    const size_t room =
-        static_cast<size_t>(std::min<uint64_t>(header.size - a_job->done, s_pieceSize));
-    EOSSTS status = OS_STS_SUCCESS;
-    if (header.pieceSize == 0) {
-        std::copy_n(m_packed.Get(), room, m_plain.Get());
-        *a_length = room;
-        status = length == room ? OS_STS_SUCCESS : OS_STS_FAILED;
-    } else {
-        status = m_coder.Decompress(m_plain.Get(), room, a_length, m_packed.Get(), length);
+    const auto target = [&](const uint8_t* a_from, size_t a_count) {
+        a_job->done += a_count;
+        if (a_job->done > header.size) {
+            OS_LOG_ERROR("Decompressed size doesn't match original size (%llu != %llu)...",
+                         static_cast<unsigned long long>(a_job->done),
+                         static_cast<unsigned long long>(header.size));
+            return OS_STS_FAILED;
+        }
+        const EOSSTS status = a_job->Write(a_from, a_count);
+        return status == OS_STS_SUCCESS ? a_job->progress.AddBytes(a_count) : status;
+    };
+    if (header.IsSmall()) {
+        return length == header.size ? target(m_packed.Get(), length) : OS_STS_FAILED;
     }
+    const EOSSTS status = m_coder.Decompress(target, m_packed.Get(), length);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Decompress failed...");
     }
     return status;
-}
-
-EOSSTS OsFileCompressor::DecompressPieces(Job* a_job)
-{
-    const uint64_t size = a_job->header.size;
-    a_job->progress.Expect(size);
-    do {
-        size_t length = 0;
-        EOSSTS status = ReadPacked(a_job, &length);
-        if (status != OS_STS_SUCCESS) {
-            return status;
-        }
-        status = a_job->output.Write(m_plain.Get(), length, nullptr);
-        if (status != OS_STS_SUCCESS) {
-            OS_LOG_ERROR("Write failed...");
-            return status;
-        }
-        a_job->done += length;
-        status = a_job->progress.AddBytes(length);
-        if (status != OS_STS_SUCCESS) {
-            return status;
-        }
-    } while (a_job->done < size);
-    return a_job->progress.EndFile();
 }
 
 EOSSTS OsFileCompressor::Decompress(const char* a_output, uint64_t* a_written, COsFile& a_input,
@@ -282,14 +274,20 @@ EOSSTS OsFileCompressor::Decompress(const char* a_output, uint64_t* a_written, C
         OS_LOG_ERROR("Open failed...<%s>", a_output);
         return status;
     }
-    status = DecompressPieces(&job);
+    a_progress.Expect(job.header.size);
+    do {
+        status = DecompressPiece(&job);
+    } while (status == OS_STS_SUCCESS && job.done < job.header.size);
     if (output.Close() != OS_STS_SUCCESS && status == OS_STS_SUCCESS) {
         status = OS_STS_FAILED;
+    }
+    if (status == OS_STS_SUCCESS) {
+        status = a_progress.EndFile();
     }
     if (status != OS_STS_SUCCESS) {
         COsFile::Delete(a_output, OS_FILETYPE_FILE);
         return status;
     }
-    *a_written = job.done;
+    *a_written = job.written;
     return OS_STS_SUCCESS;
 }

@@ -5,7 +5,7 @@
 #include "os/base/os_cosmem.h"
 #include "os/file/os_chunkcoder.h"
 
-// Keeps its buffers from one file to the next.
+// Keeps its buffer from one file to the next.
 class OsFileCompressor {
 public:
     // Writes a_input, which is at its beginning, where a_output is. Others may write to it
@@ -23,13 +23,11 @@ private:
     struct Job;
 
     bool Reserve(uint64_t a_size);
-    EOSSTS ReadPlain(Job* a_job, size_t* a_length);
-    EOSSTS WritePiece(Job* a_job, size_t a_length);
+    EOSSTS CompressPiece(Job* a_job);
+    EOSSTS WriteSmallFile(Job* a_job);
     EOSSTS RewriteHeader(Job* a_job);
-    EOSSTS ReadPacked(Job* a_job, size_t* a_length);
-    EOSSTS DecompressPieces(Job* a_job);
+    EOSSTS DecompressPiece(Job* a_job);
 
     OsChunkCoder m_coder;
-    OsBuffer<uint8_t> m_plain;
-    OsBuffer<uint8_t> m_packed;
+    OsBuffer<uint8_t> m_packed; // a piece
 };

@@ -16,19 +16,25 @@ protected:
     {
         std::string out(OsChunkCoder::GetRoom(a_text.size()), '?');
         size_t length = 0;
-        EXPECT_EQ(a_expected, m_coder->CompressChunk(Bytes(out), &length, Bytes(a_text),
-                                                     a_text.size(), a_method, m_progress));
+        size_t done = 0;
+        const auto source = [&](uint8_t* a_to, size_t a_most, size_t* a_count) {
+            *a_count = a_text.copy(reinterpret_cast<char*>(a_to), a_most, done);
+            done += *a_count;
+            return OS_STS_SUCCESS;
+        };
+        EXPECT_EQ(a_expected,
+                  m_coder->CompressChunk(Bytes(out), &length, source, a_method, m_progress));
         out.resize(length);
         return out;
     }
-    EOSSTS Decompress(const std::string& a_stream, size_t a_room, std::string* a_text)
+    EOSSTS Decompress(const std::string& a_stream, std::string* a_text)
     {
-        a_text->assign(a_room, '?');
-        size_t length = 0;
-        const EOSSTS status =
-            m_coder->Decompress(Bytes(*a_text), a_room, &length, Bytes(a_stream), a_stream.size());
-        a_text->resize(length);
-        return status;
+        a_text->clear();
+        const auto target = [&](const uint8_t* a_from, size_t a_count) {
+            a_text->append(reinterpret_cast<const char*>(a_from), a_count);
+            return OS_STS_SUCCESS;
+        };
+        return m_coder->Decompress(target, Bytes(a_stream), a_stream.size());
     }
     static uint8_t* Bytes(const std::string& a_text)
     {
@@ -85,7 +91,7 @@ TEST_F(CodeChunks, WritesTheBytesThatEverybodyReads)
         const std::string stream = Header(text.size()) + Block(method, row, text.size(), packed);
         EXPECT_EQ(stream, Compress(text, static_cast<EOSFILECOMPRESSION>(method))) << text;
         std::string back;
-        EXPECT_EQ(OS_STS_SUCCESS, Decompress(stream, text.size(), &back));
+        EXPECT_EQ(OS_STS_SUCCESS, Decompress(stream, &back));
         EXPECT_EQ(text, back);
     }
 }
@@ -104,7 +110,7 @@ TEST_F(CodeChunks, BringsBackWhatItCompressed)
     for (const std::string& text : texts) {
         for (const auto method : {OS_FILECOMPRESSION_TEXT, OS_FILECOMPRESSION_RUNS}) {
             std::string back;
-            EXPECT_EQ(OS_STS_SUCCESS, Decompress(Compress(text, method), text.size(), &back));
+            EXPECT_EQ(OS_STS_SUCCESS, Decompress(Compress(text, method), &back));
             EXPECT_TRUE(text == back);
         }
     }
@@ -114,9 +120,9 @@ TEST_F(CodeChunks, ReadsStoredBlocksAndEmptyStreams)
 {
     std::string text;
     EXPECT_EQ(OS_STS_SUCCESS,
-              Decompress(Header(4) + Block(0, 0, 99, "ab") + Block(0, 0, 0, "cd"), 4, &text));
+              Decompress(Header(4) + Block(0, 0, 99, "ab") + Block(0, 0, 0, "cd"), &text));
     EXPECT_EQ("abcd", text);
-    EXPECT_EQ(OS_STS_SUCCESS, Decompress(Header(0) + "whatever", 4, &text));
+    EXPECT_EQ(OS_STS_SUCCESS, Decompress(Header(0) + "whatever", &text));
     EXPECT_EQ("", text);
 }
 
@@ -128,7 +134,6 @@ TEST_F(CodeChunks, RefusesDamagedStreams)
         "TAVCMP01",
         "TAVCMP02" + header.substr(8) + Block(0, 0, 0, "abcd"),
         "TAVCMP01" + Number(24) + Number(0) + Number(4) + Number(0) + Block(0, 0, 0, "abcd"),
-        header + Block(0, 0, 0, "abcde"), // more than there is room for
         header + Block(0, 0, 0, "abcd").substr(0, 19),
         header + Block(1, 0, 4,
                        "\x04"
@@ -152,13 +157,13 @@ TEST_F(CodeChunks, RefusesDamagedStreams)
     };
     for (const std::string& stream : cases) {
         std::string text;
-        EXPECT_EQ(OS_STS_FAILED, Decompress(stream, 4, &text)) << stream;
+        EXPECT_EQ(OS_STS_FAILED, Decompress(stream, &text)) << stream;
     }
-    Compress("", OS_FILECOMPRESSION_TEXT, OS_STS_FAILED);
+    Compress("", OS_FILECOMPRESSION_TEXT, OS_STS_NOTHING);
     Compress("text", OS_FILECOMPRESSION_AUTOMATIC, OS_STS_FAILED);
 }
 
-// Whatever a changed stream gives, it stays inside its buffers, which the sanitizers watch.
+// Whatever a changed stream holds, the coder stays inside its buffers, which the sanitizers watch.
 TEST_F(CodeChunks, SurvivesWhatAnybodyMayChange)
 {
     std::string text;
@@ -166,6 +171,7 @@ TEST_F(CodeChunks, SurvivesWhatAnybodyMayChange)
         text += "line " + std::to_string(text.size() * text.size()) + "\n";
     }
     std::mt19937 random(11);
+    int refused = 0;
     for (const auto method : {OS_FILECOMPRESSION_TEXT, OS_FILECOMPRESSION_RUNS}) {
         const std::string stream = Compress(text, method);
         for (int round = 0; round < 5000; ++round) {
@@ -175,10 +181,10 @@ TEST_F(CodeChunks, SurvivesWhatAnybodyMayChange)
                 changed[place] = static_cast<char>(random());
             }
             std::string back;
-            Decompress(changed, text.size(), &back);
-            EXPECT_GE(text.size(), back.size());
+            refused += Decompress(changed, &back) != OS_STS_SUCCESS;
         }
     }
+    EXPECT_LT(1000, refused);
 }
 
 TEST_F(CodeChunks, StopsAtTheBlockAtWhichItIsTold)
@@ -192,7 +198,7 @@ TEST_F(CodeChunks, StopsAtTheBlockAtWhichItIsTold)
     const std::string stream = Compress(text, OS_FILECOMPRESSION_RUNS, OS_STS_CANCELLED);
     EXPECT_EQ(100'000u, m_record.bytesDone); // never more than expected
     std::string back;
-    EXPECT_EQ(OS_STS_SUCCESS, Decompress(stream, text.size(), &back));
+    EXPECT_EQ(OS_STS_SUCCESS, Decompress(stream, &back));
     EXPECT_EQ(text.substr(0, 65'536), back);
 }
 

@@ -145,7 +145,7 @@ TEST_F(CompressFiles, FilesMayChangeMeanwhile)
         const std::string stream = Compress("log");
         m_tell = [] { return OS_STS_SUCCESS; };
         EXPECT_EQ(OS_STS_SUCCESS, Decompress(stream)) << size;
-        const size_t expected = std::clamp(size, s_piece, content.size()); // one piece was read
+        const size_t expected = std::clamp(size, size_t{65536}, content.size()); // one block
         EXPECT_TRUE(content.substr(0, expected) == InstalledTree::Read(m_back)) << size;
     }
 }
