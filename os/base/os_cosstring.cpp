@@ -254,9 +254,9 @@ bool OsStrCut(char* a_dst, size_t a_size, std::string_view a_src)
 }
 
 // FNV-1a.
-uint64_t OsStrHash(std::string_view a_text)
+uint64_t OsStrHash(std::string_view a_text, uint64_t a_before)
 {
-    uint64_t hash = 0xcbf29ce484222325;
+    uint64_t hash = a_before;
     for (const char character : a_text) {
         hash = (hash ^ static_cast<uint8_t>(character)) * 0x100000001b3;
     }

@@ -53,6 +53,9 @@ EOSSTS COsFileMonitor::Start(const std::string& a_name, const char* a_patterns, 
     if (watch == nullptr || !Begin(watch, a_info)) {
         return OS_STS_FAILED;
     }
+    if (GetWatch() != watch) {
+        return OS_STS_SUCCESS; // the owner has stopped it in his first call, or deleted the COsFile
+    }
     if (IsOwnThread()) {
         return OS_STS_SUCCESS; // the callback asked: when it returns, its thread goes on with this
     }
@@ -70,7 +73,7 @@ bool COsFileMonitor::Begin(const std::shared_ptr<OsFileWatch>& a_watch, const In
 {
     {
         std::lock_guard guard(m_mutex);
-        if (m_isStopping) {
+        if (m_stopping > 0) {
             return false; // somebody waits for the callback that wants to start again
         }
         m_watch = a_watch;
@@ -91,7 +94,7 @@ void COsFileMonitor::Stop()
     std::shared_ptr<OsFileWatch> watch;
     {
         std::lock_guard guard(m_mutex);
-        m_isStopping = m_isStopping || !isOwnThread;
+        m_stopping += !isOwnThread;
         watch = std::exchange(m_watch, nullptr);
     }
     if (watch != nullptr) {
@@ -104,7 +107,7 @@ void COsFileMonitor::Stop()
     constexpr int limit = 70'000;
     m_thread.Stop(true, limit);
     std::lock_guard guard(m_mutex);
-    m_isStopping = false;
+    --m_stopping;
 }
 
 void* COsFileMonitor::RunThread(void* a_thread)
@@ -152,8 +155,9 @@ EOSSTS COsFileImpl::MonitorStart(COsFile* a_file, const char* a_name, const char
     if (m_monitor == nullptr) {
         m_monitor = std::make_shared<COsFileMonitor>(a_file);
     }
-    return m_monitor->Start(a_name == nullptr ? "" : a_name, a_patterns,
-                            {a_path, a_callback, a_argument});
+    const auto keep = m_monitor; // the first call may delete us
+    return keep->Start(a_name == nullptr ? "" : a_name, a_patterns,
+                       {a_path, a_callback, a_argument});
 }
 
 void COsFileImpl::MonitorStop()

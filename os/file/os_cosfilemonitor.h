@@ -36,8 +36,8 @@ private:
     COsFile* const m_file;
     std::mutex m_mutex; // guards what follows; not held while a callback runs
     std::shared_ptr<OsFileWatch> m_watch;
-    Info m_info; // of the last watch, also after its end
-    bool m_isStopping = false;
+    Info m_info;        // of the last watch, also after its end
+    int m_stopping = 0; // how many wait for the end of the thread
 
     COsThread m_thread;
 };

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <fcntl.h>
 #include <optional>
 #include <poll.h>
@@ -15,7 +16,7 @@
 #include "os/base/os_strlower.h"
 #include "os/file/os_fileio.h"
 
-// The program may change its current folder while it watches.
+// The program may change its current folder while it watches. Empty when the path is too long.
 static std::string Absolute(const std::string& a_path)
 {
     char path[g_osPathSize] = "";
@@ -27,7 +28,11 @@ std::shared_ptr<OsFileWatch> OsFileWatch::OfFolder(const std::string& a_folder,
                                                    std::string_view a_patterns)
 {
     const auto watch = std::make_shared<OsFileWatch>();
-    watch->m_folder = Absolute(a_folder) + '/';
+    const std::string path = Absolute(a_folder);
+    if (path.empty()) {
+        return nullptr;
+    }
+    watch->m_folder = path + '/';
     while (!a_patterns.empty()) {
         const std::string_view pattern = a_patterns.substr(0, a_patterns.find(';'));
         a_patterns.remove_prefix(std::min(pattern.size() + 1, a_patterns.size()));
@@ -65,29 +70,49 @@ bool OsFileWatch::Begin()
 // of ours, we go on with that one.
 bool OsFileWatch::Arm()
 {
-    constexpr uint32_t mask = IN_MODIFY | IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO |
-                              IN_DELETE_SELF | IN_MOVE_SELF | IN_ONLYDIR;
+    constexpr uint32_t mask = IN_MODIFY | IN_CLOSE_WRITE | IN_DELETE_SELF | IN_MOVE_SELF;
+    constexpr uint32_t folderMask =
+        mask | IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_ONLYDIR;
+    if (inotify_add_watch(m_notify.Get(), m_folder.c_str(), folderMask) < 0) {
+        return false;
+    }
+    if (m_file.empty()) {
+        return true;
+    }
+    // The folder tells nothing of writes that reach the file by another name.
+    const std::string file = m_folder + m_file;
     struct stat state;
-    return inotify_add_watch(m_notify.Get(), m_folder.c_str(), mask) >= 0 &&
-           (m_file.empty() || stat((m_folder + m_file).c_str(), &state) == 0);
+    inotify_add_watch(m_notify.Get(), file.c_str(), mask);
+    return stat(file.c_str(), &state) == 0;
 }
 
 void OsFileWatch::Stop() { eventfd_write(m_stop.Get(), 1); }
 
+// Who writes a file empties it first, as a rule: we look when he has closed it, so that one change
+// is one. For those who keep it open we wait a moment, and no longer.
 OsFileWatch::Event OsFileWatch::WaitForChange()
 {
+    using Clock = std::chrono::steady_clock;
+    constexpr int patience = 50; // milliseconds
+    constexpr Clock::time_point never = Clock::time_point::max();
+    Clock::time_point due = never;
     for (;;) {
         pollfd ends[] = {{m_stop.Get(), POLLIN, 0}, {m_notify.Get(), POLLIN, 0}};
-        if (poll(ends, std::size(ends), -1) < 0 && errno != EINTR) {
+        if (poll(ends, std::size(ends), due == never ? -1 : patience) < 0 && errno != EINTR) {
             OS_LOG_ERROR("monitor>>> poll failed...<%s>", m_folder.c_str());
             return Event::FAILED;
         }
         if (ends[0].revents != 0) {
             return Event::STOPPED;
         }
-        if (ends[1].revents == 0 || !ReadEvents()) {
+        const Activity activity = ends[1].revents == 0 ? Activity::NONE : ReadEvents();
+        if (activity == Activity::GOES_ON) {
+            due = std::min(due, Clock::now() + std::chrono::milliseconds(patience));
+        }
+        if (activity != Activity::DONE && Clock::now() < due) {
             continue;
         }
+        due = never;
         if (!Arm()) {
             OS_LOG_ERROR("monitor>>> _wstat failed...<%s>", (m_folder + m_file).c_str());
             return Event::FAILED;
@@ -98,19 +123,22 @@ OsFileWatch::Event OsFileWatch::WaitForChange()
     }
 }
 
-// True when some of what the system tells may concern our files.
-bool OsFileWatch::ReadEvents()
+// The last event that may concern our files decides.
+OsFileWatch::Activity OsFileWatch::ReadEvents()
 {
-    bool concerns = false;
+    Activity activity = Activity::NONE;
     alignas(inotify_event) char buffer[16 * 1024];
     const ssize_t count = read(m_notify.Get(), buffer, sizeof(buffer));
     for (ssize_t at = 0; at < count;) {
         const auto* event = reinterpret_cast<const inotify_event*>(buffer + at);
-        // Without a name it is the folder itself, or the system lost count.
-        concerns = concerns || event->len == 0 || Concerns(event->name);
+        // Without a name it is the folder or the file itself, or the system lost count.
+        if (event->len == 0 || Concerns(event->name)) {
+            const bool goesOn = (event->mask & (IN_CREATE | IN_MODIFY)) != 0;
+            activity = goesOn ? Activity::GOES_ON : Activity::DONE;
+        }
         at += static_cast<ssize_t>(sizeof(inotify_event) + event->len);
     }
-    return concerns;
+    return activity;
 }
 
 bool OsFileWatch::Concerns(std::string_view a_name) const
@@ -126,7 +154,7 @@ bool OsFileWatch::Concerns(std::string_view a_name) const
 }
 
 // Nothing when there is no such file, or nobody lets us read it.
-static std::optional<std::string> ReadContent(const std::string& a_path)
+static std::optional<uint64_t> HashContent(const std::string& a_path)
 {
     // Who opens a pipe waits for its other end, unless he says that he won't.
     const OsFd file(open(a_path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
@@ -134,13 +162,16 @@ static std::optional<std::string> ReadContent(const std::string& a_path)
     if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
         return std::nullopt;
     }
-    std::string content(static_cast<size_t>(state.st_size), '\0');
+    uint64_t hash = OsStrHash("");
+    char piece[16 * 1024];
     size_t count = 0;
-    if (!OsReadAll(file.Get(), content.data(), content.size(), &count)) {
-        return std::nullopt;
-    }
-    content.resize(count);
-    return content;
+    do {
+        if (!OsReadAll(file.Get(), piece, sizeof(piece), &count)) {
+            return std::nullopt;
+        }
+        hash = OsStrHash({piece, count}, hash);
+    } while (count == sizeof(piece));
+    return hash;
 }
 
 static std::string ModifiedAt(const std::string& a_path)
@@ -152,20 +183,19 @@ static std::string ModifiedAt(const std::string& a_path)
 
 bool OsFileWatch::CompareFile(const std::string& a_path)
 {
-    std::optional<std::string> content = ReadContent(a_path);
+    std::optional<uint64_t> checksum = HashContent(a_path);
     if (!m_file.empty()) {
         // The time alone is not enough: two writes can share a tick of the system's clock.
-        content = content.value_or("") + ModifiedAt(a_path);
+        checksum = OsStrHash(ModifiedAt(a_path), checksum.value_or(0));
     }
-    if (!content) {
+    if (!checksum) {
         return false; // as if it were not there, until it can be read
     }
-    const uint64_t checksum = OsStrHash(*content);
     const auto [found, isNew] = m_files.try_emplace(a_path);
     File& file = found->second;
     const bool isAdded = isNew || file.state == OS_FILESNAPSHOT_REMOVED;
-    const bool isChanged = file.checksum != checksum;
-    file = {checksum,
+    const bool isChanged = file.checksum != *checksum;
+    file = {*checksum,
             isAdded     ? OS_FILESNAPSHOT_ADDED
             : isChanged ? OS_FILESNAPSHOT_CHANGED
                         : OS_FILESNAPSHOT_UNCHANGED,

@@ -55,9 +55,12 @@ private:
         bool isSeen = false;
     };
 
+    // What others did to our files since we looked.
+    enum class Activity { NONE, GOES_ON, DONE };
+
     bool Begin();
     bool Arm();
-    bool ReadEvents();
+    Activity ReadEvents();
     bool Concerns(std::string_view a_name) const;
     bool CompareFiles();
     bool CompareFile(const std::string& a_path);

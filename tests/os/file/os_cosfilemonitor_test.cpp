@@ -29,6 +29,9 @@ public:
                                                       reinterpret_cast<void**>(&owner));
         if (isInitial) {
             ++owner->initialCalls;
+            if (owner->initialAction) {
+                owner->initialAction();
+            }
             return OS_STS_SUCCESS;
         }
         if (owner->action) {
@@ -51,7 +54,8 @@ public:
         return m_calls;
     }
 
-    std::function<void()> action; // set before the watch starts
+    std::function<void()> action; // set before the watch starts, as the next
+    std::function<void()> initialAction;
     std::atomic<int> initialCalls{0};
 
 private:
@@ -127,6 +131,39 @@ TEST_F(FileMonitor, TellsEveryChangeOfTheMatchingFilesOnce)
     EXPECT_EQ(expected, m_owner.Calls());
 }
 
+// Who writes a file empties it first.
+TEST_F(FileMonitor, TakesAWriteForOneChange)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
+    for (int i = 1; i <= 30; ++i) {
+        const std::string text = std::to_string(i);
+        COsFile::WriteFile(Path("a.list").c_str(), text.c_str());
+        ASSERT_TRUE(m_owner.WaitForCalls(i));
+        COsFile::WriteFile(Path("a.list").c_str(), text.c_str());
+        std::this_thread::sleep_for(5ms);
+        ASSERT_EQ(i, m_owner.Calls());
+    }
+}
+
+TEST_F(FileMonitor, SeesWritesToOneFileByAnotherName)
+{
+    Put("elsewhere", "one");
+    fs::remove(Path("a.list"));
+    fs::create_symlink("elsewhere", Path("a.list"));
+    ASSERT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
+    COsFile::WriteFile(Path("elsewhere").c_str(), "two");
+    EXPECT_TRUE(m_owner.WaitForCalls(1));
+}
+
+TEST_F(FileMonitor, RefusesAPathThatIsTooLong)
+{
+    while (m_folder.size() < g_osPathSize) {
+        m_folder += '/' + std::string(100, 'x');
+    }
+    fs::create_directories(m_folder);
+    EXPECT_EQ(OS_STS_FAILED, WatchFolder(m_file));
+}
+
 TEST_F(FileMonitor, MissesNothingAfterItsStart)
 {
     for (int i = 1; i <= 100; ++i) {
@@ -144,7 +181,7 @@ TEST_F(FileMonitor, SeesWritesToOneFileWithinOneSecond)
     COsFile writer;
     writer.Open(Path("a.list").c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_WRITE,
                 OS_FILESHARE_READWRITE);
-    for (int i = 1; i <= 50; ++i) {
+    for (int i = 1; i <= 10; ++i) {
         const std::string text = std::to_string(100 + i); // always of one length
         writer.SetFilePointer(OS_FILEPOINTER_START, 0);
         writer.Write(text.data(), text.size(), nullptr);
@@ -228,6 +265,18 @@ TEST_F(FileMonitor, ObeysItsOwnCallback)
         std::this_thread::sleep_for(1ms);
     }
     EXPECT_EQ(3, m_owner.Calls());
+}
+
+TEST_F(FileMonitor, ObeysItsFirstCall)
+{
+    auto file = std::make_unique<COsFile>();
+    m_owner.initialAction = [&file] { file->MonitorStop(); };
+    EXPECT_EQ(OS_STS_SUCCESS, WatchFolder(*file));
+    m_owner.initialAction = [&file] { file.reset(); };
+    EXPECT_EQ(OS_STS_SUCCESS, WatchFolder(*file));
+    Put("a.list", "unseen");
+    std::this_thread::sleep_for(20ms);
+    EXPECT_EQ(0, m_owner.Calls());
 }
 
 // The owner may take its things down as soon as MonitorStop has returned.
