@@ -13,6 +13,8 @@ static auto* Walk(T& a_list, bool a_isFirst, size_t* a_next)
 
 OsInstallDriverItem* COsInstallImpl::GetDriver(bool a_isFirst)
 {
+    m_process = 0;
+    m_programGroup = 0;
     return Walk(m_drivers, a_isFirst, &m_driver);
 }
 

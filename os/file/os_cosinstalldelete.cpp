@@ -5,9 +5,43 @@
 #include "os/file/os_cosinstallimpl.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <fcntl.h>
+#include <pwd.h>
 #include <set>
+#include <sys/stat.h>
 
 #include "os/process/os_costhread.h"
+
+// A file system that somebody mounted below the folder.
+static bool HoldsMount(const std::string& a_folder)
+{
+    bool holdsOne = false;
+    OsForEachEntry(a_folder, [&holdsOne](const OsFolderEntry& a_entry) {
+        struct statx state = {};
+        if (a_entry.type == OS_FILETYPE_FOLDER) {
+            statx(AT_FDCWD, a_entry.path.c_str(), AT_SYMLINK_NOFOLLOW, 0, &state);
+            holdsOne =
+                (state.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0 || HoldsMount(a_entry.path);
+        }
+        return !holdsOne;
+    });
+    return holdsOne;
+}
+
+// The folder in which a person keeps his files. Services may have theirs among ours.
+static bool HoldsHome(const std::string& a_folder)
+{
+    constexpr uid_t firstPerson = 1000;
+    bool holdsOne = false;
+    setpwent();
+    while (const passwd* user = getpwent()) {
+        const std::string home = user->pw_dir + std::string("/");
+        holdsOne = holdsOne || (user->pw_uid >= firstPerson && home.starts_with(a_folder + '/'));
+    }
+    endpwent();
+    return holdsOne;
+}
 
 // One removal, with all that follows from it. As a dry run it changes nothing, but goes on as if
 // it had.
@@ -26,9 +60,14 @@ public:
     {
         return !m_deleted.contains(a_path) && COsFile::Exists(a_path.c_str());
     }
-    // With everything in it. A link goes without the folder that it leads to.
+    // With everything in it, but for what others keep there. A link goes without the folder that
+    // it leads to.
     EOSSTS DeleteFolder(const std::string& a_path)
     {
+        if (HoldsMount(a_path) || HoldsHome(a_path)) {
+            OS_LOG_ERROR("others have their files in it...<%s>", a_path.c_str());
+            return OS_STS_BUSY;
+        }
         if (m_isDryRun) {
             m_deleted.insert(a_path);
             return OS_STS_SUCCESS;
@@ -46,7 +85,6 @@ private:
 namespace {
 
 constexpr const char* s_brandFolders[] = {"/opt/morva", "/usr/local/lib/twain/morva", "/var/morva"};
-constexpr const char* s_flatbedFolders[] = {"/opt/morva"};
 constexpr const char* s_saneList = "/etc/sane.d/dll.conf";
 
 // What several steps come to.
@@ -159,16 +197,11 @@ EOSSTS DeleteProgramGroups(OsRemoval& a_removal, const OsInstallDriverItem& a_dr
     return outcome.GetStatus();
 }
 
-// An installed driver that the caller's list, perhaps an older one, doesn't know.
-bool HasOtherDriver(const OsRemoval& a_removal, const std::string& a_folder)
+// Windows sets the variable for 32-bit programs, which see only half of the machine.
+bool MayRemoveDrivers()
 {
-    bool hasOne = false;
-    OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
-        hasOne = a_removal.Exists(a_entry.path) &&
-                 a_removal.Exists(a_entry.path + "/install/uninstall.sh");
-        return !hasOne;
-    });
-    return hasOne;
+    const char* host = std::getenv("PROCESSOR_ARCHITEW6432");
+    return COsThread::IsProcessElevated() && (host == nullptr || *host == '\0');
 }
 
 } // namespace
@@ -184,12 +217,27 @@ bool COsInstallImpl::HasProduct(const OsRemoval& a_removal, const std::string& a
     return hasOne;
 }
 
+bool COsInstallImpl::HasUnknownDriver(const std::string& a_folder) const
+{
+    std::set<std::string> known;
+    ForEachProduct(
+        [&known](const OsFileProductList& a_product) { known.insert(a_product.folder); });
+    bool hasOne = false;
+    OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
+        hasOne =
+            !known.contains(a_entry.name) && (COsFile::Exists((a_entry.path + "/lib").c_str()) ||
+                                              COsFile::Exists((a_entry.path + "/install").c_str()));
+        return !hasOne;
+    });
+    return hasOne;
+}
+
 EOSSTS COsInstallImpl::RemoveDriver(OsRemoval& a_removal, OsInstallDriverItem* a_driver)
 {
     if (a_driver == nullptr || !OsIsPlainName(a_driver->name)) {
         return OS_STS_BADARGUMENT;
     }
-    if (!COsThread::IsProcessElevated()) {
+    if (!MayRemoveDrivers()) {
         return OS_STS_ACCESSDENIED;
     }
     if (!a_driver->processes.empty()) {
@@ -236,6 +284,9 @@ EOSSTS COsInstallImpl::RemoveDriver(OsRemoval& a_removal, OsInstallDriverItem* a
 // The accessories that the driver brought go with it, unless another scanner needs them.
 EOSSTS COsInstallImpl::RemoveAccessories(OsRemoval& a_removal, const OsInstallDriverItem& a_driver)
 {
+    if (HasUnknownDriver(OsInstallDrivers())) {
+        return OS_STS_FILENOTFOUND; // it may need any of them
+    }
     const auto isNeeded = [&](const std::string& a_model) {
         return std::any_of(m_drivers.begin(), m_drivers.end(),
                            [&](const OsInstallDriverItem& a_other) {
@@ -260,10 +311,9 @@ EOSSTS COsInstallImpl::RemoveAccessories(OsRemoval& a_removal, const OsInstallDr
 
 EOSSTS COsInstallImpl::RemoveFlatbeds(OsRemoval& a_removal)
 {
-    for (const std::string& folder : OsBrandPaths(s_flatbedFolders)) {
-        if (HasProduct(a_removal, folder, "adf")) {
-            return OS_STS_FILENOTFOUND;
-        }
+    const std::string drivers = OsInstallDrivers();
+    if (HasProduct(a_removal, drivers, "adf") || HasUnknownDriver(drivers)) {
+        return OS_STS_FILENOTFOUND;
     }
     Outcome outcome;
     for (OsInstallDriverItem& driver : m_drivers) {
@@ -277,10 +327,18 @@ EOSSTS COsInstallImpl::RemoveFlatbeds(OsRemoval& a_removal)
 
 EOSSTS COsInstallImpl::RemoveBrand(OsRemoval& a_removal)
 {
+    const auto hasDriver = [&](const std::string& a_folder) {
+        return HasProduct(a_removal, a_folder, "") || HasUnknownDriver(a_folder);
+    };
+    bool isOurs = false; // not when the caller knows no driver of the brand
+    ForEachProduct([&isOurs](const OsFileProductList&) { isOurs = true; });
+    // A driver that is left uses what all of them share in the other folders.
+    if (!isOurs || hasDriver(OsInstallDrivers())) {
+        return OS_STS_FILENOTFOUND;
+    }
     Outcome outcome;
     for (const std::string& folder : OsBrandPaths(s_brandFolders)) {
-        if (a_removal.Exists(folder) && !HasProduct(a_removal, folder, "") &&
-            !HasOtherDriver(a_removal, folder)) {
+        if (a_removal.Exists(folder) && !hasDriver(folder)) {
             a_removal.Record("delete brand folder.............." + OsInstallBrand() + " - " +
                              folder);
             outcome.Add(a_removal.DeleteFolder(folder));

@@ -49,12 +49,6 @@ constexpr const char* s_locations[] = {
 };
 constexpr std::string_view g_brandWord = "morva"; // in those paths
 
-// The folder of the maker's drivers lies where their own layout puts it.
-std::string DriverFolder(const std::string& a_name)
-{
-    return "/opt/" + OsStrLower(OsInstallBrand()) + '/' + a_name;
-}
-
 std::string LegacyLogFolder(const std::string& a_name)
 {
     const std::string brand = OsInstallBrand();
@@ -170,6 +164,8 @@ bool IsConnected(const OsInstallDriverItem& a_item, const std::vector<std::strin
 
 } // namespace
 
+std::string OsInstallDrivers() { return "/opt/" + OsStrLower(OsInstallBrand()); }
+
 bool OsIsPlainName(const std::string& a_name)
 {
     return !a_name.empty() && a_name != "." && a_name != ".." &&
@@ -180,17 +176,26 @@ bool OsIsPlainName(const std::string& a_name)
 
 std::vector<std::string> OsBrandPaths(std::span<const char* const> a_paths)
 {
-    const std::string brand = OsStrLower(OsInstallBrand());
+    const std::string brand = OsInstallBrand();
     std::vector<std::string> result;
     if (!OsIsPlainName(brand)) {
         OS_LOG_ERROR("no usable brand...<%s>", brand.c_str());
         return result;
     }
-    for (std::string path : a_paths) {
-        if (const size_t at = path.find(g_brandWord); at != std::string::npos) {
-            path.replace(at, g_brandWord.size(), brand);
+    // Our layout has it in lower case. Other makers' installers write it as the maker does.
+    std::vector<std::string> names = {OsStrLower(brand)};
+    if (brand != names.front() && names.front() != g_brandWord) {
+        names.push_back(brand);
+    }
+    for (const std::string path : a_paths) {
+        const size_t at = path.find(g_brandWord);
+        if (at == std::string::npos) {
+            result.push_back(path);
+            continue;
         }
-        result.push_back(path);
+        for (const std::string& name : names) {
+            result.push_back(std::string(path).replace(at, g_brandWord.size(), name));
+        }
     }
     return result;
 }
@@ -227,7 +232,7 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
     // The last sign that is found names the status.
     ForEachProduct([&](const OsFileProductList& a_product) {
         OsInstallDriverItem item = Describe(a_product);
-        const std::string folder = DriverFolder(item.name);
+        const std::string folder = OsInstallDrivers() + '/' + item.name;
         const bool hasFolder = COsFile::Exists(folder.c_str());
         if (hasFolder) {
             item.status = "folder";

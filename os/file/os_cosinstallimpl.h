@@ -35,6 +35,8 @@ private:
     // Whether the folder holds one of them, of that kind or, when it's empty, of any.
     bool HasProduct(const OsRemoval& a_removal, const std::string& a_folder,
                     const std::string& a_kind) const;
+    // Whether there is a driver that the caller's list, perhaps an older one, doesn't know.
+    bool HasUnknownDriver(const std::string& a_folder) const;
     bool IsMissingAccessory(const OsInstallDriverItem& a_item);
 
     EOSSTS RemoveDriver(OsRemoval& a_removal, OsInstallDriverItem* a_driver);
@@ -55,6 +57,7 @@ private:
 };
 
 std::string OsInstallBrand();
+std::string OsInstallDrivers(); // the folder in which each driver has its own
 // Paths of the maker's folders, under the brand's own name. None when it has no usable one.
 std::vector<std::string> OsBrandPaths(std::span<const char* const> a_paths);
 // A name that can only mean one entry of a folder: no path, and no pattern.

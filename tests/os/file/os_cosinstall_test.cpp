@@ -5,8 +5,10 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <iostream>
+#include <sched.h>
 #include <set>
 #include <sstream>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include "os/config/os_coscfg.h"
@@ -62,6 +64,8 @@ void Delete(COsInstall& a_install, const std::string& a_name, unsigned a_flags, 
 SECOND_PROCESS(Uninstaller)
 {
     OsServicesStart(nullptr);
+    const bool hasOwnMounts = unshare(CLONE_NEWNS) == 0 &&
+                              mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
     if (chroot(a_args[0].c_str()) != 0 || chdir("/") != 0) {
         std::cout << "no root folder of its own" << std::endl;
         return 0;
@@ -80,6 +84,10 @@ SECOND_PROCESS(Uninstaller)
         if (command == "brand") {
             g_poscfg->Set(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANY_NAME_SHORT,
                           a_args[i].c_str() + command.size() + 1);
+        } else if (command == "mount") {
+            if (hasOwnMounts) {
+                mount("/home", name.c_str(), nullptr, MS_BIND, nullptr);
+            }
         } else if (command == "user") {
             std::cout << setuid(65'534) << '\n';
         } else if (command == "list") {
@@ -302,6 +310,50 @@ TEST_F(Install, LeavesTheMachineAloneWhenInDoubt)
 
     Run({"list", "delete tav200 16"});
     EXPECT_EQ(std::set<std::string>{"/opt/morva/tav200"}, Deleted(before)) << "the link alone";
+}
+
+TEST_F(Install, LeavesWhatAnotherDriverNeeds)
+{
+    Put("/var/morva/common/x");
+    fs::remove_all(Path("/var/morva/tav100"));
+    PutDriver("/opt/morva/flat7");
+    Run({"list", "delete tav200 65535"});
+    EXPECT_TRUE(fs::exists(Path("/var/morva/common")));
+
+    // This one came after the uninstaller, and is only half there.
+    Put("/opt/morva/tav900/lib/x.so");
+    const std::set<std::string> before = Files();
+    Run({"list", "delete tav100 65535", "deleteflatbeds", "deletebrand"});
+    EXPECT_EQ((std::set<std::string>{"/opt/morva/tav100", "/etc/sane.d/tav100.conf",
+                                     "/usr/lib/sane/libsane-tav100.so.1"}),
+              Deleted(before));
+}
+
+TEST_F(Install, LeavesWhatOthersKeepInItsFolders)
+{
+    Put("/home/joe/letter");
+    Put("/opt/morva/home/ann/letter");
+    Put("/etc/passwd", "ann:x:1000:1000::/opt/morva/home/ann:/bin/sh\n");
+    Put("/var/lib/x");
+    fs::create_directories(Path("/var/morva/tav100/out"));
+    fs::create_symlink("/home/joe", Path("/opt/morva/tav100/link"));
+    fs::remove_all(Path("/opt/morva/tav200"));
+    const std::string shown = Run({"mount /var/morva/tav100/out", "list", "delete tav100 65535",
+                                   "brand lib", "list", "deletebrand"});
+    EXPECT_TRUE(shown.ends_with("\n11\n0\n257\n")) << shown;
+    EXPECT_FALSE(fs::exists(Path("/opt/morva/tav100")));
+    EXPECT_TRUE(fs::exists(Path("/home/joe/letter")));
+    EXPECT_TRUE(fs::exists(Path("/opt/morva/home/ann/letter")));
+    EXPECT_TRUE(fs::exists(Path("/var/lib/x")));
+}
+
+TEST_F(Install, KnowsBothSpellingsOfTheBrand)
+{
+    Put("/usr/local/lib/twain/Acme/acme1/x.ds");
+    Put("/var/Acme/acme1/x.log");
+    EXPECT_TRUE(Run({"brand Acme", "list", "delete acme1 16", "list"}).ends_with("\n0\n0\n"));
+    EXPECT_FALSE(fs::exists(Path("/usr/local/lib/twain/Acme/acme1")));
+    EXPECT_TRUE(fs::exists(Path("/usr/local/lib/twain/Acme")));
 }
 
 } // namespace
