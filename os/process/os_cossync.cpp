@@ -244,6 +244,7 @@ void COsSyncImpl::Unregister()
             return; // after a fork the place is still our parent's
         }
         m_group->Unregister(m_object);
+        m_group->Sweep(); // a creator that was killed doesn't count
         isLast = !m_group->HasCreator();
         lock.UnlockAndWake(); // somebody may wait for our mutex
     }

@@ -162,6 +162,19 @@ TEST_F(Sync, NamesAreFoundWhileTheirCreatorLives)
     EXPECT_FALSE(std::filesystem::exists(Path("event_done")));
 }
 
+TEST_F(Sync, LastLivingCreatorTakesTheNameAway)
+{
+    COsSync killed;
+    COsSync last;
+    ASSERT_EQ(OS_STS_SUCCESS, killed.EventCreate("done"));
+    ASSERT_EQ(OS_STS_SUCCESS, last.EventCreate("done"));
+    OsSyncFile file;
+    ASSERT_EQ(OS_STS_SUCCESS, file.Open(Path("event_done")));
+    ++file.Group()->objects[0].object; // of a process that had our id before us
+    last.EventClose();
+    EXPECT_FALSE(std::filesystem::exists(Path("event_done")));
+}
+
 TEST_F(Sync, CreatorOfAGroupHearsAllItsEvents)
 {
     COsSync data;
