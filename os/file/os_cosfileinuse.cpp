@@ -63,9 +63,10 @@ bool OsFindFileUsers(const std::vector<std::string>& a_files, bool a_onePerProce
     constexpr int notFound = 127; // how env says that there is no such program
     constexpr int limit = 60'000;
     constexpr const char* program = "/usr/bin/env";
+    constexpr const char* locale = "LC_ALL=C.UTF-8"; // in others lsof spells out the letters
     COsThread lsof;
-    if (lsof.Spawn(OS_SPAWNFLAGS_PIPES, program, "env", "lsof", "-l", "-P", "-n", nullptr) !=
-        OS_STS_SUCCESS) {
+    if (lsof.Spawn(OS_SPAWNFLAGS_PIPES, program, "env", locale, "lsof", "-l", "-P", "-n",
+                   nullptr) != OS_STS_SUCCESS) {
         return false;
     }
     char line[8192];

@@ -40,12 +40,14 @@ protected:
 
 TEST_F(FilesInUse, FindsThisProcess)
 {
-    const std::ofstream held(Path("held file"));
-    ASSERT_EQ(OS_STS_SUCCESS, Ask(Path("held file")));
+    const std::string file = Path("fichier ouvert à l'écriture");
+    setenv("LC_ALL", "C", 1);
+    const std::ofstream held(file);
+    ASSERT_EQ(OS_STS_SUCCESS, Ask(file));
     ASSERT_NE(0u, m_rows[0].processId);
     for (const OsFileAndProcess* row = m_rows; row->processId != 0; ++row) {
         EXPECT_EQ(static_cast<uint64_t>(getpid()), row->processId);
-        EXPECT_EQ(Path("held file"), row->file);
+        EXPECT_EQ(file, row->file);
     }
 }
 
