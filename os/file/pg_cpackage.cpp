@@ -64,12 +64,15 @@ EPGSTS CPackage::OpenFile(const char* a_path)
     if (strcasecmp(Extension(path).c_str(), ".script") == 0) {
         return OpenScript(a_path);
     }
+    PgFile file;
+    file.name = path.substr(path.rfind('/') + 1); // npos + 1 is 0
+    if (file.name.empty() || file.name.size() > g_pgLongestName) {
+        return Fail("OpenFile", "Missing NAME for file 1");
+    }
     m_path = ReplaceExtension(path, PgExtension(PG_TYPE_FIRMWARE));
     m_package.type = PG_TYPE_FIRMWARE;
     m_package.description = description;
     m_package.version = version;
-    PgFile file;
-    file.name = path.substr(path.rfind('/') + 1); // npos + 1 is 0
     file.description = description;
     file.version = version;
     file.type = PG_TYPE_FIRMWARE;

@@ -159,6 +159,13 @@ TEST_F(ScannerPackage, WritesTheFormatOfItsFile)
     EXPECT_TRUE(expected + firmware == package);
 }
 
+TEST_F(ScannerPackage, RefusesAFileWhoseNameIsTooLong)
+{
+    EXPECT_EQ(PG_STS_FAILED, m_package.OpenFile(Path(std::string(64, 'f')).c_str()));
+    EXPECT_EQ("Missing NAME for file 1", Error());
+    EXPECT_EQ(PG_STS_SUCCESS, m_package.OpenFile(Path(std::string(63, 'f')).c_str()));
+}
+
 TEST_F(ScannerPackage, GivesItsFilesBack)
 {
     PackThree();
