@@ -1,6 +1,7 @@
 #include "os/channel/os_cossocket.h"
 
 #include <chrono>
+#include <future>
 #include <gtest/gtest.h>
 #include <string>
 #include <thread>
@@ -92,10 +93,11 @@ TEST_F(Tcp, WritesEverythingOrFails)
     EXPECT_EQ(frame.size(), received);
 
     EXPECT_EQ(OS_STS_TIMEOUT, Write(server, frame, 50)) << "nobody reads";
-    std::thread stuck([&] { EXPECT_EQ(OS_STS_DISCONNECTED, Write(client, frame, 0)); });
-    std::this_thread::sleep_for(50ms);
-    client.CancelSelect();
-    stuck.join();
+    auto stuck = std::async(std::launch::async, [&] { return Write(client, frame, 0); });
+    do { // until the writer has come to wait
+        client.CancelSelect();
+    } while (stuck.wait_for(50ms) != std::future_status::ready);
+    EXPECT_EQ(OS_STS_DISCONNECTED, stuck.get());
 
     server.Close(false);
     EXPECT_EQ(OS_STS_DISCONNECTED, Write(client, frame, 1000)) << "no signal, just a status";
