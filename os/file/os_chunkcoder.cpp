@@ -196,10 +196,11 @@ EOSSTS OsChunkCoder::CompressChunk(uint8_t* a_out, size_t* a_written, const Sour
 // Into m_plain.
 EOSSTS OsChunkCoder::DecompressBlock(const Block& a_block, const uint8_t* a_in)
 {
+    if (a_block.length > ms_blockSize) {
+        OS_LOG_ERROR("PackBits failed...");
+        return OS_STS_FAILED;
+    }
     switch (a_block.method) {
-    case OS_FILECOMPRESSION_STORED:
-        std::memcpy(m_plain, a_in, a_block.length);
-        return OS_STS_SUCCESS;
     case OS_FILECOMPRESSION_TEXT:
         if (!UnpackBits(m_work, a_block.length, a_in, a_block.packedLength)) {
             break;
@@ -245,20 +246,19 @@ EOSSTS OsChunkCoder::Decompress(const Target& a_target, const uint8_t* a_stream,
             OS_LOG_ERROR("Not a compression file...");
             return OS_STS_FAILED;
         }
-        Block block = {OsReadNumber<uint32_t>(in), OsReadNumber<uint32_t>(in + 4),
-                       OsReadNumber<uint32_t>(in + 8), OsReadNumber<uint32_t>(in + 12)};
-        if (block.method == OS_FILECOMPRESSION_STORED) {
-            block.length = block.packedLength;
-        }
-        if (block.packedLength > left - blockHeaderSize || block.length > ms_blockSize) {
+        const Block block = {OsReadNumber<uint32_t>(in), OsReadNumber<uint32_t>(in + 4),
+                             OsReadNumber<uint32_t>(in + 8), OsReadNumber<uint32_t>(in + 12)};
+        in += blockHeaderSize;
+        if (block.packedLength > left - blockHeaderSize) {
             OS_LOG_ERROR("PackBits failed...");
             return OS_STS_FAILED;
         }
-        status = DecompressBlock(block, in + blockHeaderSize);
-        if (status == OS_STS_SUCCESS) {
+        if (block.method == OS_FILECOMPRESSION_STORED) { // of any length
+            status = a_target(in, block.packedLength);
+        } else if ((status = DecompressBlock(block, in)) == OS_STS_SUCCESS) {
             status = a_target(m_plain, block.length);
         }
-        in += blockHeaderSize + block.packedLength;
+        in += block.packedLength;
     }
     return status;
 }

@@ -231,6 +231,7 @@ EOSSTS OsFileCompressor::DecompressPiece(Job* a_job)
     a_job->input.Read(lengthBytes, header.lengthSize, &count);
     const size_t length = OsReadNumber<uint32_t>(lengthBytes);
     if (count != header.lengthSize || length > m_packed.Count() ||
+        (header.IsSmall() && length != header.size) ||
         a_job->input.Read(m_packed.Get(), length, &count) != OS_STS_SUCCESS || count != length) {
         OS_LOG_ERROR("Error reading chunk...");
         return OS_STS_FAILED;
@@ -247,7 +248,7 @@ EOSSTS OsFileCompressor::DecompressPiece(Job* a_job)
         return status == OS_STS_SUCCESS ? a_job->progress.AddBytes(a_count) : status;
     };
     if (header.IsSmall()) {
-        return length == header.size ? target(m_packed.Get(), length) : OS_STS_FAILED;
+        return target(m_packed.Get(), length);
     }
     const EOSSTS status = m_coder.Decompress(target, m_packed.Get(), length);
     if (status != OS_STS_SUCCESS) {

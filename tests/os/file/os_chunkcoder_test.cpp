@@ -122,6 +122,9 @@ TEST_F(CodeChunks, ReadsStoredBlocksAndEmptyStreams)
     EXPECT_EQ(OS_STS_SUCCESS,
               Decompress(Header(4) + Block(0, 0, 99, "ab") + Block(0, 0, 0, "cd"), &text));
     EXPECT_EQ("abcd", text);
+    const std::string large(100'000, 'x');
+    EXPECT_EQ(OS_STS_SUCCESS, Decompress(Header(large.size()) + Block(0, 0, 0, large), &text));
+    EXPECT_TRUE(large == text);
     EXPECT_EQ(OS_STS_SUCCESS, Decompress(Header(0) + "whatever", &text));
     EXPECT_EQ("", text);
 }
