@@ -108,13 +108,12 @@ EOSSTS OsFilePackageData::Add(const char* a_path, const char* a_folder, bool a_r
         status = COsFile::FindFirst(a_path, &info);
     }
     if (status == OS_STS_SUCCESS && info.type == OS_FILETYPE_FOLDER) {
-        front = isInFolder ? front + '/' + info.name : info.name;
         walk.pattern = info.fullPath + std::string("/*");
-        status = AddListed(info, front, false);
-    }
-    if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Unable to add directory...<%s>", a_path);
-        return status;
+        const std::string name = OsNameInPackage(info);
+        if (!name.empty()) {
+            front = isInFolder ? front + '/' + name : name;
+            status = AddListed(info, front, false);
+        }
     }
     walk.visit = [&](const OsWalkEntry& a_entry) {
         const bool isFile = a_entry.step == OsWalkStep::FILE;
@@ -123,19 +122,29 @@ EOSSTS OsFilePackageData::Add(const char* a_path, const char* a_folder, bool a_r
         }
         return AddListed(a_entry.info, front + '/' + a_entry.path, a_delete);
     };
-    return walk.Run();
+    if (status == OS_STS_SUCCESS) {
+        status = walk.Run();
+    }
+    if (status == OS_STS_FILENOTFOUND) {
+        OS_LOG_ERROR("FindFirst failed...<%s>", a_path);
+    } else if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Unable to add directory...<%s>", a_path);
+    }
+    return status;
 }
 
 EOSSTS OsFilePackageData::WriteFolder(OsPackageWriter& a_package, OsPackageEntry a_entry,
                                       const Item& a_item)
 {
-    OsFileInfo info;
     if (!a_item.source.empty()) {
-        if (COsFile::FindFirst(a_item.source.c_str(), &info) != OS_STS_SUCCESS) {
+        OsFileInfo info;
+        const EOSSTS found = COsFile::FindFirst(a_item.source.c_str(), &info);
+        a_entry.accessed = a_entry.modified = info.modified;
+        COsFile::FindClose(&info); // a folder whose name looks like a pattern was listed
+        if (found != OS_STS_SUCCESS) {
             OS_LOG_ERROR("Cannot find directory...<%s>", a_item.source.c_str());
             return m_progress.EndFile();
         }
-        a_entry.accessed = a_entry.modified = info.modified;
     }
     const EOSSTS status = a_package.Add(a_entry);
     return status == OS_STS_SUCCESS ? m_progress.EndFile() : status;

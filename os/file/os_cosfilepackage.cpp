@@ -98,8 +98,8 @@ EOSSTS TreePackager::AddEntries(const std::string& a_pattern, const std::string&
         return OsFitsInPackage(name) ? m_package.Add(Describe(a_entry.info, name)) : OS_STS_NOTHING;
     };
     const EOSSTS status = walk.Run();
-    if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Package failed...<%s> %d", a_pattern.c_str(), status);
+    if (status == OS_STS_FILENOTFOUND) {
+        OS_LOG_ERROR("FindFirst failed...<%s>", a_pattern.c_str());
     }
     return status;
 }
@@ -134,11 +134,9 @@ EOSSTS TreePackager::Add(const char* a_source)
     if (info.type != OS_FILETYPE_FOLDER) {
         return AddEntries(source, entries);
     }
-    const std::string name = source.substr(source.rfind('/') + 1); // npos + 1 is 0
-    if (name.empty()) {
-        return AddEntries(source + '*', entries);
-    }
-    return AddFolder(info, Join(m_folderRoot, name == "." || name == ".." ? info.name : name));
+    const std::string name = OsNameInPackage(info);
+    return name.empty() ? AddEntries(info.fullPath + std::string("/*"), entries)
+                        : AddFolder(info, Join(m_folderRoot, name));
 }
 
 } // namespace

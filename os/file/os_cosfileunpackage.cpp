@@ -110,7 +110,8 @@ EOSSTS Unpackager::MakeFolder(const fs::path& a_path, const OsPackageEntry& a_en
     }
     m_keep = true; // only the first folder is replaced
     const EOSSTS status = COsFile::Create(a_path.c_str());
-    if (status != OS_STS_SUCCESS && status != OS_STS_ALREADYEXISTS) {
+    std::error_code missing;
+    if (status != OS_STS_SUCCESS && !fs::is_directory(a_path, missing)) {
         OS_LOG_ERROR("OsFileCreateDirectory failed...<%s>", a_path.c_str());
         return status;
     }

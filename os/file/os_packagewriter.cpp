@@ -7,12 +7,14 @@
 #include <algorithm>
 
 #include "os/config/os_coscfg.h"
+#include "os/process/os_cosspin.h"
 
 OsPackageWriter::~OsPackageWriter()
 {
     if (!m_isBegun) {
         return;
     }
+    const OsNoCancel whole;
     if (IsNew()) {
         m_file.Close();
         COsFile::Delete(m_path.c_str(), OS_FILETYPE_FILE);
@@ -128,8 +130,17 @@ EOSSTS OsPackageWriter::Finish(uint64_t a_bytes, bool a_flush)
         OS_LOG_ERROR("Write failed...<%s>", m_path.c_str());
         return OS_STS_FAILED;
     }
-    m_isBegun = false;
-    return m_file.Close();
+    const EOSSTS status = m_file.Close();
+    m_isBegun = status != OS_STS_SUCCESS;
+    return status;
+}
+
+// No package can be unpacked in which "." or ".." is the name of a folder.
+std::string OsNameInPackage(const OsFileInfo& a_folder)
+{
+    const std::string name = a_folder.name;
+    const std::string path = a_folder.fullPath;
+    return name == "." || name == ".." ? path.substr(path.rfind('/') + 1) : name; // npos + 1 is 0
 }
 
 bool OsFitsInPackage(const std::string& a_name)

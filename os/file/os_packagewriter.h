@@ -38,6 +38,10 @@ private:
     OsFileCompressor m_compressor;
 };
 
+// What a folder is called in a package. Empty when its path ended with a slash: then only what it
+// holds is wanted.
+std::string OsNameInPackage(const OsFileInfo& a_folder);
+
 // False, with a line in the log, when a name has no room in an entry.
 bool OsFitsInPackage(const std::string& a_name);
 

@@ -2,6 +2,7 @@
 #include <functional>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <thread>
 #include <vector>
 
 #include "tests/support/package_list.h"
@@ -73,6 +74,34 @@ TEST_F(GatherPackages, PartsLieWhereTheCallerPutsThem)
     EXPECT_EQ(9u, m_last.totalFiles);
     EXPECT_EQ(9u, m_last.filesDone);
     EXPECT_EQ(m_last.totalBytes, m_last.bytesDone);
+}
+
+TEST_F(GatherPackages, WhateverAFolderIsCalledItComesBack)
+{
+    Write("logs/a", "a");
+    Write("logs/sub/b", "b");
+    EXPECT_EQ(OS_STS_SUCCESS, Add("logs/"));
+    EXPECT_EQ(OS_STS_SUCCESS, Add("logs/", "L"));
+    EXPECT_EQ(OS_STS_SUCCESS, Add("logs/sub/.."));
+    EXPECT_EQ(OS_STS_SUCCESS, Add("logs/sub/.", "L"));
+    EXPECT_THAT(CreateAndList(),
+                UnorderedElementsAre("./a", "./sub", "./sub/b", "./sub", "L", "L/a", "L/sub",
+                                     "L/sub/b", "L/sub", "logs", "logs/a", "logs/sub", "logs/sub/b",
+                                     "logs/sub", "L", "L/sub", "L/sub/b"));
+    EXPECT_EQ(OS_STS_SUCCESS,
+              COsFile::Unpackage(Path("back").c_str(), m_package.c_str(), false, nullptr, false));
+}
+
+TEST_F(GatherPackages, ACancelledThreadTakesItsPackageBack)
+{
+    Write("logs/a", "a");
+    EXPECT_EQ(OS_STS_SUCCESS, Add("logs"));
+    m_tell = [](const std::string&) {
+        pthread_cancel(pthread_self());
+        return OS_STS_CANCELLED;
+    };
+    std::thread([&] { Create(); }).join();
+    EXPECT_FALSE(fs::exists(m_package));
 }
 
 TEST_F(GatherPackages, LeavesOutWhatTheCallerExcludesAndNobodyWants)

@@ -72,6 +72,8 @@ TEST_F(PackageFiles, EveryFolderHasAnEntryAtBothEnds)
     EXPECT_THAT(List(), ElementsAre("2./a.txt"));
     EXPECT_EQ(OS_STS_SUCCESS, Package("logs/s/"));
     EXPECT_THAT(List(), ElementsAre());
+    EXPECT_EQ(OS_STS_SUCCESS, Package("logs/s/.."));
+    EXPECT_THAT(List(), testing::Contains("2logs/a.txt"));
     EXPECT_EQ(OS_STS_FILENOTFOUND, Package("logs/*.xml"));
     EXPECT_FALSE(fs::exists(m_package));
 }
@@ -233,6 +235,8 @@ TEST_F(ForeignPackages, NamesStayInTheFolder)
         EXPECT_TRUE(fs::exists(Path("back/keep")));
     }
     EXPECT_EQ(before, ListRoot());
+    MakePackage({Entry("x", OS_FILETYPE_FILE), Entry("x", OS_FILETYPE_FOLDER)});
+    EXPECT_EQ(OS_STS_ALREADYEXISTS, Unpackage());
 }
 
 TEST_F(ForeignPackages, DamageEndsTheWorkAndNothingElse)
