@@ -13,7 +13,7 @@
 #include <sys/wait.h>
 #include <vector>
 
-#include "os/file/os_filecompressor.h"
+#include "os/file/package/os_filecompressor.h"
 
 namespace fs = std::filesystem;
 

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <vector>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 
 namespace {
 

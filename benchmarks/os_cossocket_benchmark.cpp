@@ -9,7 +9,7 @@
 #include <unistd.h>
 #include <vector>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/channel/os_cossocket.h"
 #include "os/config/os_coscfg.h"
 

@@ -10,9 +10,9 @@
 #include <utility>
 
 #include "drv/drv_dbctext.h"
-#include "os/base/os_mappedfile.h"
-#include "os/base/os_strlower.h"
-#include "os/base/os_utf8.h"
+#include "os/base/memory/os_mappedfile.h"
+#include "os/base/text/os_strlower.h"
+#include "os/base/text/os_utf8.h"
 
 namespace fs = std::filesystem;
 

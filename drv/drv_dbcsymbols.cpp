@@ -9,8 +9,8 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "os/base/memory/os_mappedfile.h"
 #include "os/base/os_coslog.h"
-#include "os/base/os_mappedfile.h"
 #include "os/file/os_cosfile.h"
 
 namespace fs = std::filesystem;

@@ -8,7 +8,7 @@
 #include <pthread.h>
 #include <vector>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/process/os_cossync.h"
 
 int OsLnkCompareCallback(const void* a_first, const void* a_second, unsigned a_size)

@@ -8,9 +8,9 @@
 #include <dlfcn.h>
 #include <mutex>
 
+#include "os/base/memory/os_mappedfile.h"
 #include "os/base/os_coslogimpl.h"
-#include "os/base/os_cosstring.h"
-#include "os/base/os_mappedfile.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfginfo.h"
 #include "os/config/os_cosresource.h"

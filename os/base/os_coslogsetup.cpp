@@ -8,7 +8,7 @@
 #include <mutex>
 
 #include "os/base/os_coslogimpl.h"
-#include "os/base/os_strlower.h"
+#include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 
 namespace {

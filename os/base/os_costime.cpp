@@ -10,7 +10,7 @@
 #include <string_view>
 
 #include "os/base/os_coslog.h"
-#include "os/base/os_cosstring.h"
+#include "os/base/text/os_cosstring.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 #include <sys/socket.h>
 #include <vector>
 
-#include "os/base/os_cosstring.h"
 #include "os/base/os_fd.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/channel/os_coslogcollectorfile.h"
 #include "os/channel/os_cossocket.h"
 #include "os/channel/os_cossockettcp.h"

@@ -10,7 +10,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/file/os_cosfile.h"
 
 // The start of the shared block, the same for 32- and 64-bit processes. The data has a power of

@@ -10,7 +10,7 @@
 #include <string>
 #include <string_view>
 
-#include "os/base/os_cosstring.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/channel/os_cossockethttp.h"
 #include "os/channel/os_cossocketqueue.h"
 #include "os/channel/os_cossocketshared.h"

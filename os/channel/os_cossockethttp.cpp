@@ -11,8 +11,8 @@
 #include <string>
 #include <strings.h>
 
+#include "os/base/memory/os_cosmem.h"
 #include "os/base/os_coslog.h"
-#include "os/base/os_cosmem.h"
 #include "os/config/os_coscfg.h"
 #include "os/process/os_cossync.h"
 

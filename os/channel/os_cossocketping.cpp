@@ -13,8 +13,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "os/base/memory/os_cosmem.h"
 #include "os/base/os_coslog.h"
-#include "os/base/os_cosmem.h"
 #include "os/base/os_costime.h"
 #include "os/base/os_fd.h"
 #include "os/channel/os_cossocketend.h"

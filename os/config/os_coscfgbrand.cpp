@@ -7,8 +7,8 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "os/base/os_cosstring.h"
-#include "os/base/os_strlower.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/config/os_coscfgroots.h"
 #include "os/config/os_cosresource.h"

@@ -9,7 +9,7 @@
 
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
-#include "os/base/os_strlower.h"
+#include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfgbrand.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/config/os_coscfgroots.h"

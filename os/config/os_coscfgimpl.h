@@ -95,7 +95,7 @@ private:
     std::string m_application;
     COsCfgInfo m_info;
     CallerTable m_caller;
-    bool m_isLoaded = false; // from here on files only fill a caller's table
+    bool m_isLoaded = false;             // from here on files only fill a caller's table
     std::vector<CallerValue> m_replaced; // what a caller's keys held before a file set them
     const char* m_values[ms_sections][ms_tags] = {};
     std::map<EOSCFGTAG, const char*> m_folders;

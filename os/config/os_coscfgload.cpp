@@ -7,8 +7,8 @@
 #include <cstring>
 #include <filesystem>
 
-#include "os/base/os_strlower.h"
-#include "os/base/os_utf8.h"
+#include "os/base/text/os_strlower.h"
+#include "os/base/text/os_utf8.h"
 #include "os/config/os_coscfgbrand.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/config/os_logdirectories.h"

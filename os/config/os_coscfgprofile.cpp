@@ -13,8 +13,8 @@
 #include <vector>
 
 #include "os/base/os_coslog.h"
-#include "os/base/os_cosstring.h"
 #include "os/base/os_fd.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_initext.h"
 #include "os/file/os_cosfile.h"

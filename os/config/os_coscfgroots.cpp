@@ -12,7 +12,7 @@
 #include <unistd.h>
 #include <vector>
 
-#include "os/base/os_strlower.h"
+#include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfgbrand.h"
 #include "os/config/os_servicesstate.h"

@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "os/base/os_cosstring.h"
-#include "os/base/os_mappedfile.h"
-#include "os/base/os_utf8.h"
+#include "os/base/memory/os_mappedfile.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_utf8.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_resourcedirectory.h"
 #include "os/file/os_cosfile.h"

@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "os/base/os_cosstring.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_costhread.h"
 

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <strings.h>
 
-#include "os/base/os_utf8.h"
+#include "os/base/text/os_utf8.h"
 
 static bool StartsWithCaseless(std::string_view a_text, std::string_view a_start)
 {

@@ -15,12 +15,12 @@
 #include <sys/resource.h>
 #include <utility>
 
-#include "os/base/os_coslocale.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/base/os_coslog.h"
-#include "os/base/os_cosmem.h"
-#include "os/base/os_cosstring.h"
 #include "os/base/os_object.h"
-#include "os/base/os_strlower.h"
+#include "os/base/text/os_coslocale.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfgroots.h"
 #include "os/config/os_logdirectories.h"

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "os/base/os_coslocale.h"
+#include "os/base/text/os_coslocale.h"
 #include "os/document/os_cosjsonimpl.h"
 
 // Elements of a buffer that a caller brings.

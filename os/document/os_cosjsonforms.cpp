@@ -4,7 +4,7 @@
 
 #include <cstdio>
 
-#include "os/base/os_cosstring.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/document/os_cosjsonimpl.h"
 
 // One letter for each type, as elements are named by them.

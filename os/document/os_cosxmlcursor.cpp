@@ -9,7 +9,7 @@
 #include <cstdlib>
 #include <iterator>
 
-#include "os/base/os_cosstring.h"
+#include "os/base/text/os_cosstring.h"
 
 EOSSTS COsXmlImpl::Load(const char* a_text, size_t a_length)
 {

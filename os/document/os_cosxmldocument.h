@@ -9,7 +9,7 @@
 #include <string_view>
 #include <utility>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/base/os_status.h"
 
 enum EOSXMLTYPE : uint16_t {

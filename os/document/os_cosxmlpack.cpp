@@ -13,7 +13,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/document/os_cosxmldocument.h"
 
 // The type of a token is the low half of its first byte. The token after each inline one refers

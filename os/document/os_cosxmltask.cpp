@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "os/base/os_cosstring.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/document/os_cosxmltasktext.h"
 #include "os/process/os_cossync.h"
 #include "os/process/os_costhread.h"

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 
 // The first line of every task. Its three numbers have 20 digits, so that they can be written
 // over in place.

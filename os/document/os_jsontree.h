@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/document/os_cosjson.h"
 
 // One value; what it shows points into the text.

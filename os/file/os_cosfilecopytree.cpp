@@ -3,8 +3,8 @@
 #define OS_SOURCE "os_cosfile"
 #include <filesystem>
 
-#include "os/file/os_cosfilepackage.h"
 #include "os/file/os_treewalk.h"
+#include "os/file/package/os_cosfilepackage.h"
 
 namespace fs = std::filesystem;
 

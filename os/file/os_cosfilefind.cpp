@@ -11,7 +11,7 @@
 #include <sys/stat.h>
 #include <vector>
 
-#include "os/base/os_cosstring.h"
+#include "os/base/text/os_cosstring.h"
 
 EOSFILETYPE OsFileTypeFromMode(mode_t a_mode)
 {

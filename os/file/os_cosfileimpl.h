@@ -7,7 +7,7 @@
 #include <sys/types.h>
 #include <vector>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/os_fileio.h"
 

@@ -6,8 +6,8 @@
 #include <cstring>
 #include <tuple>
 
-#include "os/base/os_cosmem.h"
-#include "os/base/os_cosstring.h"
+#include "os/base/memory/os_cosmem.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/process/os_costhread.h"
 
 static constexpr std::string_view s_blanks = " \t";

@@ -3,7 +3,7 @@
 
 #include <utility>
 
-#include "os/base/os_cosstring.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/file/os_cosfileimpl.h"
 
 COsFileMonitor::Info COsFileMonitor::GetInfo()

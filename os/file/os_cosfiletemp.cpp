@@ -11,8 +11,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include "os/base/os_cosstring.h"
 #include "os/base/os_fd.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 
 EOSSTS COsFile::GetTempDir(char* a_buffer, size_t a_size)

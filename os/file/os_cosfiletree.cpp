@@ -9,7 +9,7 @@
 #include <filesystem>
 #include <sys/stat.h>
 
-#include "os/base/os_cosstring.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "os/process/os_cosspin.h"
 

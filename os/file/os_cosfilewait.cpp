@@ -6,7 +6,7 @@
 #include <chrono>
 #include <strings.h>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/process/os_costhread.h"
 
 namespace {

@@ -11,9 +11,9 @@
 #include <sys/inotify.h>
 #include <sys/stat.h>
 
-#include "os/base/os_cosmem.h"
-#include "os/base/os_cosstring.h"
-#include "os/base/os_strlower.h"
+#include "os/base/memory/os_cosmem.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strlower.h"
 #include "os/file/os_fileio.h"
 
 // The program may change its current folder while it watches. Empty when the path is too long.

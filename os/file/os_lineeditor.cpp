@@ -6,7 +6,7 @@
 #include <dlfcn.h>
 #include <string>
 
-#include "os/base/os_cosstring.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfileimpl.h"
 

@@ -17,9 +17,9 @@
 #include <unistd.h>
 #include <vector>
 
-#include "os/base/os_cosstring.h"
 #include "os/base/os_costime.h"
 #include "os/base/os_fd.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_coschild.h"
 #include "os/process/os_costhread.h"

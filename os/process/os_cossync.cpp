@@ -6,8 +6,8 @@
 #include <cstring>
 #include <string>
 
-#include "os/base/os_cosstring.h"
 #include "os/base/os_deadline.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_cossyncdump.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "os/base/os_cosstring.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_cossyncgroup.h"
 #include "os/process/os_costhread.h"

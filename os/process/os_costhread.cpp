@@ -14,8 +14,8 @@
 #include <system_error>
 #include <thread>
 
-#include "os/base/os_cosstring.h"
 #include "os/base/os_costime.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_cosspawn.h"
 #include "os/process/os_cossync.h"

@@ -2,7 +2,7 @@
 
 #include "db_def.h"
 
-#include "os/base/os_coslocale.h"
+#include "os/base/text/os_coslocale.h"
 
 #include <gtest/gtest.h>
 
@@ -13,7 +13,7 @@ constexpr int DB_ID_LANGUAGE_ENUM_NONE = 0;
 constexpr int DB_ID_LANGUAGE_ENUM_LAST = DB_ID_LANGUAGE_ENUM_VI_VNM + 1;
 #define OS_LANGUAGEROW(a_name, ...)                                                                \
     static_assert(int(DB_ID_LANGUAGE_ENUM_##a_name) == int(OS_LANGUAGE_##a_name));
-#include "os/base/os_coslanguages.inc"
+#include "os/base/text/os_coslanguages.inc"
 #undef OS_LANGUAGEROW
 
 TEST(DbDef, TheRegistryHasEachCapabilityOnce)

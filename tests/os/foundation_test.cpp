@@ -5,7 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/channel/os_cossocket.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxml.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "os/file/os_packageformat.h"
+#include "os/file/package/os_packageformat.h"
 
 // The entries up to the end, or to where the package is damaged.
 std::vector<OsPackageEntry> ListPackage(const std::string& a_path,

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/process/os_cossync.h"
 
 namespace {

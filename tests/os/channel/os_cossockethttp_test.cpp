@@ -12,7 +12,7 @@
 #include <unistd.h>
 #include <vector>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "os/base/os_strlower.h"
+#include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_services.h"
 #include "os/file/os_cosfile.h"

@@ -8,10 +8,10 @@
 #include <unistd.h>
 #include <vector>
 
-#include "os/base/os_coslocale.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/base/os_coslog.h"
-#include "os/base/os_cosmem.h"
-#include "os/base/os_cosstring.h"
+#include "os/base/text/os_coslocale.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/running_services.h"

@@ -7,7 +7,7 @@
 #include <random>
 #include <string>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 
 namespace {
 

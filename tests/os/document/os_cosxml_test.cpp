@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/document/os_cosxml.h"
 
 static std::string Nested(int a_depth)

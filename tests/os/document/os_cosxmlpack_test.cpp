@@ -5,7 +5,7 @@
 #include <random>
 #include <string>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/document/os_cosxml.h"
 
 class COsXmlPack : public testing::Test {

@@ -5,7 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/config/os_coscfg.h"
 #include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"

@@ -6,7 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "os/base/os_cosmem.h"
+#include "os/base/memory/os_cosmem.h"
 #include "tests/support/installed_tree.h"
 
 namespace {

@@ -1,0 +1,289 @@
+// COsMem: the table of live blocks; taking and releasing them.
+
+#include "os/base/memory/os_cosmem.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <new>
+#include <sys/mman.h>
+
+#include "os/base/memory/os_cosmemimpl.h"
+#include "os/base/os_object.h"
+
+namespace {
+
+constexpr size_t s_slack = 64;          // behind every heap block
+constexpr size_t s_manyBlocks = 2048;   // more at a time look like a leak
+constexpr unsigned s_kindBits = 0x7FFF; // of a flag, without the mark of foreign memory
+
+size_t RoundToPages(size_t a_size)
+{
+    const size_t page = COsMem::GetPageSize();
+    return std::max<size_t>((a_size + page - 1) / page, 1) * page;
+}
+
+} // namespace
+
+size_t OsMemUsableSize(const OsMemBlock& a_block)
+{
+    const bool isHeap = a_block.type == OS_MEMTYPE_MALLOC || a_block.type == OS_MEMTYPE_GLOBALALLOC;
+    return isHeap ? a_block.size - s_slack : a_block.size;
+}
+
+bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
+{
+    bool isMany = false;
+    try {
+        std::lock_guard guard(m_lock);
+        if (m_free.empty()) {
+            m_blocks.emplace_back();
+            m_free.reserve(m_blocks.capacity()); // a release needs no memory
+            m_free.push_back(static_cast<uint32_t>(m_blocks.size() - 1));
+        }
+        const uint32_t slot = m_free.back();
+        m_index.MakeRoom();
+        if (a_block.details != nullptr) {
+            m_names.emplace(a_block.details->name, slot);
+        }
+        m_free.pop_back();
+        m_index.Add(a_block.address, slot);
+        m_counters.allocated++;
+        m_counters.current++;
+        m_counters.bytes += a_block.size;
+        m_counters.peak = std::max(m_counters.peak, m_counters.bytes);
+        m_blocks[slot] = std::move(a_block);
+        if (a_counters != nullptr) {
+            *a_counters = m_counters;
+        }
+        isMany = m_index.Count() > s_manyBlocks && !std::exchange(m_saidMany, true);
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+    if (isMany) {
+        OS_LOG_SEVERE("mem>>> No free slots...");
+    }
+    return true;
+}
+
+bool COsMemImpl::Take(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters)
+{
+    std::lock_guard guard(m_lock);
+    return TakeLocked(a_address, a_block, a_counters);
+}
+
+bool COsMemImpl::TakeLocked(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters)
+{
+    const uint32_t slot = m_index.Remove(a_address);
+    if (slot == OsMemIndex::ms_none) {
+        return false;
+    }
+    *a_block = std::move(m_blocks[slot]);
+    m_blocks[slot].address = nullptr;
+    m_free.push_back(slot);
+    if (a_block->details != nullptr) {
+        const auto [begin, end] = m_names.equal_range(a_block->details->name);
+        m_names.erase(std::find_if(begin, end, [&](auto& a_row) { return a_row.second == slot; }));
+    }
+    m_counters.freed++;
+    m_counters.current--;
+    m_counters.bytes -= a_block->size;
+    if (a_counters != nullptr) {
+        *a_counters = m_counters;
+    }
+    return true;
+}
+
+OsMemBlock* COsMemImpl::Find(const void* a_address)
+{
+    const uint32_t slot = m_index.Find(a_address);
+    return slot == OsMemIndex::ms_none ? nullptr : &m_blocks[slot];
+}
+
+// Fills in what kind of block it became. Null when there is no memory.
+void* COsMemImpl::Obtain(size_t a_size, unsigned a_flag, OsMemBlock* a_block)
+{
+    const bool isForeign = (a_flag & OS_LOGFLAG_FOREIGN) != 0;
+    if (a_size > SIZE_MAX / 2) {
+        return nullptr;
+    }
+    if (isForeign && m_hostAlloc != nullptr) {
+        a_block->type = OS_MEMTYPE_DSM;
+        a_block->size = a_size;
+        void* block = a_size > UINT_MAX ? nullptr : m_hostAlloc(static_cast<unsigned>(a_size));
+        return block == nullptr ? nullptr : std::memset(block, 0, a_size);
+    }
+    // Foreign memory goes back to the heap of the system, so it comes from there.
+    if (!isForeign && (a_flag & s_kindBits) == OS_LOGFLAG_PAGES) {
+        a_block->type = OS_MEMTYPE_VIRTUAL;
+        a_block->size = RoundToPages(a_size);
+        void* pages =
+            mmap(nullptr, a_block->size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+        return pages == MAP_FAILED ? nullptr : pages;
+    }
+    if (m_method != OS_MEM_METHOD_MALLOC && m_method != OS_MEM_METHOD_GLOBALALLOC) {
+        OS_LOG_SEVERE("mem>>> Unrecognized method...%d", m_method);
+        return nullptr;
+    }
+    a_block->type = static_cast<EOSMEMTYPE>(m_method);
+    a_block->size = a_size + s_slack;
+    return std::calloc(1, a_block->size);
+}
+
+void* COsMemImpl::Create(size_t a_size, OsMemPlace a_place, unsigned a_flag, const char* a_name,
+                         std::unique_ptr<OsMemDetails> a_details)
+{
+    if (a_size == 0) {
+        OS_LOG_ERROR("mem>>> a_sizetBytes is 0...");
+        OS_LOG_AT(a_place.file, a_place.line, OS_LOGFLAG_SEVERE,
+                  "mem>>> Error occurred here (we're going to keep going)...");
+    }
+    OsMemBlock block;
+    block.address = Obtain(a_size, a_flag, &block);
+    block.details = std::move(a_details);
+    if (block.address == nullptr) {
+        Fail(a_place);
+        return nullptr;
+    }
+    const bool isTraced = OsMemIsTraced();
+    OsMemCounters counters;
+    if (!Add(block, isTraced ? &counters : nullptr)) {
+        OS_LOG_SEVERE("mem>>> memory manager failed to allocate...");
+        Release(block, a_place);
+        return nullptr;
+    }
+    void* const address = const_cast<void*>(block.address);
+    if (isTraced) {
+        OsMemTrace(a_place, a_flag & 0xFFFF, "+", block, counters, "  FN:", a_name);
+    }
+    if ((a_flag & OS_LOGFLAG_FOREIGN) != 0) { // the other module owns it from now on
+        Take(address, &block, &counters);
+        if (isTraced) {
+            OsMemTrace(a_place, a_flag & 0xFFFF, "-*", block, counters, "  FN:", a_name);
+        }
+    }
+    return address;
+}
+
+void* COsMemImpl::Alloc(size_t a_size, OsMemPlace a_place, unsigned a_flag, const char* a_name)
+{
+    return Create(a_size, a_place, a_flag, a_name, nullptr);
+}
+
+void COsMemImpl::Free(const void* a_block, OsMemPlace a_place, unsigned a_flag)
+{
+    if (a_block == nullptr) {
+        OS_LOG_SEVERE("mem>>> Attempt to free a NULL value...");
+        OsMemSayWhere(a_place, OS_LOGFLAG_ERROR);
+        return;
+    }
+    if ((a_flag & OS_LOGFLAG_FOREIGN) != 0 && m_hostFree == nullptr) {
+        OS_LOG_DEBUG("mem>>> freeing value given to us by another DLL...%p", a_block);
+        std::free(const_cast<void*>(a_block));
+        return;
+    }
+    OsMemBlock block;
+    OsMemCounters counters;
+    if (!Take(a_block, &block, OsMemIsTraced() ? &counters : nullptr)) {
+        OS_LOG_SEVERE("mem>>> Can't find managed item...%p", a_block);
+        OsMemSayWhere(a_place, OS_LOGFLAG_ERROR);
+        return;
+    }
+    Drop(block, counters, a_place, a_flag);
+}
+
+void COsMemImpl::Drop(OsMemBlock& a_block, const OsMemCounters& a_counters, OsMemPlace a_place,
+                      unsigned a_flag)
+{
+    const bool isForeign = (a_flag & OS_LOGFLAG_FOREIGN) != 0;
+    if (OsMemIsTraced()) {
+        OsMemTrace(a_place, a_flag & 0xFFF, isForeign ? "-**" : "-", a_block, a_counters,
+                   "  FN:", a_block.details == nullptr ? "" : a_block.details->name.c_str());
+    }
+    if (!isForeign) {
+        Release(a_block, a_place);
+    }
+}
+
+void COsMemImpl::Release(OsMemBlock& a_block, OsMemPlace a_place)
+{
+    void* const address = const_cast<void*>(a_block.address);
+    switch (a_block.type) {
+    case OS_MEMTYPE_MALLOC:
+    case OS_MEMTYPE_GLOBALALLOC:
+        std::free(address);
+        break;
+    case OS_MEMTYPE_VIRTUAL:
+        munmap(address, a_block.size);
+        break;
+    case OS_MEMTYPE_MEMORYMAP:
+        ReleaseShared(a_block);
+        break;
+    case OS_MEMTYPE_EXTERNAL:
+        break;
+    case OS_MEMTYPE_DSM:
+        if (m_hostFree != nullptr) {
+            m_hostFree(address);
+        } else {
+            OS_LOG_SEVERE("m_pfnfree is null...");
+        }
+        break;
+    default:
+        OS_LOG_SEVERE("mem>>> Unrecognized eosmemtype...%d", a_block.type);
+        OsMemSayWhere(a_place, OS_LOGFLAG_ERROR);
+    }
+}
+
+EOSSTS COsMemImpl::AddExternal(const void* a_address, size_t a_size)
+{
+    OsMemBlock block;
+    block.address = a_address;
+    block.type = OS_MEMTYPE_EXTERNAL;
+    block.size = a_size;
+    OsMemCounters counters;
+    if (a_address == nullptr || !Add(block, &counters)) {
+        OS_LOG_SEVERE("mem>>> Manage failed...<%p>", a_address);
+        return OS_STS_FAILED;
+    }
+    if (OsMemIsTraced()) {
+        OsMemTrace({OS_SOURCE, __LINE__}, OS_LOGFLAG_PAGES, "+", block, counters, "", "");
+    }
+    return OS_STS_SUCCESS;
+}
+
+// Page mappings only: the pages of a heap block hold other blocks too.
+EOSSTS COsMemImpl::SetAccess(const void* a_address, EOSMEMACCESS a_access)
+{
+    if (a_access != OS_MEM_ACCESS_READONLY && a_access != OS_MEM_ACCESS_READWRITE) {
+        OS_LOG_SEVERE("mem>>> Unrecognized a_eosmemaccess...%d", a_access);
+        return OS_STS_FAILED;
+    }
+    void* pages = const_cast<void*>(a_address);
+    size_t size = 0;
+    EOSMEMTYPE type = OS_MEMTYPE_UNDEFINED;
+    {
+        std::lock_guard guard(m_lock);
+        if (const OsMemBlock* block = Find(a_address)) {
+            type = block->type;
+            size = block->size;
+            if (type == OS_MEMTYPE_MEMORYMAP) {
+                pages = block->details->view.pages;
+                size = block->details->view.mapped;
+            }
+        }
+    }
+    if (type == OS_MEMTYPE_UNDEFINED) {
+        OS_LOG_SEVERE("mem>>> SetAccess on unmanaged handle...");
+        return OS_STS_FAILED;
+    }
+    if (type != OS_MEMTYPE_VIRTUAL && type != OS_MEMTYPE_MEMORYMAP) {
+        OS_LOG_SEVERE("mem>>> Unrecognized memtype...%d", type);
+        return OS_STS_FAILED;
+    }
+    if (mprotect(pages, size,
+                 a_access == OS_MEM_ACCESS_READONLY ? PROT_READ : PROT_READ | PROT_WRITE) != 0) {
+        OS_LOG_SEVERE("mem>>> mprotect failed...");
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}

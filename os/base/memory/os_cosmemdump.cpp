@@ -1,0 +1,134 @@
+// Pictures of the memory for people: the traces of single blocks, the table, and the map of
+// the whole process.
+
+#define OS_SOURCE "os_cosmem"
+
+#include <cerrno>
+#include <cstdio>
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include "os/base/memory/os_cosmemimpl.h"
+#include "os/base/os_costime.h"
+#include "os/config/os_coscfg.h"
+
+namespace {
+
+constexpr struct {
+    char letter;
+    const char* name;
+} s_types[] = {
+    {'.', "undefined"}, {'m', "malloc"},   {'g', "globalalloc"}, {'v', "virtual"},
+    {'f', "memorymap"}, {'e', "external"}, {'d', "dsm"},         {'-', "last"},
+};
+static_assert(std::size(s_types) == OS_MEMTYPE_LAST + 1);
+
+// Runs pmap on this process, its output in the file. No shell takes part.
+bool RunPmap(int a_output)
+{
+    char self[32];
+    std::snprintf(self, sizeof(self), "%lld", static_cast<long long>(getpid()));
+    char name[] = "pmap";
+    char* const arguments[] = {name, self, nullptr};
+
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, a_output, STDOUT_FILENO);
+    pid_t child = -1;
+    const int error = posix_spawnp(&child, name, &actions, nullptr, arguments, environ);
+    posix_spawn_file_actions_destroy(&actions);
+    if (error != 0) {
+        return false;
+    }
+    while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
+    }
+    return true;
+}
+
+// TavMemCrash.txt becomes TavMemCrash_hhmmssmmm.txt in the folder of the logs.
+std::string DumpPath(const std::string& a_folder, const char* a_name)
+{
+    OsTimeRecord now = {};
+    COsTime::GetLocalTime(&now);
+    char time[32];
+    std::snprintf(time, sizeof(time), "_%02d%02d%02d%03d", now.hour, now.minute, now.second,
+                  now.milliseconds);
+    std::string name = a_name == nullptr || *a_name == '\0' ? "TavMem.txt" : a_name;
+    return a_folder + "/" + name.insert(std::min(name.rfind('.'), name.size()), time);
+}
+
+} // namespace
+
+bool OsMemIsTraced() { return g_poslog != nullptr && g_poslog->GetDebugLevel() != 0; }
+
+void OsMemTrace(OsMemPlace a_place, unsigned a_flag, const char* a_what, const OsMemBlock& a_block,
+                const OsMemCounters& a_counters, const char* a_label, const char* a_name)
+{
+    OS_LOG_AT(
+        a_place.file, a_place.line, a_flag,
+        "mem>>> %c%-3s AD:%p   SZ:%-9zu  AC:%-6u  FC:%-6u  CC:%-6u  CB:%-9llu  PB:%-9llu%s%s",
+        s_types[a_block.type].letter, a_what, a_block.address, a_block.size, a_counters.allocated,
+        a_counters.freed, a_counters.current, static_cast<unsigned long long>(a_counters.bytes),
+        static_cast<unsigned long long>(a_counters.peak), a_label, a_name == nullptr ? "" : a_name);
+}
+
+void OsMemSayWhere(OsMemPlace a_place, unsigned a_flag)
+{
+    OS_LOG_AT(a_place.file, a_place.line, a_flag,
+              a_flag == OS_LOGFLAG_ERROR ? "mem>>> The error occurred here..."
+                                         : "mem>>> Error occurred here...");
+}
+
+// One block at a time: the log is written while the others may go on.
+void COsMemImpl::Dump(const void* a_block)
+{
+    OS_LOG_DEBUG("mem>>> OsMemDump begin...");
+    for (size_t slot = 0;; slot++) {
+        char text[1024];
+        {
+            std::lock_guard guard(m_lock);
+            if (slot >= m_blocks.size()) {
+                break;
+            }
+            const OsMemBlock& block = m_blocks[slot];
+            if (block.address == nullptr || (a_block != nullptr && block.address != a_block)) {
+                continue;
+            }
+            const OsMemSettings settings = Describe(block);
+            std::snprintf(text, sizeof(text),
+                          "mem>>> %04zu %12s %p(%p) s:%zu o:%zu v:%zu f:%d <%s>", slot,
+                          s_types[block.type].name, block.address, block.address, settings.size,
+                          settings.offset, settings.view,
+                          block.details == nullptr ? -1 : block.details->file.Get(), settings.name);
+        }
+        OS_LOG_DEBUG("%s", text);
+    }
+    OS_LOG_DEBUG("mem>>> OsMemDump end...");
+}
+
+void COsMemImpl::DumpSystem(const char* a_name)
+{
+    OS_LOG_DEBUG("mem>>> DumpSystem running...");
+    const std::string folder = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
+    if (folder.empty()) {
+        return; // not configured yet: there is no place for it
+    }
+    const std::string path = DumpPath(folder, a_name);
+    const OsFd file(open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+    if (!file) {
+        OS_LOG_ERROR("mem>>> error creating...<%s>", path.c_str());
+        return;
+    }
+    OS_LOG_DEBUG("mem>>> pmap %d > %s", getpid(), path.c_str());
+    if (!RunPmap(file.Get())) {
+        OS_LOG_DEBUG("mem>>> pmap is not there...");
+    }
+}
+
+void COsMemImpl::Fail(OsMemPlace a_place)
+{
+    OsMemSayWhere(a_place);
+    Dump(nullptr);
+    DumpSystem("TavMemCrash.txt");
+}

@@ -1,0 +1,202 @@
+// Shared blocks that are there: their lock, their way to the disk, and what is known of them.
+
+#define OS_SOURCE "os_cosmem"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+
+#include "os/base/memory/os_cosmemimpl.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/config/os_coscfg.h"
+
+namespace {
+
+const char* ModeName(EOSSHAREDMODE a_mode)
+{
+    static constexpr const char* names[] = {
+        "OS_SHAREDMODE_UNDEFINED",      "OS_SHAREDMODE_MAPFILEASNEEDED",
+        "OS_SHAREDMODE_MAPFILEALL",     "OS_SHAREDMODE_MAPPAGEFILEASNEEDED",
+        "OS_SHAREDMODE_MAPPAGEFILEALL", "OS_SHAREDMODE_LAST",
+    };
+    static_assert(std::size(names) == OS_SHAREDMODE_LAST + 1);
+    return a_mode >= 0 && a_mode <= OS_SHAREDMODE_LAST ? names[a_mode] : nullptr;
+}
+
+void SayMode(const char* a_what, EOSSHAREDMODE a_mode)
+{
+    if (const char* name = ModeName(a_mode)) {
+        OS_LOG_DEBUG("mem>>> %s is %s", a_what, name);
+    } else {
+        OS_LOG_DEBUG("mem>>> %s is unknown...%d", a_what, a_mode);
+    }
+}
+
+} // namespace
+
+// The lock belongs to this opening of the file: closing another one keeps it.
+bool OsMemSetLock(int a_file, short a_type)
+{
+    struct flock lock = {};
+    lock.l_type = a_type;
+    lock.l_whence = SEEK_SET;
+    lock.l_len = 1;
+    return fcntl(a_file, F_OFD_SETLK, &lock) == 0;
+}
+
+OsMemBlock* COsMemImpl::FindShared(const void* a_address, const char** a_fault)
+{
+    OsMemBlock* const block = Find(a_address);
+    if (block == nullptr) {
+        *a_fault = "mem>>> Manage didn't find mapping...";
+    } else if (block->type != OS_MEMTYPE_MEMORYMAP) {
+        *a_fault = "mem>>> This isn't a memory mapped pointer...";
+    }
+    return *a_fault == nullptr ? block : nullptr;
+}
+
+template <class Change>
+EOSSTS COsMemImpl::ChangeLock(const void* a_address, OsMemPlace a_place, Change a_change)
+{
+    const char* fault = a_address == nullptr ? "mem>>> a_pvMem is NULL..." : nullptr;
+    bool isLocked = false;
+    if (fault == nullptr) {
+        std::lock_guard guard(m_lock);
+        if (OsMemBlock* block = FindShared(a_address, &fault)) {
+            a_change(*block->details);
+            isLocked = block->details->isLocked;
+        }
+    }
+    if (fault != nullptr) {
+        OS_LOG_SEVERE("%s", fault);
+        OsMemSayWhere(a_place);
+        return a_address == nullptr ? OS_STS_FAILED : OS_STS_UNLOCKED;
+    }
+    return isLocked ? OS_STS_LOCKED : OS_STS_UNLOCKED;
+}
+
+EOSSTS COsMemImpl::SharedLock(const void* a_address, OsMemPlace a_place)
+{
+    return ChangeLock(a_address, a_place, [](OsMemDetails& a_details) {
+        a_details.isLocked = a_details.isLocked || OsMemSetLock(a_details.file.Get(), F_WRLCK);
+    });
+}
+
+EOSSTS COsMemImpl::SharedTestLock(const void* a_address, OsMemPlace a_place)
+{
+    return ChangeLock(a_address, a_place, [](OsMemDetails&) {});
+}
+
+EOSSTS COsMemImpl::SharedUnlock(const void* a_address, OsMemPlace a_place)
+{
+    return ChangeLock(a_address, a_place, [](OsMemDetails& a_details) {
+        a_details.isLocked = a_details.isLocked && !OsMemSetLock(a_details.file.Get(), F_UNLCK);
+    });
+}
+
+// The disk may take long: nobody else waits for it.
+EOSSTS COsMemImpl::SharedWrite(const void* a_address, bool a_invalidates)
+{
+    const char* fault = nullptr;
+    OsMemView view;
+    {
+        std::lock_guard guard(m_lock);
+        if (const OsMemBlock* block = FindShared(a_address, &fault)) {
+            view = block->details->view;
+        }
+    }
+    if (fault == nullptr &&
+        msync(view.pages, view.mapped, MS_SYNC | (a_invalidates ? MS_INVALIDATE : 0)) != 0) {
+        fault = "mem>>> msync failed...";
+    }
+    if (fault != nullptr) {
+        OS_LOG_SEVERE("%s", fault);
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+OsMemSettings COsMemImpl::Describe(const OsMemBlock& a_block) const
+{
+    OsMemSettings settings;
+    settings.slot = static_cast<uint32_t>(&a_block - m_blocks.data());
+    settings.address = const_cast<void*>(a_block.address);
+    settings.type = a_block.type;
+    settings.size = a_block.size;
+    settings.view = a_block.size;
+    if (a_block.details != nullptr) {
+        OsStrCut(settings.name, sizeof(settings.name), a_block.details->name);
+    }
+    if (a_block.type == OS_MEMTYPE_MEMORYMAP) {
+        settings.offset = a_block.details->view.offset;
+        settings.view = a_block.details->view.size;
+    }
+    return settings;
+}
+
+EOSSTS COsMemImpl::GetSettings(const void* a_address, OsMemSettings* a_settings, bool a_isQuiet)
+{
+    return Settings(a_address, nullptr, a_settings, a_isQuiet);
+}
+
+EOSSTS COsMemImpl::GetSettingsOfFile(const char* a_path, OsMemSettings* a_settings, bool a_isQuiet)
+{
+    return Settings(nullptr, a_path, a_settings, a_isQuiet);
+}
+
+// By address or by path; the other one is null.
+EOSSTS COsMemImpl::Settings(const void* a_address, const char* a_path, OsMemSettings* a_settings,
+                            bool a_isQuiet)
+{
+    if (a_address == nullptr && a_path == nullptr) {
+        OS_LOG_SEVERE("mem>>> a_szFile is NULL...");
+        return OS_STS_FAILED;
+    }
+    if (a_settings == nullptr) {
+        OS_LOG_SEVERE("mem>>> a_posmemsettings is NULL...");
+        return OS_STS_FAILED;
+    }
+    *a_settings = {};
+    {
+        std::lock_guard guard(m_lock);
+        const OsMemBlock* block = Find(a_address);
+        if (a_path != nullptr) {
+            const auto row = m_names.find(std::string_view(a_path));
+            block = row == m_names.end() ? nullptr : &m_blocks[row->second];
+        }
+        if (block != nullptr) {
+            *a_settings = Describe(*block);
+            return OS_STS_SUCCESS;
+        }
+    }
+    char what[512];
+    if (a_path == nullptr) {
+        std::snprintf(what, sizeof(what), "%p", a_address);
+    } else {
+        std::snprintf(what, sizeof(what), "<%s>", a_path);
+    }
+    if (!a_isQuiet) {
+        OS_LOG_SEVERE("mem>>> Manage didn't find mapping...%s", what);
+    } else {
+        OS_LOG_DEBUG("mem>>> Manage didn't find mapping (this is okay)...%s", what);
+    }
+    return OS_STS_FAILED;
+}
+
+EOSSHAREDMODE COsMemImpl::SetSharedMode(EOSSHAREDMODE a_mode, bool a_says)
+{
+    if (a_says) {
+        SayMode("new shared mode", a_mode);
+    }
+    return m_sharedMode.exchange(a_mode);
+}
+
+// The first shared block settles it, unless somebody has.
+void COsMemImpl::ChooseSharedMode()
+{
+    if (m_sharedMode != OS_SHAREDMODE_UNDEFINED) {
+        return;
+    }
+    const long forced = COsCfg::GetLong(OS_CFGTAG_FORCE_MEMORY_MAP, 0);
+    m_sharedMode = forced == 0 ? OS_SHAREDMODE_MAPFILEASNEEDED : static_cast<EOSSHAREDMODE>(forced);
+    SayMode("shared mode", m_sharedMode);
+}

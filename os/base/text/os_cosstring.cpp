@@ -1,0 +1,264 @@
+// Bounded text: copying, joining and formatting into buffers of a given size.
+
+#include "os/base/text/os_cosstring.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdio>
+#include <cstring>
+#include <cwchar>
+
+#include "os/base/os_coslog.h"
+
+namespace {
+
+constexpr size_t s_whole = SIZE_MAX; // a count that limits nothing
+
+// The lines of one operation: destination, size, source, count; and count, source.
+struct Lines {
+    const char* missing;
+    const char* overflow;
+};
+
+size_t Length(const char* a_text, size_t a_max) { return strnlen(a_text, a_max); }
+size_t Length(const wchar_t* a_text, size_t a_max) { return wcsnlen(a_text, a_max); }
+
+template <class Char>
+bool IsMissing(const Char* a_dst, size_t a_size, const Char* a_src, size_t a_count,
+               const Lines& a_lines)
+{
+    if (a_dst != nullptr && a_size != 0 && a_src != nullptr && a_count != 0) {
+        return false;
+    }
+    OS_LOG_SEVERE(a_lines.missing, a_dst, a_size, a_src, a_count);
+    return true;
+}
+
+// The source of a limited copy need not be terminated: the line reads no further than the copy.
+template <class Char>
+void LogOverflow(const Char* a_src, size_t a_count, const Lines& a_lines)
+{
+    OS_LOG_SEVERE(a_lines.overflow, static_cast<int>(std::min<size_t>(a_count, INT_MAX)), a_src);
+}
+
+// Writes at most a_count characters and a NUL behind the first a_used ones, or nothing.
+template <class Char>
+bool Append(Char* a_dst, size_t a_size, size_t a_used, const Char* a_src, size_t a_count,
+            const Lines& a_lines)
+{
+    const size_t room = a_size - a_used;
+    const size_t length = Length(a_src, std::min(room, a_count));
+    if (length == room) {
+        LogOverflow(a_src, a_count, a_lines);
+        return false;
+    }
+    std::memmove(a_dst + a_used, a_src, length * sizeof(Char));
+    a_dst[a_used + length] = 0;
+    return true;
+}
+
+template <class Char>
+bool Copy(Char* a_dst, size_t a_size, const Char* a_src, const Lines& a_lines)
+{
+    return !IsMissing(a_dst, a_size, a_src, s_whole, a_lines) &&
+           Append(a_dst, a_size, 0, a_src, s_whole, a_lines);
+}
+
+template <class Char>
+void Join(Char* a_dst, size_t a_size, const Char* a_src, size_t a_count, const Lines& a_lines)
+{
+    if (!IsMissing(a_dst, a_size, a_src, a_count, a_lines)) {
+        Append(a_dst, a_size, Length(a_dst, a_size), a_src, a_count, a_lines);
+    }
+}
+
+// As the standard limited copy: NULs up to the count, and none behind a longer source.
+template <class Char>
+void CopyLimited(Char* a_dst, size_t a_size, const Char* a_src, size_t a_count,
+                 const Lines& a_lines)
+{
+    if (IsMissing(a_dst, a_size, a_src, a_count, a_lines)) {
+        return;
+    }
+    const size_t end = std::min(a_size, a_count);
+    const size_t length = Length(a_src, end);
+    if (length == a_size) {
+        LogOverflow(a_src, a_count, a_lines);
+        return;
+    }
+    std::memmove(a_dst, a_src, length * sizeof(Char));
+    std::fill(a_dst + length, a_dst + end, Char{0});
+}
+
+// Gives the length of the whole text, or -1 when it had to be cut.
+int Format(char* a_dst, size_t a_size, size_t a_used, const char* a_format, va_list a_args,
+           const char* a_overflow)
+{
+    const size_t room = a_size - a_used;
+    const int length = vsnprintf(a_dst + a_used, room, a_format, a_args);
+    if (length >= 0 && static_cast<size_t>(length) < room) {
+        return static_cast<int>(a_used) + length;
+    }
+    a_dst[a_size - 1] = 0;
+    OS_LOG_SEVERE(a_overflow, a_format);
+    return -1;
+}
+
+int FormatNew(char* a_dst, size_t a_size, const char* a_format, va_list a_args,
+              const Lines& a_lines)
+{
+    return IsMissing(a_dst, a_size, a_format, s_whole, a_lines)
+               ? -1
+               : Format(a_dst, a_size, 0, a_format, a_args, a_lines.overflow);
+}
+
+} // namespace
+
+char* COsString::SStrCpy(char* a_dst, size_t a_size, const char* a_src)
+{
+    const bool isCopied =
+        Copy(a_dst, a_size, a_src, {"SStrCpy failed...%p %zu %p", "SStrCpy failed...<%.*s>"});
+    return isCopied ? a_dst : nullptr;
+}
+
+void COsString::SWcsCpy(wchar_t* a_dst, size_t a_size, const wchar_t* a_src)
+{
+    Copy(a_dst, a_size, a_src, {"SWcsCpy failed...%p %zu %p", "SWcsCpy failed...<%.*ls>"});
+}
+
+void COsString::SStrCat(char* a_dst, size_t a_size, const char* a_src)
+{
+    Join(a_dst, a_size, a_src, s_whole, {"SStrCat failed...%p %zu %p", "SStrCat failed...<%.*s>"});
+}
+
+void COsString::SWcsCat(wchar_t* a_dst, size_t a_size, const wchar_t* a_src)
+{
+    Join(a_dst, a_size, a_src, s_whole, {"SWcsCat failed...%p %zu %p", "SWcsCat failed...<%.*ls>"});
+}
+
+void COsString::SStrNcpy(char* a_dst, size_t a_size, const char* a_src, size_t a_count)
+{
+    CopyLimited(a_dst, a_size, a_src, a_count,
+                {"SStrNcpy failed...%p %zu %p %zu", "SStrNcpy failed...<%.*s>"});
+}
+
+void COsString::SWcsNcpy(wchar_t* a_dst, size_t a_size, const wchar_t* a_src, size_t a_count)
+{
+    CopyLimited(a_dst, a_size, a_src, a_count,
+                {"SWcsNcpy failed...%p %zu %p %zu", "SWcsNcpy failed...<%.*ls>"});
+}
+
+void COsString::SStrNcat(char* a_dst, size_t a_size, const char* a_src, size_t a_count)
+{
+    // Nothing to append is no mistake here, but it is one for SWcsNcat.
+    if (a_count == 0 && a_src != nullptr) {
+        a_src = "";
+        a_count = 1;
+    }
+    Join(a_dst, a_size, a_src, a_count,
+         {"SStrNcat failed...%p %zu %p %zu", "SStrNcat failed...<%.*s>"});
+}
+
+void COsString::SWcsNcat(wchar_t* a_dst, size_t a_size, const wchar_t* a_src, size_t a_count)
+{
+    Join(a_dst, a_size, a_src, a_count,
+         {"SWcsNcat failed...%p %zu %p %zu", "SWcsNcat failed...<%.*ls>"});
+}
+
+void COsString::SMbsCpy(char* a_dst, size_t a_size, const char* a_src)
+{
+    SStrCpy(a_dst, a_size, a_src);
+}
+
+void COsString::SMbsCat(char* a_dst, size_t a_size, const char* a_src)
+{
+    SStrCat(a_dst, a_size, a_src);
+}
+
+void COsString::SMbsNcpy(char* a_dst, size_t a_size, const char* a_src, size_t a_count)
+{
+    SStrNcpy(a_dst, a_size, a_src, a_count);
+}
+
+void COsString::SMbsNcat(char* a_dst, size_t a_size, const char* a_src, size_t a_count)
+{
+    SStrNcat(a_dst, a_size, a_src, a_count);
+}
+
+int COsString::SStrPrintf(char* a_dst, size_t a_size, const char* a_format, ...)
+{
+    va_list args;
+    va_start(args, a_format);
+    const int length = FormatNew(a_dst, a_size, a_format, args,
+                                 {"SStrPrintf failed...%p %zu %p", "SStrPrintf failed...<%s>"});
+    va_end(args);
+    return length;
+}
+
+int COsString::SMbsPrintf(char* a_dst, size_t a_size, const char* a_format, ...)
+{
+    va_list args;
+    va_start(args, a_format);
+    const int length = FormatNew(a_dst, a_size, a_format, args,
+                                 {"SMbsPrintf failed...%p %zu %p", "SMbsPrintf failed...<%s>"});
+    va_end(args);
+    return length;
+}
+
+int COsString::SStrVprintf(char* a_dst, size_t a_size, const char* a_format, va_list a_args)
+{
+    return FormatNew(a_dst, a_size, a_format, a_args,
+                     {"SStrVprintf failed...%p %zu %p", "SStrVprintf failed...<%s>"});
+}
+
+int COsString::SStrCatf(char* a_dst, size_t a_size, const char* a_format, ...)
+{
+    if (IsMissing(a_dst, a_size, a_format, s_whole, {"SStrCatf failed...%p %zu %p", nullptr})) {
+        return -1;
+    }
+    va_list args;
+    va_start(args, a_format);
+    const size_t used = std::min(Length(a_dst, a_size), a_size - 1);
+    const int length = Format(a_dst, a_size, used, a_format, args, "SStrCatf failed...<%s>");
+    va_end(args);
+    return length;
+}
+
+int COsString::SWcsPrintf(wchar_t* a_dst, size_t a_size, const wchar_t* a_format, ...)
+{
+    if (IsMissing(a_dst, a_size, a_format, s_whole, {"SWcsPrintf failed...%p %zu %p", nullptr})) {
+        return -1;
+    }
+    va_list args;
+    va_start(args, a_format);
+    const int length = vswprintf(a_dst, a_size, a_format, args);
+    va_end(args);
+    if (length < 0) {
+        a_dst[a_size - 1] = 0;
+        OS_LOG_SEVERE("SWcsPrintf failed...<%ls>", a_format);
+    }
+    return length;
+}
+
+bool OsStrCut(char* a_dst, size_t a_size, std::string_view a_src)
+{
+    if (a_dst == nullptr || a_size == 0) {
+        return false;
+    }
+    const size_t length = std::min(a_src.size(), a_size - 1);
+    if (length != 0) {
+        std::memmove(a_dst, a_src.data(), length);
+    }
+    a_dst[length] = 0;
+    return length == a_src.size();
+}
+
+// FNV-1a.
+uint64_t OsStrHash(std::string_view a_text, uint64_t a_before)
+{
+    uint64_t hash = a_before;
+    for (const char character : a_text) {
+        hash = (hash ^ static_cast<uint8_t>(character)) * 0x100000001b3;
+    }
+    return hash;
+}

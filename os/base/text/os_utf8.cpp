@@ -1,0 +1,49 @@
+// The bytes of one character.
+
+#include "os/base/text/os_utf8.h"
+
+#include <bit>
+
+int OsUtf8Decode(const char* a_text, uint32_t* a_value)
+{
+    const auto lead = static_cast<uint8_t>(a_text[0]);
+    if (lead < 0x80) {
+        *a_value = lead;
+        return 1;
+    }
+    const int bytes = std::countl_one(lead);
+    if (bytes == 1 || bytes > OS_UTF8_MAXBYTES) {
+        return 0;
+    }
+    uint32_t value = lead & (0x7F >> bytes);
+    for (int i = 1; i < bytes; ++i) {
+        const auto next = static_cast<uint8_t>(a_text[i]);
+        if ((next & 0xC0) != 0x80) {
+            return 0;
+        }
+        value = value << 6 | (next & 0x3F);
+    }
+    *a_value = value;
+    return bytes;
+}
+
+int OsUtf8Size(uint32_t a_value)
+{
+    // Two bytes carry 11 bits, and every further one 5 more.
+    return a_value < 0x80 ? 1 : (static_cast<int>(std::bit_width(a_value)) + 3) / 5;
+}
+
+int OsUtf8Encode(uint32_t a_value, char* a_bytes)
+{
+    const int bytes = OsUtf8Size(a_value);
+    if (bytes == 1) {
+        a_bytes[0] = static_cast<char>(a_value);
+        return 1;
+    }
+    for (int i = bytes - 1; i > 0; --i) {
+        a_bytes[i] = static_cast<char>(0x80 | (a_value & 0x3F));
+        a_value >>= 6;
+    }
+    a_bytes[0] = static_cast<char>(0xFF00 >> bytes | a_value);
+    return bytes;
+}

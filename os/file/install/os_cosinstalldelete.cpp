@@ -1,0 +1,386 @@
+// Removing drivers. This runs as root on people's machines: every step is written down, and what
+// isn't surely ours stays.
+
+#define OS_SOURCE "os_cosfile"
+#include "os/file/install/os_cosinstallimpl.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <fcntl.h>
+#include <pwd.h>
+#include <set>
+#include <sys/stat.h>
+
+#include "os/process/os_costhread.h"
+
+// A file system that somebody mounted below the folder.
+static bool HoldsMount(const std::string& a_folder)
+{
+    bool holdsOne = false;
+    OsForEachEntry(a_folder, [&holdsOne](const OsFolderEntry& a_entry) {
+        struct statx state = {};
+        if (a_entry.type == OS_FILETYPE_FOLDER) {
+            statx(AT_FDCWD, a_entry.path.c_str(), AT_SYMLINK_NOFOLLOW, 0, &state);
+            holdsOne =
+                (state.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0 || HoldsMount(a_entry.path);
+        }
+        return !holdsOne;
+    });
+    return holdsOne;
+}
+
+// The folder in which a person keeps his files. Services may have theirs among ours.
+static bool HoldsHome(const std::string& a_folder)
+{
+    constexpr uid_t firstPerson = 1000;
+    bool holdsOne = false;
+    setpwent();
+    while (const passwd* user = getpwent()) {
+        const std::string home = user->pw_dir + std::string("/");
+        holdsOne = holdsOne || (user->pw_uid >= firstPerson && home.starts_with(a_folder + '/'));
+    }
+    endpwent();
+    return holdsOne;
+}
+
+// One removal, with all that follows from it. As a dry run it changes nothing, but goes on as if
+// it had.
+class OsRemoval {
+public:
+    OsRemoval(bool a_isDryRun, std::vector<std::string>* a_steps)
+        : m_isDryRun(a_isDryRun), m_steps(a_steps)
+    {
+    }
+
+    bool IsDryRun() const { return m_isDryRun; }
+    // False the second time: drivers can name each other.
+    bool Visit(const OsInstallDriverItem* a_driver) { return m_visited.insert(a_driver).second; }
+    void Record(const std::string& a_step) { m_steps->push_back(a_step); }
+    bool Exists(const std::string& a_path) const
+    {
+        return !m_deleted.contains(a_path) && COsFile::Exists(a_path.c_str());
+    }
+    // With everything in it, but for what others keep there. A link goes without the folder that
+    // it leads to.
+    EOSSTS DeleteFolder(const std::string& a_path)
+    {
+        if (HoldsMount(a_path) || HoldsHome(a_path)) {
+            OS_LOG_ERROR("others have their files in it...<%s>", a_path.c_str());
+            return OS_STS_BUSY;
+        }
+        if (m_isDryRun) {
+            m_deleted.insert(a_path);
+            return OS_STS_SUCCESS;
+        }
+        return COsFile::Delete(a_path.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
+    }
+
+private:
+    const bool m_isDryRun;
+    std::vector<std::string>* const m_steps;
+    std::set<const OsInstallDriverItem*> m_visited;
+    std::set<std::string> m_deleted; // by the dry run
+};
+
+namespace {
+
+constexpr const char* s_brandFolders[] = {"/opt/morva", "/usr/local/lib/twain/morva", "/var/morva"};
+constexpr const char* s_saneList = "/etc/sane.d/dll.conf";
+
+// What several steps come to.
+class Outcome {
+public:
+    void Add(EOSSTS a_status)
+    {
+        m_hasFailed =
+            m_hasFailed || (a_status != OS_STS_SUCCESS && a_status != OS_STS_FILENOTFOUND);
+        m_hasDeleted = m_hasDeleted || a_status == OS_STS_SUCCESS;
+    }
+    EOSSTS GetStatus() const
+    {
+        return m_hasFailed    ? OS_STS_INCOMPLETE
+               : m_hasDeleted ? OS_STS_SUCCESS
+                              : OS_STS_FILENOTFOUND;
+    }
+
+private:
+    bool m_hasFailed = false;
+    bool m_hasDeleted = false;
+};
+
+// Uninstall scripts take as long as they take, but not for ever.
+EOSSTS Run(const std::string& a_program)
+{
+    constexpr int limit = 30 * 60 * 1'000;
+    COsThread child;
+    const EOSSTS status = child.Spawn(0, a_program.c_str(), a_program.c_str(), nullptr);
+    return status == OS_STS_SUCCESS ? child.SpawnWait(limit) : status;
+}
+
+EOSSTS RunCommands(OsRemoval& a_removal, const OsInstallDriverItem& a_driver,
+                   const std::string& a_prefix, const std::string& a_step)
+{
+    Outcome outcome;
+    for (const std::string& command : a_driver.uninstallCommands) {
+        if (OsIsSameName(command.substr(0, a_prefix.size()), a_prefix)) {
+            a_removal.Record(a_step + a_driver.name + " - " + command);
+            outcome.Add(a_removal.IsDryRun() ? OS_STS_SUCCESS
+                                             : Run(command.substr(a_prefix.size())));
+        }
+    }
+    return outcome.GetStatus();
+}
+
+EOSSTS DeleteModelFolders(OsRemoval& a_removal, const std::string& a_name,
+                          const std::vector<std::string>& a_locations)
+{
+    Outcome outcome;
+    for (const std::string& location : a_locations) {
+        const std::string folder = location + '/' + a_name;
+        if (a_removal.Exists(folder)) {
+            a_removal.Record("delete modeldir folder..........." + a_name + " - " + folder);
+            outcome.Add(a_removal.DeleteFolder(folder));
+        }
+    }
+    return outcome.GetStatus();
+}
+
+void DeleteSaneBackend(OsRemoval& a_removal, const std::string& a_name)
+{
+    const struct {
+        std::string path;
+        bool isPattern;
+    } files[] = {
+        {"/etc/sane.d/" + a_name + ".conf", false},
+        {"/usr/lib/sane/libsane-" + a_name + ".*", true},
+        {"/usr/lib64/sane/libsane-" + a_name + ".*", true},
+    };
+    for (const auto& [path, isPattern] : files) {
+        a_removal.Record("delete sane......................" + a_name + " - " + path);
+        if (!a_removal.IsDryRun()) {
+            COsFile::Delete(path.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, isPattern);
+        }
+    }
+}
+
+// Takes the driver out of the list of SANE's backends, where it has a line of its own.
+void CleanSaneList(OsRemoval& a_removal, const std::string& a_name)
+{
+    const std::string list = OsInstallReadFile(s_saneList);
+    std::string rest;
+    bool isLast = false;
+    for (size_t begin = 0, end = 0; begin < list.size(); begin = end) {
+        end = std::min(list.find('\n', begin), list.size() - 1) + 1;
+        const std::string line = list.substr(begin, end - begin);
+        isLast = line == a_name;
+        rest += isLast || line == a_name + '\n' ? "" : line;
+    }
+    if (rest.size() == list.size()) {
+        return;
+    }
+    a_removal.Record("clean /etc/sane.d/dll.conf of...." + a_name +
+                     (isLast ? "" : " - \n" + a_name + '\n'));
+    if (!a_removal.IsDryRun()) {
+        COsFile::ReplaceFile(s_saneList, rest.data(), rest.size());
+    }
+}
+
+EOSSTS DeleteProgramGroups(OsRemoval& a_removal, const OsInstallDriverItem& a_driver)
+{
+    Outcome outcome;
+    for (const std::string& group : a_driver.programGroups) {
+        if (a_removal.Exists(group)) {
+            a_removal.Record("delete program group folder......" + a_driver.name + " - " + group);
+            outcome.Add(a_removal.DeleteFolder(group));
+        }
+    }
+    return outcome.GetStatus();
+}
+
+// Windows sets the variable for 32-bit programs, which see only half of the machine.
+bool MayRemoveDrivers()
+{
+    const char* host = std::getenv("PROCESSOR_ARCHITEW6432");
+    return COsThread::IsProcessElevated() && (host == nullptr || *host == '\0');
+}
+
+} // namespace
+
+bool COsInstallImpl::HasProduct(const OsRemoval& a_removal, const std::string& a_folder,
+                                const std::string& a_kind) const
+{
+    bool hasOne = false;
+    ForEachProduct([&](const OsFileProductList& a_product) {
+        hasOne = hasOne || ((a_kind.empty() || OsIsSameName(a_product.kind, a_kind)) &&
+                            a_removal.Exists(a_folder + '/' + a_product.folder));
+    });
+    return hasOne;
+}
+
+bool COsInstallImpl::HasUnknownDriver(const std::string& a_folder) const
+{
+    std::set<std::string> known;
+    ForEachProduct(
+        [&known](const OsFileProductList& a_product) { known.insert(a_product.folder); });
+    bool hasOne = false;
+    OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
+        hasOne =
+            !known.contains(a_entry.name) && (COsFile::Exists((a_entry.path + "/lib").c_str()) ||
+                                              COsFile::Exists((a_entry.path + "/install").c_str()));
+        return !hasOne;
+    });
+    return hasOne;
+}
+
+EOSSTS COsInstallImpl::RemoveDriver(OsRemoval& a_removal, OsInstallDriverItem* a_driver)
+{
+    if (a_driver == nullptr || !OsIsPlainName(a_driver->name)) {
+        return OS_STS_BADARGUMENT;
+    }
+    if (!MayRemoveDrivers()) {
+        return OS_STS_ACCESSDENIED;
+    }
+    if (!a_driver->processes.empty()) {
+        return OS_STS_BUSY;
+    }
+    if (!a_removal.Visit(a_driver)) {
+        return OS_STS_FILENOTFOUND;
+    }
+    const OsInstallDriverItem& driver = *a_driver;
+    const auto isWanted = [&driver](unsigned a_flag) {
+        return (driver.deletionFlags & a_flag) != 0;
+    };
+    Outcome outcome;
+    if (isWanted(OS_INSTALLDELETE_ISIS)) {
+        outcome.Add(RunCommands(a_removal, driver, "ISIS=", "delete isis......................"));
+    }
+    if (isWanted(OS_INSTALLDELETE_BRISKPANEL)) {
+        outcome.Add(
+            RunCommands(a_removal, driver, "BRISKPANEL=", "delete briskpanel................"));
+    }
+    if (isWanted(OS_INSTALLDELETE_CD)) {
+        outcome.Add(RunCommands(a_removal, driver, "CD=", "delete cd........................"));
+    }
+    if (isWanted(OS_INSTALLDELETE_FOLDERS)) {
+        outcome.Add(DeleteModelFolders(a_removal, driver.name, m_locations));
+        DeleteSaneBackend(a_removal, driver.name);
+    }
+    if (isWanted(OS_INSTALLDELETE_SANELIST)) {
+        CleanSaneList(a_removal, driver.name);
+    }
+    if (isWanted(OS_INSTALLDELETE_PROGRAMGROUPS)) {
+        outcome.Add(DeleteProgramGroups(a_removal, driver));
+    }
+    outcome.Add(RemoveAccessories(a_removal, driver));
+    if (isWanted(OS_INSTALLDELETE_FLATBEDS)) {
+        outcome.Add(RemoveFlatbeds(a_removal));
+    }
+    if (isWanted(OS_INSTALLDELETE_BRAND)) {
+        outcome.Add(RemoveBrand(a_removal));
+    }
+    return outcome.GetStatus();
+}
+
+// The accessories that the driver brought go with it, unless another scanner needs them.
+EOSSTS COsInstallImpl::RemoveAccessories(OsRemoval& a_removal, const OsInstallDriverItem& a_driver)
+{
+    if (HasUnknownDriver(OsInstallDrivers())) {
+        return OS_STS_FILENOTFOUND; // it may need any of them
+    }
+    const auto isNeeded = [&](const std::string& a_model) {
+        return std::any_of(m_drivers.begin(), m_drivers.end(),
+                           [&](const OsInstallDriverItem& a_other) {
+                               return &a_other != &a_driver && OsIsSameName(a_other.kind, "adf") &&
+                                      std::any_of(a_other.models.begin(), a_other.models.end(),
+                                                  [&a_model](const std::string& a_its) {
+                                                      return OsIsSameName(a_its, a_model);
+                                                  });
+                           });
+    };
+    Outcome outcome;
+    for (const std::string& model : a_driver.models) {
+        OsInstallDriverItem* accessory = isNeeded(model) ? nullptr : FindDriver(model.c_str());
+        if (accessory != nullptr && accessory != &a_driver &&
+            OsIsSameName(accessory->kind, "flatbed")) {
+            accessory->deletionFlags = a_driver.deletionFlags;
+            outcome.Add(RemoveDriver(a_removal, accessory));
+        }
+    }
+    return outcome.GetStatus();
+}
+
+EOSSTS COsInstallImpl::RemoveFlatbeds(OsRemoval& a_removal)
+{
+    const std::string drivers = OsInstallDrivers();
+    if (HasProduct(a_removal, drivers, "adf") || HasUnknownDriver(drivers)) {
+        return OS_STS_FILENOTFOUND;
+    }
+    Outcome outcome;
+    for (OsInstallDriverItem& driver : m_drivers) {
+        if (OsIsSameName(driver.kind, "flatbed")) {
+            driver.deletionFlags = OS_INSTALLDELETE_ALL;
+            outcome.Add(RemoveDriver(a_removal, &driver));
+        }
+    }
+    return outcome.GetStatus();
+}
+
+EOSSTS COsInstallImpl::RemoveBrand(OsRemoval& a_removal)
+{
+    const auto hasDriver = [&](const std::string& a_folder) {
+        return HasProduct(a_removal, a_folder, "") || HasUnknownDriver(a_folder);
+    };
+    bool isOurs = false; // not when the caller knows no driver of the brand
+    ForEachProduct([&isOurs](const OsFileProductList&) { isOurs = true; });
+    // A driver that is left uses what all of them share in the other folders.
+    if (!isOurs || hasDriver(OsInstallDrivers())) {
+        return OS_STS_FILENOTFOUND;
+    }
+    Outcome outcome;
+    for (const std::string& folder : OsBrandPaths(s_brandFolders)) {
+        if (a_removal.Exists(folder) && !hasDriver(folder)) {
+            a_removal.Record("delete brand folder.............." + OsInstallBrand() + " - " +
+                             folder);
+            outcome.Add(a_removal.DeleteFolder(folder));
+        }
+    }
+    return outcome.GetStatus();
+}
+
+EOSSTS COsInstallImpl::DeleteDriver(OsInstallDriverItem* a_driver, bool a_isDryRun,
+                                    const char* const** a_steps)
+{
+    m_steps.clear();
+    OsRemoval removal(a_isDryRun, &m_steps);
+    const EOSSTS status = RemoveDriver(removal, a_driver);
+    if (a_steps != nullptr) {
+        m_stepPointers.clear();
+        for (const std::string& step : m_steps) {
+            m_stepPointers.push_back(step.c_str());
+        }
+        m_stepPointers.push_back(nullptr);
+        *a_steps = m_stepPointers.data();
+    }
+    return status;
+}
+
+EOSSTS COsInstallImpl::DeleteFlatbeds(bool a_isDryRun)
+{
+    OsRemoval removal(a_isDryRun, &m_steps);
+    return RemoveFlatbeds(removal);
+}
+
+EOSSTS COsInstallImpl::DeleteBrand(bool a_isDryRun)
+{
+    OsRemoval removal(a_isDryRun, &m_steps);
+    return RemoveBrand(removal);
+}
+
+EOSSTS COsInstallImpl::DeleteProgramGroup(OsInstallDriverItem* a_driver, bool a_isDryRun)
+{
+    if (a_driver == nullptr) {
+        return OS_STS_FAILED;
+    }
+    OsRemoval removal(a_isDryRun, &m_steps);
+    return DeleteProgramGroups(removal, *a_driver);
+}

@@ -1,0 +1,287 @@
+// The inventory of a COsInstall: which drivers are on this machine.
+
+#define OS_SOURCE "os_cosfile"
+#include "os/file/install/os_cosinstallimpl.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <strings.h>
+
+#include "os/base/memory/os_cosmem.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strlower.h"
+#include "os/config/os_coscfg.h"
+
+std::string OsInstallBrand()
+{
+    return COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANY_NAME_SHORT);
+}
+
+std::string OsInstallReadFile(const std::string& a_path)
+{
+    char* text = nullptr;
+    uint32_t length = 0;
+    COsFile::ReadFile(a_path.c_str(), &text, true, 0, &length);
+    const std::string result(text == nullptr ? "" : text, length);
+    OsMemFree(text);
+    return result;
+}
+
+bool OsIsSameName(const std::string& a_left, const std::string& a_right)
+{
+    return strcasecmp(a_left.c_str(), a_right.c_str()) == 0;
+}
+
+namespace {
+
+constexpr const char* s_locations[] = {
+    "/opt/morva",
+    "/usr/lib/sane",
+    "/usr/lib64/sane",
+    "/usr/local/lib/twain/morva",
+    "/usr/local/lib/libopenusb.so",
+    "/usr/local/lib/libtwaindsm.so",
+    "/usr/local/lib64/twain/morva",
+    "/usr/local/lib64/libopenusb.so",
+    "/usr/local/lib64/libtwaindsm.so",
+    "/var/morva",
+};
+constexpr std::string_view g_brandWord = "morva"; // in those paths
+
+std::string LegacyLogFolder(const std::string& a_name)
+{
+    const std::string brand = OsInstallBrand();
+    return "/var/" + (OsIsSameName(brand, "morva") ? "tav_morva" : brand) + '/' + a_name;
+}
+
+// The hardware ids of what is connected now.
+std::vector<std::string> ReadUsbDevices()
+{
+    std::vector<std::string> ids;
+    OsForEachEntry("/sys/bus/usb/devices", [&ids](const OsFolderEntry& a_entry) {
+        const std::string vendor = OsInstallReadFile(a_entry.path + "/idVendor").substr(0, 4);
+        const std::string product = OsInstallReadFile(a_entry.path + "/idProduct").substr(0, 4);
+        if (!vendor.empty() && !product.empty()) {
+            ids.push_back("USB\\VID_" + vendor + "&PID_" + product);
+        }
+        return true;
+    });
+    return ids;
+}
+
+template <size_t Size>
+std::vector<std::string> ReadList(const char (&a_texts)[Size][64])
+{
+    std::vector<std::string> result;
+    for (size_t i = 0; i < Size && a_texts[i][0] != '\0'; ++i) {
+        result.emplace_back(a_texts[i]);
+    }
+    return result;
+}
+
+std::string WithoutHexPrefix(std::string a_id)
+{
+    for (size_t at; (at = a_id.find("0x")) != std::string::npos;) {
+        a_id.erase(at, 2);
+    }
+    return a_id;
+}
+
+// What the product list tells of the driver.
+OsInstallDriverItem Describe(const OsFileProductList& a_product)
+{
+    OsInstallDriverItem item;
+    item.name = a_product.folder;
+    item.kind = a_product.kind;
+    item.models = ReadList(a_product.models);
+    for (const OsFileProductList::Device& device : a_product.devices) {
+        if (device.vendorId[0] == '\0') {
+            break;
+        }
+        item.deviceNames.emplace_back(device.name);
+        item.hardwareIds.push_back("USB\\VID_" + WithoutHexPrefix(device.vendorId) + "&PID_" +
+                                   WithoutHexPrefix(device.productId));
+    }
+    return item;
+}
+
+void ReadSetupFile(const std::string& a_path, OsInstallDriverItem* a_item)
+{
+    const struct {
+        const char* key;
+        std::string* value;
+    } keys[] = {
+        {"CD=", &a_item->cd}, {"Dialog=", &a_item->dialog}, {"PublisherName=", &a_item->publisher}};
+    std::string text = OsInstallReadFile(a_path);
+    char* rest = nullptr;
+    for (const char* line = COsString::SStrTok(text.data(), "\r\n", &rest); line != nullptr;
+         line = COsString::SStrTok(nullptr, "\r\n", &rest)) {
+        for (const auto& [key, value] : keys) {
+            if (COsString::StrStartsWith(line, key, true)) {
+                *value = line + std::strlen(key);
+            }
+        }
+    }
+}
+
+// The signs of a driver that has a folder of its own.
+void LookIntoFolder(const std::string& a_folder, OsInstallDriverItem* a_item)
+{
+    ReadSetupFile(a_folder + "/lib/setup.txt", a_item);
+    const std::string script = a_folder + "/install/uninstall.sh";
+    if (COsFile::Exists(script.c_str())) {
+        a_item->uninstallCommands = {"CD=" + script};
+        a_item->status = "uninstallcd";
+    }
+}
+
+void AttachProcesses(const std::vector<OsFileAndProcess>& a_users, OsInstallDriverItem* a_item)
+{
+    const std::string folder = '/' + a_item->name + '/';
+    for (const OsFileAndProcess& user : a_users) {
+        const bool isKnown = std::any_of(a_item->processes.begin(), a_item->processes.end(),
+                                         [&user](const OsFileAndProcess& a_known) {
+                                             return a_known.processId == user.processId;
+                                         });
+        if (!isKnown && std::strstr(user.file, folder.c_str()) != nullptr) {
+            a_item->processes.push_back(user);
+            a_item->status = "inuse";
+        }
+    }
+}
+
+bool IsConnected(const OsInstallDriverItem& a_item, const std::vector<std::string>& a_usbDevices)
+{
+    return std::any_of(
+        a_item.hardwareIds.begin(), a_item.hardwareIds.end(), [&](const std::string& a_id) {
+            return std::any_of(
+                a_usbDevices.begin(), a_usbDevices.end(), [&a_id](const std::string& a_device) {
+                    return COsString::StrIstr(a_id.c_str(), a_device.c_str()) != nullptr;
+                });
+        });
+}
+
+} // namespace
+
+std::string OsInstallDrivers() { return "/opt/" + OsStrLower(OsInstallBrand()); }
+
+bool OsIsPlainName(const std::string& a_name)
+{
+    return !a_name.empty() && a_name != "." && a_name != ".." &&
+           std::none_of(a_name.begin(), a_name.end(), [](unsigned char a_character) {
+               return a_character < ' ' || std::strchr("/\\*?", a_character) != nullptr;
+           });
+}
+
+std::vector<std::string> OsBrandPaths(std::span<const char* const> a_paths)
+{
+    const std::string brand = OsInstallBrand();
+    std::vector<std::string> result;
+    if (!OsIsPlainName(brand)) {
+        OS_LOG_ERROR("no usable brand...<%s>", brand.c_str());
+        return result;
+    }
+    // Our layout has it in lower case. Other makers' installers write it as the maker does.
+    std::vector<std::string> names = {OsStrLower(brand)};
+    if (brand != names.front() && names.front() != g_brandWord) {
+        names.push_back(brand);
+    }
+    for (const std::string path : a_paths) {
+        const size_t at = path.find(g_brandWord);
+        if (at == std::string::npos) {
+            result.push_back(path);
+            continue;
+        }
+        for (const std::string& name : names) {
+            result.push_back(std::string(path).replace(at, g_brandWord.size(), name));
+        }
+    }
+    return result;
+}
+
+void COsInstallImpl::ForEachProduct(
+    const std::function<void(const OsFileProductList&)>& a_visit) const
+{
+    const std::string brand = OsInstallBrand();
+    for (const OsFileProductList* product = m_products;
+         product != nullptr && product->brand[0] != '\0'; ++product) {
+        if (OsIsSameName(product->brand, brand) && OsIsPlainName(product->folder)) {
+            a_visit(*product);
+        }
+    }
+}
+
+EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
+{
+    m_drivers.clear();
+    m_locations = OsBrandPaths(s_locations);
+    if (m_locations.empty()) {
+        return OS_STS_FAILED;
+    }
+    if (a_ignoreLogFolders) {
+        std::erase_if(m_locations,
+                      [](const std::string& a_path) { return a_path.starts_with("/var/"); });
+    }
+    std::vector<OsFileAndProcess> users;
+    if (!OsFindFileUsers(m_locations, false, SIZE_MAX, &users)) {
+        OS_LOG_ERROR("nobody can tell which programs use the drivers...");
+    }
+    const std::vector<std::string> usbDevices = ReadUsbDevices();
+
+    // The last sign that is found names the status.
+    ForEachProduct([&](const OsFileProductList& a_product) {
+        OsInstallDriverItem item = Describe(a_product);
+        const std::string folder = OsInstallDrivers() + '/' + item.name;
+        const bool hasFolder = COsFile::Exists(folder.c_str());
+        if (hasFolder) {
+            item.status = "folder";
+        }
+        item.hasLegacyLog =
+            !a_ignoreLogFolders && COsFile::Exists(LegacyLogFolder(item.name).c_str());
+        if (item.hasLegacyLog) {
+            item.status = "legacylog";
+        }
+        AttachProcesses(users, &item);
+        if (hasFolder) {
+            LookIntoFolder(folder, &item);
+        }
+        item.isOnline = IsConnected(item, usbDevices);
+        if (item.isOnline) {
+            item.status = "online";
+        }
+        if (item.status.empty() && IsMissingAccessory(item)) {
+            item.status = "flatbed";
+        }
+        if (!item.status.empty()) {
+            m_drivers.push_back(std::move(item));
+        }
+    });
+    return OS_STS_SUCCESS;
+}
+
+// An accessory may have come with another driver, without a folder of its own.
+bool COsInstallImpl::IsMissingAccessory(const OsInstallDriverItem& a_item)
+{
+    return OsIsSameName(a_item.kind, "flatbed") &&
+           std::any_of(a_item.models.begin(), a_item.models.end(),
+                       [this](const std::string& a_model) {
+                           return FindDriver(a_model.c_str()) == nullptr;
+                       });
+}
+
+OsInstallDriverItem* COsInstallImpl::FindDriver(const char* a_name)
+{
+    if (a_name == nullptr || *a_name == '\0') {
+        return nullptr;
+    }
+    const auto hasName = [a_name](const std::string& a_text) {
+        return OsIsSameName(a_text, a_name);
+    };
+    const auto found =
+        std::find_if(m_drivers.begin(), m_drivers.end(), [&](const OsInstallDriverItem& a_item) {
+            return hasName(a_item.name) || hasName(a_item.dialog) ||
+                   std::any_of(a_item.deviceNames.begin(), a_item.deviceNames.end(), hasName);
+        });
+    return found == m_drivers.end() ? nullptr : &*found;
+}

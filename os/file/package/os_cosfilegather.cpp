@@ -1,0 +1,265 @@
+// Packages of many parts, as the logs of a driver are: first all files are listed, so that a caller
+// can show how far the work is, then they are packed. They may change, and vanish, in between.
+
+#define OS_SOURCE "os_cosfile"
+#include <algorithm>
+#include <strings.h>
+#include <utility>
+#include <vector>
+
+#include "os/file/os_treewalk.h"
+#include "os/file/package/os_packagewriter.h"
+
+class OsFilePackageData {
+public:
+    OsFilePackageData(bool a_withImages, OsFilePackageCallback a_callback, void* a_argument)
+        : m_withImages(a_withImages), m_progress(a_callback, &m_record)
+    {
+        m_record.argument = a_argument;
+    }
+
+    using Exclusions = decltype(OsFilePackageDetails::exclusions);
+    EOSSTS Add(const char* a_path, const char* a_folder, bool a_recurse, bool a_delete,
+               const Exclusions& a_exclusions);
+    EOSSTS Create(const char* a_package, bool a_overwrite);
+
+private:
+    struct Item {
+        std::string source; // empty for a folder that is only in the package
+        std::string name;
+        uint64_t size;
+        EOSFILETYPE type;
+        EOSFILEACCESS access;
+        bool isTemporary; // it goes when it is safe in the package
+    };
+
+    EOSSTS AddItem(const Item& a_item);
+    EOSSTS AddListed(const OsFileInfo& a_info, const std::string& a_name, bool a_delete);
+    bool IsWanted(const OsFileInfo& a_file) const;
+    EOSSTS WriteItem(OsPackageWriter& a_package, const Item& a_item);
+    EOSSTS WriteFolder(OsPackageWriter& a_package, OsPackageEntry a_entry, const Item& a_item);
+    EOSSTS WriteFile(OsPackageWriter& a_package, OsPackageEntry a_entry, const Item& a_item);
+
+    const bool m_withImages;
+    std::vector<Item> m_items;
+    std::vector<std::string> m_finished; // temporary files that are packed
+    OsFilePackageProgress m_record;
+    OsFileProgress m_progress;
+};
+
+EOSSTS OsFilePackageData::AddItem(const Item& a_item)
+{
+    constexpr size_t most = 204'800;
+    if (m_items.size() == most) {
+        OS_LOG_ERROR("No room for the item");
+        return OS_STS_NOROOM;
+    }
+    m_items.push_back(a_item);
+    ++m_record.totalFiles;
+    m_record.totalBytes += a_item.size;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS OsFilePackageData::AddListed(const OsFileInfo& a_info, const std::string& a_name,
+                                    bool a_delete)
+{
+    if (!OsFitsInPackage(a_name)) {
+        return OS_STS_NOTHING;
+    }
+    return AddItem({a_info.fullPath, a_name, a_info.size, a_info.type, a_info.access,
+                    a_delete && a_info.type == OS_FILETYPE_FILE});
+}
+
+bool OsFilePackageData::IsWanted(const OsFileInfo& a_file) const
+{
+    const std::string_view path = a_file.fullPath;
+    const bool isMoreStamps =
+        path.find("profiles") != path.npos && path.find("more stamps") != path.npos;
+    return !isMoreStamps && std::string_view(a_file.lowerName) != "desktop.ini" &&
+           !OsIsLeftOut(a_file, m_withImages);
+}
+
+static bool IsExcluded(const OsFilePackageData::Exclusions& a_exclusions,
+                       const OsWalkEntry& a_entry)
+{
+    return std::any_of(std::begin(a_exclusions), std::end(a_exclusions), [&](const auto& a_one) {
+        const bool isLevel =
+            a_one.level == OsFilePackageDetails::ms_everyLevel || a_one.level == a_entry.level;
+        return isLevel && strcasecmp(a_one.name, a_entry.info.name) == 0;
+    });
+}
+
+EOSSTS OsFilePackageData::Add(const char* a_path, const char* a_folder, bool a_recurse,
+                              bool a_delete, const Exclusions& a_exclusions)
+{
+    const bool isInFolder = a_folder != nullptr && *a_folder != '\0';
+    std::string front = ".";
+    EOSSTS status = OS_STS_SUCCESS;
+    if (isInFolder) {
+        front = a_folder;
+        status = AddItem({"", front, 0, OS_FILETYPE_FOLDER, OS_FILEACCESS_READWRITE, false});
+    }
+    OsWalk walk;
+    walk.pattern = a_path;
+    walk.recurse = a_recurse;
+    walk.levels = 32;
+    OsFileInfo info;
+    if (status == OS_STS_SUCCESS && walk.pattern.find_first_of("*?") == std::string::npos) {
+        status = COsFile::FindFirst(a_path, &info);
+    }
+    if (status == OS_STS_SUCCESS && info.type == OS_FILETYPE_FOLDER) {
+        walk.pattern = info.fullPath + std::string("/*");
+        const std::string name = OsNameInPackage(info);
+        if (!name.empty()) {
+            front = isInFolder ? front + '/' + name : name;
+            status = AddListed(info, front, false);
+        }
+    }
+    walk.visit = [&](const OsWalkEntry& a_entry) {
+        const bool isFile = a_entry.step == OsWalkStep::FILE;
+        if (isFile ? !IsWanted(a_entry.info) : IsExcluded(a_exclusions, a_entry)) {
+            return OS_STS_NOTHING;
+        }
+        return AddListed(a_entry.info, front + '/' + a_entry.path, a_delete);
+    };
+    if (status == OS_STS_SUCCESS) {
+        status = walk.Run();
+    }
+    if (status == OS_STS_FILENOTFOUND) {
+        OS_LOG_ERROR("FindFirst failed...<%s>", a_path);
+    } else if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Unable to add directory...<%s>", a_path);
+    }
+    return status;
+}
+
+EOSSTS OsFilePackageData::WriteFolder(OsPackageWriter& a_package, OsPackageEntry a_entry,
+                                      const Item& a_item)
+{
+    if (!a_item.source.empty()) {
+        OsFileInfo info;
+        const EOSSTS found = COsFile::FindFirst(a_item.source.c_str(), &info);
+        a_entry.accessed = a_entry.modified = info.modified;
+        COsFile::FindClose(&info); // a folder whose name looks like a pattern was listed
+        if (found != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("Cannot find directory...<%s>", a_item.source.c_str());
+            return m_progress.EndFile();
+        }
+    }
+    const EOSSTS status = a_package.Add(a_entry);
+    return status == OS_STS_SUCCESS ? m_progress.EndFile() : status;
+}
+
+EOSSTS OsFilePackageData::WriteFile(OsPackageWriter& a_package, OsPackageEntry a_entry,
+                                    const Item& a_item)
+{
+    const char* const source = a_item.source.c_str();
+    if (a_package.IsPackage(source)) {
+        return m_progress.EndFile();
+    }
+    COsFile content;
+    if (OsOpenForPackage(&content, source) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Cannot get file contents...<%s>", source);
+        const EOSSTS status = a_package.Add(a_entry);
+        return status == OS_STS_SUCCESS ? m_progress.EndFile() : status;
+    }
+    if (content.GetFileTimes(&a_entry.accessed, &a_entry.modified) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("GetFileTimes failed...<%s>", source);
+    }
+    if (a_item.isTemporary && content.GetName() == source) {
+        m_finished.push_back(a_item.source);
+    }
+    return a_package.AddFile(a_entry, content, OS_FILECOMPRESSION_AUTOMATIC, m_progress);
+}
+
+EOSSTS OsFilePackageData::WriteItem(OsPackageWriter& a_package, const Item& a_item)
+{
+    const EOSSTS status = m_progress.BeginFile(a_item.source.c_str());
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    m_progress.Expect(a_item.size);
+    OsPackageEntry entry;
+    entry.name = a_item.name;
+    entry.type = a_item.type;
+    entry.access = a_item.access;
+    COsTime::GetLocalTime(&entry.modified); // where nothing better is known
+    entry.accessed = entry.modified;
+    return a_item.type == OS_FILETYPE_FOLDER ? WriteFolder(a_package, entry, a_item)
+                                             : WriteFile(a_package, entry, a_item);
+}
+
+EOSSTS OsFilePackageData::Create(const char* a_package, bool a_overwrite)
+{
+    m_record.filesDone = 0;
+    m_record.bytesDone = 0;
+    m_finished.clear();
+    EOSSTS status = OS_STS_SUCCESS;
+    if (COsFile::Exists(a_package)) {
+        status = a_overwrite ? COsFile::Delete(a_package, OS_FILETYPE_FILE) : OS_STS_ALREADYEXISTS;
+    }
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    OsPackageWriter package;
+    status = package.Create(a_package);
+    for (auto item = m_items.begin(); status == OS_STS_SUCCESS && item != m_items.end(); ++item) {
+        status = WriteItem(package, *item);
+    }
+    if (status == OS_STS_SUCCESS) {
+        status = package.Finish(0, true);
+    }
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    for (const std::string& file : m_finished) {
+        COsFile::Delete(file.c_str(), OS_FILETYPE_FILE);
+    }
+    return OS_STS_SUCCESS;
+}
+
+static bool IsValid(const OsFilePackageDetails* a_details)
+{
+    return a_details != nullptr && a_details->size == sizeof(OsFilePackageDetails);
+}
+
+EOSSTS COsFile::PackageBegin(OsFilePackageDetails* a_details, bool a_withImages,
+                             OsFilePackageCallback a_callback, void* a_argument)
+{
+    if (!IsValid(a_details)) {
+        return OS_STS_BADARGUMENT;
+    }
+    *a_details = {};
+    a_details->data = OS_NEW(OsFilePackageData, a_withImages, a_callback, a_argument).release();
+    return a_details->data == nullptr ? OS_STS_NOROOM : OS_STS_SUCCESS;
+}
+
+EOSSTS COsFile::PackageAdd(OsFilePackageDetails* a_details, const char* a_path,
+                           const char* a_folder, bool a_recurse, bool a_delete)
+{
+    if (!IsValid(a_details) || a_details->data == nullptr || a_path == nullptr || *a_path == '\0') {
+        return OS_STS_BADARGUMENT;
+    }
+    return a_details->data->Add(a_path, a_folder, a_recurse, a_delete, a_details->exclusions);
+}
+
+EOSSTS COsFile::PackageCreate(OsFilePackageDetails* a_details, const char* a_package,
+                              bool a_overwrite)
+{
+    if (!IsValid(a_details) || a_details->data == nullptr || a_package == nullptr ||
+        *a_package == '\0') {
+        OS_LOG_DEBUG("pointer is null");
+        return OS_STS_BADARGUMENT;
+    }
+    return a_details->data->Create(a_package, a_overwrite);
+}
+
+void COsFile::PackageEnd(OsFilePackageDetails* a_details)
+{
+    if (a_details == nullptr) {
+        OS_LOG_DEBUG("pointer is null, so nothing to free");
+        return;
+    }
+    const OsPtr<OsFilePackageData> data(std::exchange(a_details->data, nullptr),
+                                        OsObjectDelete(OS_SOURCE, __LINE__));
+}

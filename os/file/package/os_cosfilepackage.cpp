@@ -1,0 +1,158 @@
+// COsFile::Package: a folder tree, a file, or the files that match a pattern, in one package.
+
+#define OS_SOURCE "os_cosfile"
+#include "os/file/package/os_cosfilepackage.h"
+
+#include "os/file/os_treewalk.h"
+#include "os/file/package/os_packagewriter.h"
+
+namespace {
+
+class TreePackager {
+public:
+    TreePackager(bool a_withImages, bool a_recurse, EOSFILECOMPRESSION a_method)
+        : m_withImages(a_withImages), m_recurse(a_recurse), m_method(a_method)
+    {
+    }
+
+    EOSSTS Open(const char* a_package, EOSFILEPACKAGE a_mode, const std::string& a_root);
+    EOSSTS Add(const char* a_source);
+    EOSSTS Finish() { return m_package.Finish(m_bytes, false); }
+
+private:
+    EOSSTS AddFolder(const OsFileInfo& a_folder, const std::string& a_name);
+    EOSSTS AddEntries(const std::string& a_pattern, const std::string& a_front);
+    EOSSTS AddFile(const OsFileInfo& a_file, const std::string& a_name);
+
+    const bool m_withImages;
+    const bool m_recurse;
+    const EOSFILECOMPRESSION m_method;
+    OsPackageWriter m_package;
+    std::string m_root;       // the folder in the package to which all is added
+    std::string m_folderRoot; // the same for whole folders
+    uint64_t m_bytes = 0;
+    OsFilePackageProgress m_record;
+    OsFileProgress m_progress{nullptr, &m_record};
+};
+
+std::string Join(const std::string& a_folder, const std::string& a_name)
+{
+    return a_folder.empty() ? a_name : a_folder + '/' + a_name;
+}
+
+// Only the folder that was asked for keeps its access time: our own walk changes the others.
+OsPackageEntry Describe(const OsFileInfo& a_info, const std::string& a_name)
+{
+    return {0, a_name, a_info.type, a_info.access, a_info.modified, a_info.modified};
+}
+
+EOSSTS TreePackager::Open(const char* a_package, EOSFILEPACKAGE a_mode, const std::string& a_root)
+{
+    constexpr const char* endings[] = {"/extra", "_locallow", "_normal"};
+    const bool appends = a_mode >= OS_FILEPACKAGE_APPEND && a_mode <= OS_FILEPACKAGE_APPEND_NORMAL;
+    std::string first;
+    EOSSTS status = appends ? m_package.Append(a_package, &first) : m_package.Create(a_package);
+    m_root = m_folderRoot = a_root;
+    if (!first.empty() && a_mode != OS_FILEPACKAGE_APPEND) {
+        m_folderRoot = first + endings[a_mode - OS_FILEPACKAGE_APPEND_EXTRA];
+    }
+    if (status == OS_STS_SUCCESS && m_package.IsNew() && !a_root.empty()) {
+        OsPackageEntry root;
+        root.name = a_root;
+        COsTime::GetLocalTime(&root.modified);
+        root.accessed = root.modified;
+        status = m_package.Add(root);
+    }
+    return status;
+}
+
+EOSSTS TreePackager::AddFile(const OsFileInfo& a_file, const std::string& a_name)
+{
+    if (OsIsLeftOut(a_file, true) || m_package.IsPackage(a_file.fullPath)) {
+        return OS_STS_SUCCESS;
+    }
+    COsFile content;
+    uint64_t size = 0;
+    EOSSTS status = OsOpenForPackage(&content, a_file.fullPath);
+    if (status == OS_STS_SUCCESS) {
+        status = content.Size64(&size);
+    }
+    m_bytes += size; // also of images that stay out
+    if (status != OS_STS_SUCCESS || OsIsLeftOut(a_file, m_withImages) || !OsFitsInPackage(a_name)) {
+        return status;
+    }
+    return m_package.AddFile(Describe(a_file, a_name), content, m_method, m_progress);
+}
+
+EOSSTS TreePackager::AddEntries(const std::string& a_pattern, const std::string& a_front)
+{
+    OsWalk walk;
+    walk.pattern = a_pattern;
+    walk.recurse = m_recurse;
+    walk.levels = 31;
+    walk.visit = [&](const OsWalkEntry& a_entry) {
+        const std::string name = a_front + '/' + a_entry.path;
+        if (a_entry.step == OsWalkStep::FILE) {
+            return AddFile(a_entry.info, name);
+        }
+        return OsFitsInPackage(name) ? m_package.Add(Describe(a_entry.info, name)) : OS_STS_NOTHING;
+    };
+    const EOSSTS status = walk.Run();
+    if (status == OS_STS_FILENOTFOUND) {
+        OS_LOG_ERROR("FindFirst failed...<%s>", a_pattern.c_str());
+    }
+    return status;
+}
+
+EOSSTS TreePackager::AddFolder(const OsFileInfo& a_folder, const std::string& a_name)
+{
+    if (!OsFitsInPackage(a_name)) {
+        return OS_STS_FAILED;
+    }
+    OsPackageEntry entry = Describe(a_folder, a_name);
+    entry.accessed = a_folder.accessed;
+    EOSSTS status = m_package.Add(entry);
+    if (status == OS_STS_SUCCESS) {
+        status = AddEntries(a_folder.fullPath + std::string("/*"), a_name);
+    }
+    return status == OS_STS_SUCCESS ? m_package.Add(entry) : status;
+}
+
+EOSSTS TreePackager::Add(const char* a_source)
+{
+    const std::string source = a_source;
+    const std::string entries = m_root.empty() ? "." : m_root;
+    if (source.find_first_of("*?") != std::string::npos) {
+        return AddEntries(source, entries);
+    }
+    OsFileInfo info;
+    const EOSSTS status = COsFile::FindFirst(a_source, &info);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("FindFirst failed...<%s>", a_source);
+        return status;
+    }
+    if (info.type != OS_FILETYPE_FOLDER) {
+        return AddEntries(source, entries);
+    }
+    const std::string name = OsNameInPackage(info);
+    return name.empty() ? AddEntries(info.fullPath + std::string("/*"), entries)
+                        : AddFolder(info, Join(m_folderRoot, name));
+}
+
+} // namespace
+
+EOSSTS COsFile::Package(const char* a_package, const char* a_source, bool a_withImages,
+                        EOSFILEPACKAGE a_mode, bool a_recurse, EOSFILECOMPRESSION a_method,
+                        OsFilePackageCallback, const char* a_root)
+{
+    if (a_package == nullptr || a_source == nullptr) {
+        OS_LOG_ERROR("null argument...");
+        return OS_STS_BADARGUMENT;
+    }
+    TreePackager packager(a_withImages, a_recurse, a_method);
+    EOSSTS status = packager.Open(a_package, a_mode, a_root == nullptr ? "" : a_root);
+    if (status == OS_STS_SUCCESS) {
+        status = packager.Add(a_source);
+    }
+    return status == OS_STS_SUCCESS ? packager.Finish() : status;
+}

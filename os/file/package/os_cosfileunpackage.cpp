@@ -1,0 +1,242 @@
+// COsFile::Unpackage: brings back the folders and files of a package, which may come from anybody.
+
+#define OS_SOURCE "os_cosfile"
+#include <algorithm>
+#include <fcntl.h>
+#include <filesystem>
+
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfileimpl.h"
+#include "os/file/package/os_filecompressor.h"
+#include "os/file/package/os_packageformat.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// What a package holds, as text for the log folder.
+class PackageDump {
+public:
+    EOSSTS Open();
+    void AddHeader(const std::string& a_package, const OsPackageHeader& a_header);
+    void AddEntry(const OsPackageEntry& a_entry, uint64_t a_offset);
+
+private:
+    COsFile m_file;
+    int m_entries = 0;
+};
+
+EOSSTS PackageDump::Open()
+{
+    const std::string path =
+        COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) + std::string("/ospackagedump.txt");
+    const EOSSTS status =
+        m_file.Open(path.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Open failed...<%s>", path.c_str());
+    }
+    return status;
+}
+
+void PackageDump::AddHeader(const std::string& a_package, const OsPackageHeader& a_header)
+{
+    if (!m_file.IsOpen()) {
+        return;
+    }
+    m_file.Printf("Package: %s\r\n", a_package.c_str());
+    for (const char* title : {"Package Common Header", "Package Header"}) {
+        m_file.Printf("\r\n%s\r\n"
+                      " au8Tag...................%8.8s\r\n"
+                      " u32OsFilePackageHeader...%u\r\n"
+                      " u32OsFilePackageChunk....%u\r\n",
+                      title, "TAVPKG01", a_header.headerSize, a_header.entrySize);
+    }
+    m_file.Printf(" u64TotalOriginalBytes....%llu\r\n",
+                  static_cast<unsigned long long>(a_header.totalBytes));
+}
+
+void PackageDump::AddEntry(const OsPackageEntry& a_entry, uint64_t a_offset)
+{
+    if (!m_file.IsOpen()) {
+        return;
+    }
+    m_file.Printf("\r\n"
+                  "Package Chunk (count=%d offset=%llu)\r\n"
+                  " u64Size..................%llu\r\n"
+                  " szFilename...............%s\r\n"
+                  " u32OsFileType............%u (%s)\r\n"
+                  " u32OsFileAccess..........%u (%s)\r\n",
+                  ++m_entries, static_cast<unsigned long long>(a_offset),
+                  static_cast<unsigned long long>(a_entry.size), a_entry.name.c_str(), a_entry.type,
+                  a_entry.type == OS_FILETYPE_FOLDER ? "dir" : "file",
+                  static_cast<unsigned>(a_entry.access),
+                  a_entry.access == OS_FILEACCESS_READ ? "readonly" : "readwrite");
+    for (const auto& [title, time] : {std::pair(" ostimerecordAccessed.....", a_entry.accessed),
+                                      std::pair(" ostimerecordModified.....", a_entry.modified)}) {
+        m_file.Printf("%s%04d/%02d/%02d %02d:%02d:%02d.%03d (%d)\r\n", title, time.year, time.month,
+                      time.day, time.hour, time.minute, time.second, time.milliseconds,
+                      time.dayOfWeek);
+    }
+}
+
+class Unpackager {
+public:
+    Unpackager(const fs::path& a_folder, bool a_keep, OsFilePackageCallback a_callback)
+        : m_folder(a_folder), m_keep(a_keep), m_progress(a_callback, &m_record)
+    {
+    }
+
+    EOSSTS Open(const char* a_package);
+    EOSSTS Run(PackageDump& a_dump);
+
+private:
+    fs::path FindPlace(std::string a_name) const;
+    EOSSTS Unpack(const OsPackageEntry& a_entry);
+    EOSSTS MakeFolder(const fs::path& a_path, const OsPackageEntry& a_entry);
+    EOSSTS MakeFile(const fs::path& a_path, const OsPackageEntry& a_entry);
+
+    const fs::path m_folder;
+    bool m_keep;
+    OsFilePackageProgress m_record;
+    OsFileProgress m_progress;
+    COsFile m_package;
+    OsFileCompressor m_compressor;
+};
+
+EOSSTS Unpackager::MakeFolder(const fs::path& a_path, const OsPackageEntry& a_entry)
+{
+    if (!m_keep && a_path != m_folder) {
+        COsFile::Delete(a_path.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
+    }
+    m_keep = true; // only the first folder is replaced
+    const EOSSTS status = COsFile::Create(a_path.c_str());
+    std::error_code missing;
+    if (status != OS_STS_SUCCESS && !fs::is_directory(a_path, missing)) {
+        OS_LOG_ERROR("OsFileCreateDirectory failed...<%s>", a_path.c_str());
+        return status;
+    }
+    const OsFd folder(open(a_path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (COsFileImpl::SetTimes(folder.Get(), &a_entry.accessed, &a_entry.modified) !=
+        OS_STS_SUCCESS) {
+        OS_LOG_ERROR("SetFileTimes failed...<%s>", a_path.c_str());
+    }
+    return m_progress.EndFile();
+}
+
+EOSSTS Unpackager::MakeFile(const fs::path& a_path, const OsPackageEntry& a_entry)
+{
+    if (!COsFile::Exists(a_path.parent_path().c_str())) {
+        COsFile::Create(a_path.parent_path().c_str()); // packages of single files have no folders
+    }
+    // A file that may not be written, or a link, makes room for ours.
+    COsFile::Delete(a_path.c_str(), OS_FILETYPE_FILE);
+    uint64_t written = 0;
+    EOSSTS status = a_entry.size == 0
+                        ? m_progress.EndFile()
+                        : m_compressor.Decompress(a_path.c_str(), &written, m_package, m_progress);
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    COsFile file;
+    status =
+        file.Open(a_path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Open failed...<%s>", a_path.c_str());
+        return status;
+    }
+    if (COsFile::SetFileAccess(a_path.c_str(), a_entry.access, false, 0) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("SetAccess failed...<%s>", a_path.c_str());
+    }
+    if (file.SetFileTimes(&a_entry.accessed, &a_entry.modified) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("SetFileTimes failed...<%s>", a_path.c_str());
+    }
+    return OS_STS_SUCCESS;
+}
+
+// Where an entry goes; empty when that would be outside the folder.
+fs::path Unpackager::FindPlace(std::string a_name) const
+{
+    a_name.resize(static_cast<size_t>(COsFile::PathNormalize(a_name.data(), '/') - a_name.data()));
+    fs::path place = m_folder;
+    for (const fs::path& part : fs::path(a_name)) {
+        if (part == ".." || part == "/") {
+            OS_LOG_ERROR("the name of an entry leads elsewhere...<%s>", a_name.c_str());
+            return {};
+        }
+        if (part != "." && !part.empty()) {
+            place /= part;
+        }
+    }
+    return place;
+}
+
+EOSSTS Unpackager::Open(const char* a_package)
+{
+    std::error_code missing;
+    if (fs::exists(m_folder, missing) && !fs::is_directory(m_folder, missing)) {
+        OS_LOG_ERROR("Destination not a directory...<%s>", m_folder.c_str());
+        return OS_STS_FAILED;
+    }
+    const EOSSTS status =
+        m_package.Open(a_package, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Open failed...<%s>", a_package);
+    }
+    return status;
+}
+
+EOSSTS Unpackager::Unpack(const OsPackageEntry& a_entry)
+{
+    const fs::path place = FindPlace(a_entry.name);
+    if (place.empty()) {
+        return OS_STS_FAILED;
+    }
+    const EOSSTS status = m_progress.BeginFile(place.c_str());
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    if (a_entry.type == OS_FILETYPE_FOLDER) {
+        return MakeFolder(place, a_entry);
+    }
+    // Packages had files whose names were too long for them.
+    return place == m_folder ? OS_STS_SUCCESS : MakeFile(place, a_entry);
+}
+
+EOSSTS Unpackager::Run(PackageDump& a_dump)
+{
+    OsPackageReader reader(m_package);
+    EOSSTS status = reader.ReadHeader();
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    m_record.totalBytes = reader.GetHeader().totalBytes;
+    a_dump.AddHeader(m_package.GetName(), reader.GetHeader());
+    OsPackageEntry entry;
+    while ((status = reader.ReadEntry(&entry)) == OS_STS_SUCCESS) {
+        a_dump.AddEntry(entry, reader.GetOffset());
+        status = Unpack(entry);
+        if (status != OS_STS_SUCCESS) {
+            return status;
+        }
+    }
+    return status == OS_STS_NOTHING ? OS_STS_SUCCESS : status;
+}
+
+} // namespace
+
+EOSSTS COsFile::Unpackage(const char* a_folder, const char* a_package, bool a_keep,
+                          OsFilePackageCallback a_callback, bool a_dump)
+{
+    if (a_folder == nullptr || a_package == nullptr) {
+        OS_LOG_ERROR("null argument...");
+        return OS_STS_BADARGUMENT;
+    }
+    PackageDump dump;
+    EOSSTS status = a_dump ? dump.Open() : OS_STS_SUCCESS;
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    Unpackager unpackager(a_folder, a_keep, a_callback);
+    status = unpackager.Open(a_package);
+    return status == OS_STS_SUCCESS ? unpackager.Run(dump) : status;
+}

@@ -1,0 +1,118 @@
+// Packages, byte for byte: all numbers are little-endian, all texts end with a NUL.
+
+#define OS_SOURCE "os_cosfile"
+#include "os/file/package/os_packageformat.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "os/base/os_bytes.h"
+
+namespace {
+
+constexpr std::string_view s_tag = "TAVPKG01";
+
+// Where the fields of an entry stand.
+constexpr size_t s_sizeAt = 0;
+constexpr size_t s_nameAt = 8;
+constexpr size_t s_typeAt = 264;
+constexpr size_t s_accessAt = 268;
+constexpr size_t s_accessedAt = 272;
+constexpr size_t s_modifiedAt = 288;
+
+constexpr uint16_t OsTimeRecord::*s_timeFields[] = {
+    &OsTimeRecord::year,   &OsTimeRecord::month,        &OsTimeRecord::dayOfWeek,
+    &OsTimeRecord::day,    &OsTimeRecord::hour,         &OsTimeRecord::minute,
+    &OsTimeRecord::second, &OsTimeRecord::milliseconds,
+};
+
+void PutTime(uint8_t* a_to, const OsTimeRecord& a_time)
+{
+    for (const auto field : s_timeFields) {
+        OsWriteNumber<uint16_t>(a_to, a_time.*field);
+        a_to += sizeof(uint16_t);
+    }
+}
+
+OsTimeRecord GetTime(const uint8_t* a_from)
+{
+    OsTimeRecord time = {};
+    for (const auto field : s_timeFields) {
+        time.*field = OsReadNumber<uint16_t>(a_from);
+        a_from += sizeof(uint16_t);
+    }
+    return time;
+}
+
+} // namespace
+
+EOSSTS OsWritePackageHeader(COsFile& a_package, uint64_t a_totalBytes)
+{
+    uint8_t bytes[OsPackageHeader::ms_size];
+    std::copy(s_tag.begin(), s_tag.end(), bytes);
+    OsWriteNumber<uint32_t>(bytes + 8, OsPackageHeader::ms_size);
+    OsWriteNumber<uint32_t>(bytes + 12, OsPackageEntry::ms_size);
+    OsWriteNumber<uint64_t>(bytes + 16, a_totalBytes);
+    return a_package.Write(bytes, sizeof(bytes), nullptr);
+}
+
+EOSSTS OsWritePackageEntry(COsFile& a_package, const OsPackageEntry& a_entry)
+{
+    uint8_t bytes[OsPackageEntry::ms_size] = {};
+    OsWriteNumber<uint64_t>(bytes + s_sizeAt, a_entry.size);
+    a_entry.name.copy(reinterpret_cast<char*>(bytes) + s_nameAt, OsPackageEntry::ms_mostName);
+    OsWriteNumber<uint32_t>(bytes + s_typeAt, a_entry.type);
+    OsWriteNumber<uint32_t>(bytes + s_accessAt, static_cast<uint32_t>(a_entry.access));
+    PutTime(bytes + s_accessedAt, a_entry.accessed);
+    PutTime(bytes + s_modifiedAt, a_entry.modified);
+    return a_package.Write(bytes, sizeof(bytes), nullptr);
+}
+
+EOSSTS OsPackageReader::ReadHeader()
+{
+    uint8_t bytes[OsPackageHeader::ms_size] = {};
+    if (m_package.Size64(&m_size) != OS_STS_SUCCESS ||
+        m_package.SetFilePointer64(OS_FILEPOINTER_START, 0) != OS_STS_SUCCESS ||
+        m_package.Read(bytes, sizeof(bytes), nullptr) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Read failed...<%s>", m_package.GetName().c_str());
+        return OS_STS_FAILED;
+    }
+    m_header = {OsReadNumber<uint32_t>(bytes + 8), OsReadNumber<uint32_t>(bytes + 12),
+                OsReadNumber<uint64_t>(bytes + 16)};
+    m_next = m_header.headerSize;
+    // Headers and entries may have grown fields behind those that we know.
+    if (!std::equal(s_tag.begin(), s_tag.end(), bytes) || m_next < OsPackageHeader::ms_size ||
+        m_next > m_size || m_header.entrySize < OsPackageEntry::ms_size) {
+        OS_LOG_ERROR("Not a package file...<%s>", m_package.GetName().c_str());
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS OsPackageReader::ReadEntry(OsPackageEntry* a_entry)
+{
+    if (m_next == m_size) {
+        return OS_STS_NOTHING;
+    }
+    uint8_t bytes[OsPackageEntry::ms_size] = {};
+    m_offset = m_next;
+    const uint64_t content = m_offset + m_header.entrySize;
+    const bool isWhole =
+        content <= m_size &&
+        m_package.SetFilePointer64(OS_FILEPOINTER_START, m_offset) == OS_STS_SUCCESS &&
+        m_package.Read(bytes, sizeof(bytes), nullptr) == OS_STS_SUCCESS &&
+        m_package.SetFilePointer64(OS_FILEPOINTER_START, content) == OS_STS_SUCCESS;
+    a_entry->size = OsReadNumber<uint64_t>(bytes + s_sizeAt);
+    if (!isWhole || a_entry->size > m_size - content) {
+        OS_LOG_ERROR("Error reading chunk...<%s>", m_package.GetName().c_str());
+        return OS_STS_FAILED;
+    }
+    const char* const name = reinterpret_cast<const char*>(bytes) + s_nameAt;
+    a_entry->name.assign(name, strnlen(name, OsPackageEntry::ms_mostName));
+    a_entry->type = static_cast<EOSFILETYPE>(OsReadNumber<uint32_t>(bytes + s_typeAt));
+    a_entry->access = static_cast<EOSFILEACCESS>(OsReadNumber<uint32_t>(bytes + s_accessAt));
+    a_entry->accessed = GetTime(bytes + s_accessedAt);
+    a_entry->modified = GetTime(bytes + s_modifiedAt);
+    m_next = content + a_entry->size;
+    return OS_STS_SUCCESS;
+}

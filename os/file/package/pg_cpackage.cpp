@@ -1,0 +1,214 @@
+// Opening packages and scripts, and the questions about them.
+
+#define OS_SOURCE "pg_cpackage"
+#include "os/file/package/pg_cpackage.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <strings.h>
+#include <vector>
+
+#include "os/base/text/os_cosstring.h"
+
+static std::string Normalize(std::string a_path)
+{
+    a_path.resize(static_cast<size_t>(COsFile::PathNormalize(a_path.data(), '/') - a_path.data()));
+    return a_path;
+}
+
+// From the last dot on; none in the names of folders.
+static std::string Extension(const std::string& a_path)
+{
+    const size_t dot = a_path.rfind('.');
+    const bool isThere = dot != std::string::npos && a_path.find('/', dot) == std::string::npos;
+    return isThere ? a_path.substr(dot) : "";
+}
+
+static std::string ReplaceExtension(const std::string& a_path, std::string_view a_extension)
+{
+    return a_path.substr(0, a_path.size() - Extension(a_path).size()) + std::string(a_extension);
+}
+
+EPGSTS CPackage::Fail(const char* a_operation, const std::string& a_what)
+{
+    m_error = a_what;
+    OS_LOG_ERROR("CPackage::%s(): %s", a_operation, a_what.c_str());
+    return PG_STS_FAILED;
+}
+
+void CPackage::Cleanup()
+{
+    EndStream();
+    m_path.clear();
+    m_package = {};
+    m_current = 0;
+}
+
+EPGSTS CPackage::Close()
+{
+    Cleanup();
+    m_error.clear();
+    return PG_STS_SUCCESS;
+}
+
+EPGSTS CPackage::OpenFile(const char* a_path)
+{
+    constexpr const char* description = "Test file: INTERNAL USE ONLY";
+    constexpr const char* version = "Pre-release";
+    Cleanup();
+    if (a_path == nullptr) {
+        return Fail("OpenFile", "Invalid Parameter");
+    }
+    const std::string path = Normalize(a_path);
+    if (strcasecmp(Extension(path).c_str(), ".script") == 0) {
+        return OpenScript(a_path);
+    }
+    PgFile file;
+    file.name = path.substr(path.rfind('/') + 1); // npos + 1 is 0
+    if (file.name.empty() || file.name.size() > g_pgLongestName) {
+        return Fail("OpenFile", "Missing NAME for file 1");
+    }
+    m_path = ReplaceExtension(path, PgExtension(PG_TYPE_FIRMWARE));
+    m_package.type = PG_TYPE_FIRMWARE;
+    m_package.description = description;
+    m_package.version = version;
+    file.description = description;
+    file.version = version;
+    file.type = PG_TYPE_FIRMWARE;
+    file.destination = PG_DESTINATION_SCANNER;
+    m_package.files = {file};
+    return PG_STS_SUCCESS;
+}
+
+// Scripts of the maker's build lie in folders that say what they are for:
+// drive\version\model\type\name.script
+void CPackage::UseFolderNames(const std::string& a_path)
+{
+    std::vector<std::string> parts;
+    for (size_t begin = 0; begin <= a_path.size(); begin += parts.back().size() + 1) {
+        parts.push_back(a_path.substr(begin, a_path.find('\\', begin) - begin));
+    }
+    parts.resize(std::max<size_t>(parts.size(), 4));
+    m_package.version = parts[1].substr(0, g_pgLongestVersion);
+    m_package.model = static_cast<uint32_t>(std::strtoul(parts[2].c_str(), nullptr, 10));
+    m_package.type = strcasecmp(parts[3].c_str(), "CT") == 0 ? PG_TYPE_COLORTABLE
+                     : parts[3] == "FW"                      ? PG_TYPE_FIRMWARE
+                     : parts[3] == "LG"                      ? PG_TYPE_LANGUAGE
+                     : parts[3] == "CD"                      ? PG_TYPE_ECDO
+                                                             : PG_TYPE_NONE;
+}
+
+EPGSTS CPackage::OpenScript(const char* a_path)
+{
+    Cleanup();
+    if (a_path == nullptr) {
+        return Fail("OpenScript", "Invalid Parameter");
+    }
+    const std::string path = Normalize(a_path);
+    std::string script;
+    if (!PgReadFile(path, &script, &m_error)) {
+        return Fail("OpenScript", m_error);
+    }
+    UseFolderNames(a_path);
+    if (!PgReadScript(script, &m_package, &m_error)) {
+        Cleanup();
+        return PG_STS_FAILED;
+    }
+    m_path = ReplaceExtension(path, PgExtension(m_package.type));
+    return PG_STS_SUCCESS;
+}
+
+EPGSTS CPackage::OpenPackage(const char* a_path)
+{
+    Cleanup();
+    if (a_path == nullptr) {
+        return Fail("OpenPackage", "Invalid Parameter");
+    }
+    const std::string path = Normalize(a_path);
+    if (!PgReadHead(path, &m_package, &m_error)) {
+        Cleanup();
+        return Fail("OpenPackage", m_error);
+    }
+    m_path = path;
+    return PG_STS_SUCCESS;
+}
+
+EPGSTS CPackage::FileFirst()
+{
+    m_current = 0;
+    return PG_STS_SUCCESS;
+}
+
+EPGSTS CPackage::FileNext()
+{
+    if (m_current + 1 >= m_package.files.size()) {
+        m_error = "No more Files";
+        OS_LOG_DEBUG("CPackage::FileNext(): %s", m_error.c_str());
+        return PG_STS_FAILED;
+    }
+    ++m_current;
+    return PG_STS_SUCCESS;
+}
+
+EPGSTS CPackage::Set(EPGFIELD a_field, const char* a_text)
+{
+    OS_LOG_DEBUG("CPackage::Set...%d %s", a_field, a_text == nullptr ? "" : a_text);
+    return PG_STS_FAILED;
+}
+
+// The fields from the file's description on are texts.
+std::string CPackage::GetText(EPGFIELD a_field, const PgFile& a_file) const
+{
+    const std::string texts[] = {
+        a_file.description,
+        std::to_string(a_file.destination),
+        a_file.name,
+        std::to_string(a_file.size),
+        std::to_string(a_file.type),
+        a_file.version,
+        m_error,
+        std::to_string(m_package.model),
+        m_package.description,
+        std::to_string(m_package.type),
+        m_package.version,
+    };
+    static_assert(std::size(texts) == PG_FIELD_VERSION - PG_FIELD_FILEDESCRIPTION + 1);
+    return texts[a_field - PG_FIELD_FILEDESCRIPTION];
+}
+
+EPGSTS CPackage::Get(EPGFIELD a_field, char* a_buffer, int a_size)
+{
+    if (a_buffer == nullptr || a_size < 0) {
+        return PG_STS_FAILED;
+    }
+    if (a_field < PG_FIELD_FILEDATA || a_field > PG_FIELD_VERSION) {
+        return Fail("Get", "Unrecognized field: " + std::to_string(a_field));
+    }
+    const size_t room = static_cast<size_t>(a_size);
+    const bool hasFile = m_current < m_package.files.size();
+    if (a_field <= PG_FIELD_FILEVERSION && !hasFile) {
+        return Fail("Get", "No more Files");
+    }
+    const PgFile file = hasFile ? m_package.files[m_current] : PgFile();
+    if (a_field == PG_FIELD_FILEDATA) {
+        const bool isRead =
+            PgReadPiece(m_path, file.offset, std::min<size_t>(room, file.size), a_buffer, &m_error);
+        return isRead ? PG_STS_SUCCESS : Fail("Get", m_error);
+    }
+    const std::string value = a_field == PG_FIELD_FILETAG
+                                  ? std::string(file.tag.begin(), file.tag.end())
+                                  : GetText(a_field, file) + '\0';
+    value.copy(a_buffer, room);
+    return PG_STS_SUCCESS;
+}
+
+void CPackage::BaseNameFromDir(char* a_folder, char* a_out)
+{
+    std::string folder = a_folder;
+    if (folder.ends_with('\\')) {
+        folder.pop_back();
+        a_folder[folder.size()] = '\0';
+    }
+    COsString::SStrCpy(a_out, g_osPathSize, folder.c_str() + folder.rfind('\\') + 1);
+}

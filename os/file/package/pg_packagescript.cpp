@@ -1,0 +1,254 @@
+// The script of a package: a section [PACKAGE], a section [FILE] for each file, KEY=value lines.
+
+#define OS_SOURCE "pg_cpackage"
+#include "os/file/package/pg_package.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <iterator>
+
+#include "os/base/os_coslog.h"
+
+namespace {
+
+constexpr std::string_view g_blanks = " \t";
+
+struct TypeWord {
+    std::string_view word;
+    uint32_t type;
+    bool isForPackages;
+    std::string_view extension;
+};
+constexpr TypeWord s_types[] = {
+    {"COLORTABLE", 1, true, ".qnpgct"}, {"FIRMWARE", 2, true, ".qnpgfw"},
+    {"GAMMATABLE", 3, false, ""},       {"INFO", 4, false, ""},
+    {"LANGUAGE", 5, true, ".qnpglg"},   {"MISCELLANEOUS", 6, true, ""},
+    {"REBOOT", 7, false, ""},           {"GAMMA", 8, false, ""},
+    {"COLOR_YCC", 9, false, ""},        {"COLOR_CC", 10, false, ""},
+    {"ECDO", 11, true, ".qnpgcd"},      {"MCDO", 12, true, ".qnpgcd"},
+};
+
+struct DestinationWord {
+    std::string_view word;
+    uint32_t destination;
+};
+constexpr DestinationWord s_destinations[] = {
+    {"SCANNER", PG_DESTINATION_SCANNER},
+    {"MIREL", PG_DESTINATION_MIREL},
+    {"NONE", PG_DESTINATION_NONE},
+};
+
+template <class Table>
+auto FindWord(const Table& a_table, std::string_view a_word)
+{
+    const auto found = std::find_if(std::begin(a_table), std::end(a_table),
+                                    [a_word](const auto& a_row) { return a_row.word == a_word; });
+    return found == std::end(a_table) ? nullptr : &*found;
+}
+
+std::string_view Trim(std::string_view a_text)
+{
+    const size_t begin = a_text.find_first_not_of(g_blanks);
+    return begin == a_text.npos
+               ? ""
+               : a_text.substr(begin, a_text.find_last_not_of(g_blanks) + 1 - begin);
+}
+
+std::string_view Unquote(std::string_view a_text)
+{
+    a_text.remove_prefix(a_text.starts_with('"'));
+    a_text.remove_suffix(a_text.ends_with('"'));
+    return a_text;
+}
+
+// Reads line after line into the package, up to the first error.
+class ScriptReader {
+public:
+    explicit ScriptReader(PgPackage* a_package) : m_package(a_package) {}
+
+    bool Read(std::string_view a_script);
+    const std::string& GetError() const { return m_error; }
+
+private:
+    bool ReadLine();
+    bool ReadSection();
+    bool ReadPackageKey(std::string_view a_key, std::string_view a_value);
+    bool ReadFileKey(PgFile* a_file, std::string_view a_key, std::string_view a_value);
+    bool ReadType(uint32_t* a_type, std::string_view a_value);
+    bool Check();
+
+    // A text that the table has no room for is left out; the check at the end misses it.
+    static bool Store(std::string* a_field, size_t a_longest, std::string_view a_value);
+    bool Fail(std::string_view a_what, std::string_view a_text);
+
+    PgPackage* const m_package;
+    bool m_isInFile = false;
+    std::string_view m_line; // the last one that says something
+    long m_number = 1;
+    std::string m_error;
+};
+
+bool ScriptReader::Fail(std::string_view a_what, std::string_view a_text)
+{
+    m_error = std::string(a_what) + ' ' + std::to_string(m_number) + ": " + std::string(a_text);
+    return false;
+}
+
+bool ScriptReader::Store(std::string* a_field, size_t a_longest, std::string_view a_value)
+{
+    if (a_value.size() > a_longest) {
+        OS_LOG_SEVERE("SStrCpy failed...<%.*s>", static_cast<int>(a_value.size()), a_value.data());
+    } else {
+        *a_field = a_value;
+    }
+    return true;
+}
+
+bool ScriptReader::Read(std::string_view a_script)
+{
+    long number = 1;
+    while (!a_script.empty()) {
+        const size_t end = std::min(a_script.find_first_of("\r\n"), a_script.size());
+        const std::string_view text = a_script.substr(0, end);
+        if (const std::string_view line = Trim(text.substr(0, text.find(';'))); !line.empty()) {
+            m_line = line;
+            m_number = number;
+            if (!ReadLine()) {
+                return false;
+            }
+        }
+        number += end < a_script.size() && a_script[end] == '\n';
+        a_script.remove_prefix(std::min(end + 1, a_script.size()));
+    }
+    return Check();
+}
+
+bool ScriptReader::ReadLine()
+{
+    if (m_line.starts_with('[')) {
+        return ReadSection();
+    }
+    const size_t equals = m_line.find('=');
+    if (equals == m_line.npos) {
+        return Fail("Unexpected line", m_line);
+    }
+    const std::string_view key = Trim(m_line.substr(0, equals));
+    const std::string_view value = Unquote(Trim(m_line.substr(equals + 1)));
+    return m_isInFile ? ReadFileKey(&m_package->files.back(), key, value)
+                      : ReadPackageKey(key, value);
+}
+
+bool ScriptReader::ReadSection()
+{
+    m_isInFile = m_line == "[FILE]";
+    if (!m_isInFile) {
+        return m_line == "[PACKAGE]" || Fail("Unexpected '[' on line", m_line);
+    }
+    if (m_package->files.size() == g_pgMostFiles) {
+        return Fail("Too many files on line", m_line);
+    }
+    m_package->files.emplace_back();
+    return true;
+}
+
+bool ScriptReader::ReadPackageKey(std::string_view a_key, std::string_view a_value)
+{
+    if (a_key == "MODEL") {
+        m_package->model =
+            static_cast<uint32_t>(std::strtoul(std::string(a_value).c_str(), nullptr, 10));
+        return true;
+    }
+    if (a_key == "TYPE") {
+        return ReadType(&m_package->type, a_value);
+    }
+    if (a_key == "VERSION") {
+        return Store(&m_package->version, g_pgLongestVersion, a_value);
+    }
+    if (a_key == "DESCRIPTION") {
+        return Store(&m_package->description, g_pgLongestName, a_value);
+    }
+    const bool isForFiles = a_key == "NAME" || a_key == "DESTINATION";
+    return Fail(isForFiles ? "Invalid field on line" : "Unrecognized field on line", m_line);
+}
+
+bool ScriptReader::ReadFileKey(PgFile* a_file, std::string_view a_key, std::string_view a_value)
+{
+    if (a_key == "NAME") {
+        return Store(&a_file->name, g_pgLongestName, a_value);
+    }
+    if (a_key == "DESTINATION") {
+        const DestinationWord* found = FindWord(s_destinations, a_value);
+        if (found == nullptr) {
+            return Fail("Unrecognized value on line", a_value);
+        }
+        a_file->destination = found->destination;
+        return true;
+    }
+    if (a_key == "TYPE") {
+        return ReadType(&a_file->type, a_value);
+    }
+    if (a_key == "VERSION") {
+        return Store(&a_file->version, g_pgLongestVersion, a_value);
+    }
+    if (a_key == "DESCRIPTION") {
+        return Store(&a_file->description, g_pgLongestName, a_value);
+    }
+    return Fail(a_key == "MODEL" ? "Invalid field on line" : "Unrecognized field on line", m_line);
+}
+
+bool ScriptReader::ReadType(uint32_t* a_type, std::string_view a_value)
+{
+    const TypeWord* found = FindWord(s_types, a_value);
+    if (found == nullptr) {
+        return Fail("Unrecognized value on line", a_value);
+    }
+    if (!m_isInFile && !found->isForPackages) {
+        return Fail("Invalid value on line", a_value);
+    }
+    *a_type = found->type;
+    return true;
+}
+
+bool ScriptReader::Check()
+{
+    if (m_package->description.empty()) {
+        return Fail("Missing", m_line);
+    }
+    long number = 0;
+    for (const PgFile& file : m_package->files) {
+        ++number;
+        const char* missing = file.name.empty()          ? "NAME"
+                              : file.destination == 0    ? "DESTINATION"
+                              : file.type == 0           ? "TYPE"
+                              : file.description.empty() ? "DESCRIPTION"
+                              : file.version.empty()     ? "VERSION"
+                                                         : nullptr;
+        if (missing != nullptr) {
+            m_error = std::string("Missing ") + missing + " for file " + std::to_string(number);
+            return false;
+        }
+    }
+    return true;
+}
+
+} // namespace
+
+bool PgReadScript(std::string_view a_script, PgPackage* a_package, std::string* a_error)
+{
+    OS_LOG(OS_LOGFLAG_TRACE, ">>> CPackage::ParseScriptData()");
+    ScriptReader reader(a_package);
+    if (reader.Read(a_script)) {
+        return true;
+    }
+    *a_error = reader.GetError();
+    OS_LOG_ERROR("CPackage::ParseScriptData(): %s", a_error->c_str());
+    return false;
+}
+
+std::string_view PgExtension(uint32_t a_packageType)
+{
+    const auto* found = std::find_if(
+        std::begin(s_types), std::end(s_types),
+        [a_packageType](const TypeWord& a_row) { return a_row.type == a_packageType; });
+    return found == std::end(s_types) ? "" : found->extension;
+}

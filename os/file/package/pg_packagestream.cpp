@@ -1,0 +1,92 @@
+// Streaming the files of a package that are meant for one destination.
+
+#define OS_SOURCE "pg_cpackage"
+#include "os/file/package/pg_cpackage.h"
+
+#include <algorithm>
+
+bool CPackage::BeginStream(EPGDESTINATION a_destination)
+{
+    if (m_packets.Open(m_path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
+                       OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
+        Fail("GetPacket", "Unable to open file: " + m_path);
+        return false;
+    }
+    m_stream = {};
+    m_stream.isRunning = true;
+    for (const PgFile& file : m_package.files) {
+        m_stream.total += file.destination == a_destination ? file.size : 0;
+    }
+    return true;
+}
+
+void CPackage::EndStream()
+{
+    if (m_stream.isRunning) {
+        m_packets.Close();
+        m_stream.isRunning = false;
+    }
+}
+
+// Half a firmware must never pass for a whole one: fewer bytes than there should be are a failure.
+EPGSTS CPackage::ReadPacket(const PgFile& a_file, unsigned char* a_buffer, size_t a_size)
+{
+    const uint32_t position = a_file.offset + m_stream.fileRead;
+    size_t count = 0;
+    if (m_packets.SetFilePointer(OS_FILEPOINTER_START, position) != OS_STS_SUCCESS) {
+        EndStream();
+        return Fail("GetPacket", "Unable to set file pointer: " + m_path);
+    }
+    if (m_packets.Read(a_buffer, a_size, &count) != OS_STS_SUCCESS || count < a_size) {
+        EndStream();
+        return Fail("GetPacket", "Unable to read file: " + m_path);
+    }
+    m_stream.fileRead += static_cast<uint32_t>(count);
+    m_stream.read += count;
+    return PG_STS_SUCCESS;
+}
+
+EPGSTS CPackage::GetPacket(unsigned char* a_buffer, int a_size, int* a_read, int* a_percent,
+                           unsigned char* a_fileDone, EPGDESTINATION a_destination)
+{
+    if (a_size == 0) {
+        OS_LOG_DEBUG("CPackage::GetPacket(): cancel request...");
+        EndStream();
+        return PG_STS_SUCCESS;
+    }
+    if (a_buffer == nullptr || a_size < 0 || a_read == nullptr || a_percent == nullptr ||
+        a_fileDone == nullptr) {
+        return Fail("GetPacket", "Invalid parameters");
+    }
+    *a_read = 0;
+    *a_percent = 0;
+    *a_fileDone = 0;
+    if (!m_stream.isRunning && !BeginStream(a_destination)) {
+        return PG_STS_FAILED;
+    }
+    const std::vector<PgFile>& files = m_package.files;
+    while (m_stream.file < files.size() && files[m_stream.file].destination != a_destination) {
+        ++m_stream.file;
+    }
+    if (m_stream.file < files.size()) {
+        const PgFile& file = files[m_stream.file];
+        const uint32_t size =
+            std::min(static_cast<uint32_t>(a_size), file.size - m_stream.fileRead);
+        if (ReadPacket(file, a_buffer, size) != PG_STS_SUCCESS) {
+            return PG_STS_FAILED;
+        }
+        *a_read = static_cast<int>(size);
+        if (m_stream.fileRead == file.size) {
+            *a_fileDone = 1;
+            ++m_stream.file;
+            m_stream.fileRead = 0;
+        }
+    }
+    if (m_stream.read == m_stream.total) {
+        *a_percent = 100;
+        EndStream();
+    } else {
+        *a_percent = static_cast<int>(m_stream.read * 100 / m_stream.total);
+    }
+    return PG_STS_SUCCESS;
+}

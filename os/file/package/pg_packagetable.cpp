@@ -1,0 +1,93 @@
+// The table at the start of a package file: 128 records of 256 bytes, the first one for the package
+// and the others for its files.
+
+#include "os/file/package/pg_package.h"
+
+#include <cstring>
+
+#include "os/base/os_bytes.h"
+
+namespace {
+
+constexpr size_t g_recordSize = 256;
+static_assert((1 + g_pgMostFiles) * g_recordSize == g_pgTableSize);
+
+// Where the fields of a record begin.
+enum PackageField : size_t {
+    MODEL = 0,
+    PACKAGETYPE = 4,
+    PACKAGEDESCRIPTION = 8,
+    PACKAGEVERSION = 72
+};
+enum FileField : size_t {
+    NAME = 0,
+    TYPE = 64,
+    DESTINATION = 68,
+    OFFSET = 72,
+    SIZE = 76,
+    DESCRIPTION = 80,
+    VERSION = 144,
+    TAG = 176,
+};
+
+// A text and the zero behind it.
+std::string ReadText(const char* a_field, size_t a_longest)
+{
+    return {a_field, strnlen(a_field, a_longest)};
+}
+
+void WriteText(char* a_field, size_t a_longest, const std::string& a_text)
+{
+    a_text.copy(a_field, a_longest);
+}
+
+} // namespace
+
+std::string PgWriteTable(const PgPackage& a_package)
+{
+    std::string table(g_pgTableSize, '\0');
+    char* record = table.data();
+    OsWriteNumber<uint32_t>(record + MODEL, a_package.model);
+    OsWriteNumber<uint32_t>(record + PACKAGETYPE, a_package.type);
+    WriteText(record + PACKAGEDESCRIPTION, g_pgLongestName, a_package.description);
+    WriteText(record + PACKAGEVERSION, g_pgLongestVersion, a_package.version);
+    for (const PgFile& file : a_package.files) {
+        record += g_recordSize;
+        WriteText(record + NAME, g_pgLongestName, file.name);
+        OsWriteNumber<uint32_t>(record + TYPE, file.type);
+        OsWriteNumber<uint32_t>(record + DESTINATION, file.destination);
+        OsWriteNumber<uint32_t>(record + OFFSET, file.offset);
+        OsWriteNumber<uint32_t>(record + SIZE, file.size);
+        WriteText(record + DESCRIPTION, g_pgLongestName, file.description);
+        WriteText(record + VERSION, g_pgLongestVersion, file.version);
+        std::memcpy(record + TAG, file.tag.data(), file.tag.size());
+    }
+    return table;
+}
+
+PgPackage PgReadTable(std::string_view a_table)
+{
+    PgPackage package;
+    const char* record = a_table.data();
+    package.model = OsReadNumber<uint32_t>(record + MODEL);
+    package.type = OsReadNumber<uint32_t>(record + PACKAGETYPE);
+    package.description = ReadText(record + PACKAGEDESCRIPTION, g_pgLongestName);
+    package.version = ReadText(record + PACKAGEVERSION, g_pgLongestVersion);
+    while (package.files.size() < g_pgMostFiles) {
+        record += g_recordSize;
+        PgFile file;
+        file.name = ReadText(record + NAME, g_pgLongestName);
+        if (file.name.empty()) {
+            break;
+        }
+        file.type = OsReadNumber<uint32_t>(record + TYPE);
+        file.destination = OsReadNumber<uint32_t>(record + DESTINATION);
+        file.offset = OsReadNumber<uint32_t>(record + OFFSET);
+        file.size = OsReadNumber<uint32_t>(record + SIZE);
+        file.description = ReadText(record + DESCRIPTION, g_pgLongestName);
+        file.version = ReadText(record + VERSION, g_pgLongestVersion);
+        std::memcpy(file.tag.data(), record + TAG, file.tag.size());
+        package.files.push_back(file);
+    }
+    return package;
+}

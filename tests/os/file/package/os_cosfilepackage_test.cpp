@@ -1,0 +1,328 @@
+#include "os/file/package/os_cosfilepackage.h"
+
+#include <fcntl.h>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <random>
+#include <sys/stat.h>
+#include <vector>
+
+#include "os/base/text/os_cosstring.h"
+#include "os/config/os_coscfg.h"
+#include "tests/support/package_list.h"
+#include "tests/support/running_services.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::UnorderedElementsAre;
+namespace fs = std::filesystem;
+
+class PackageFiles : public testing::Test {
+protected:
+    std::string Path(const std::string& a_name) const { return m_services.Tree().Path(a_name); }
+    void Write(const std::string& a_name, const std::string& a_content) const
+    {
+        InstalledTree::Write(Path(a_name), a_content);
+    }
+
+    EOSSTS Package(const std::string& a_source, EOSFILEPACKAGE a_mode = OS_FILEPACKAGE_NEW,
+                   const char* a_root = nullptr, bool a_withImages = true)
+    {
+        return COsFile::Package(m_package.c_str(), Path(a_source).c_str(), a_withImages, a_mode,
+                                true, OS_FILECOMPRESSION_AUTOMATIC, nullptr, a_root);
+    }
+    EOSSTS Unpackage(bool a_keep = false, bool a_dump = false)
+    {
+        return COsFile::Unpackage(Path("back").c_str(), m_package.c_str(), a_keep, nullptr, a_dump);
+    }
+
+    // The type and the name of each entry.
+    std::vector<std::string> List(uint64_t* a_totalBytes = nullptr)
+    {
+        OsPackageHeader header;
+        std::vector<std::string> entries;
+        for (const OsPackageEntry& entry : ListPackage(m_package, &header)) {
+            entries.push_back(std::to_string(entry.type) + entry.name);
+        }
+        if (a_totalBytes != nullptr) {
+            *a_totalBytes = header.totalBytes;
+        }
+        return entries;
+    }
+
+    RunningServices m_services;
+    const std::string m_package = Path("package");
+};
+
+TEST_F(PackageFiles, EveryFolderHasAnEntryAtBothEnds)
+{
+    Write("logs/a.txt", "12345");
+    fs::create_directory(Path("logs/s"));
+    uint64_t total = 0;
+    EXPECT_EQ(OS_STS_SUCCESS, Package("logs"));
+    EXPECT_THAT(List(&total),
+                UnorderedElementsAre("1logs", "2logs/a.txt", "1logs/s", "1logs/s", "1logs"));
+    EXPECT_EQ(5u, total);
+    EXPECT_EQ(OS_STS_SUCCESS, Package("logs/a.txt", OS_FILEPACKAGE_NEW, "r"));
+    EXPECT_THAT(List(), ElementsAre("1r", "2r/a.txt"));
+    EXPECT_EQ(OS_STS_SUCCESS, Package("logs/*.txt"));
+    EXPECT_THAT(List(), ElementsAre("2./a.txt"));
+    EXPECT_EQ(OS_STS_SUCCESS, Package("logs/s/"));
+    EXPECT_THAT(List(), ElementsAre());
+    EXPECT_EQ(OS_STS_SUCCESS, Package("logs/s/.."));
+    EXPECT_THAT(List(), testing::Contains("2logs/a.txt"));
+    EXPECT_EQ(OS_STS_FILENOTFOUND, Package("logs/*.xml"));
+    EXPECT_FALSE(fs::exists(m_package));
+}
+
+TEST_F(PackageFiles, LeavesOutWhatNobodyWants)
+{
+    for (const char* name : {"Thumbs.DB", "x.nolog", "a.Socket", "mirel/tmp/x", "scan.jpg",
+                             "profiles/scan.JPG", "x"}) {
+        Write(std::string("logs/") + name, "1");
+    }
+    Write("logs/" + std::string(251, 'n'), "1");
+    fs::create_symlink("..", Path("logs/profiles/circle"));
+    fs::create_symlink("nothing", Path("logs/dead"));
+    mkfifo(Path("logs/pipe").c_str(), 0666);
+    EXPECT_EQ(OS_STS_SUCCESS, Package("logs", OS_FILEPACKAGE_NEW, nullptr, false));
+    std::vector<std::string> files = List();
+    std::erase_if(files, [](const std::string& a_entry) { return a_entry[0] == '1'; });
+    EXPECT_THAT(files, UnorderedElementsAre("2logs/profiles/scan.JPG", "2logs/x"));
+}
+
+TEST_F(PackageFiles, AddsToPackagesAndNeverSpoilsThem)
+{
+    Write("logs/a", "a");
+    Write("more/b", "b");
+    EXPECT_EQ(OS_STS_SUCCESS, Package("logs", OS_FILEPACKAGE_APPEND));
+    EXPECT_EQ(OS_STS_SUCCESS, Package("more", OS_FILEPACKAGE_APPEND));
+    EXPECT_EQ(OS_STS_SUCCESS, Package("more", OS_FILEPACKAGE_APPEND_EXTRA, "unused"));
+    EXPECT_EQ(OS_STS_SUCCESS, Package("more/b", OS_FILEPACKAGE_APPEND_NORMAL));
+    EXPECT_EQ(OS_STS_SUCCESS, Package("more", OS_FILEPACKAGE_APPEND_NORMAL));
+    uint64_t total = 0;
+    EXPECT_THAT(List(&total),
+                ElementsAre("1logs", "2logs/a", "1logs", "1more", "2more/b", "1more",
+                            "1logs/extra/more", "2logs/extra/more/b", "1logs/extra/more", "2./b",
+                            "1logs_normal/more", "2logs_normal/more/b", "1logs_normal/more"));
+    EXPECT_EQ(5u, total);
+
+    const std::string before = InstalledTree::Read(m_package);
+    std::string deep = "deep";
+    for (int level = 0; level < 32; ++level) {
+        deep += "/d";
+    }
+    Write(deep + "/file", "1");
+    EXPECT_EQ(OS_STS_FAILED, Package("deep", OS_FILEPACKAGE_APPEND));
+    EXPECT_TRUE(before == InstalledTree::Read(m_package));
+    InstalledTree::Write(m_package, "no package");
+    EXPECT_EQ(OS_STS_FAILED, Package("logs", OS_FILEPACKAGE_APPEND));
+    EXPECT_EQ("no package", InstalledTree::Read(m_package));
+    InstalledTree::Write(m_package, before.substr(0, before.size() - 1));
+    EXPECT_EQ(OS_STS_FAILED, Package("logs", OS_FILEPACKAGE_APPEND));
+    EXPECT_EQ(before.size() - 1, fs::file_size(m_package));
+}
+
+// Whatever machine wrote it: another one reads it.
+TEST_F(PackageFiles, TheBytesAreTheSameEverywhere)
+{
+    std::string text;
+    for (unsigned line = 0; text.size() < 70'000; ++line) {
+        text += "image " + std::to_string(line * line) + " of the batch\r\n";
+    }
+    Write("logs/driver.log", text);
+    Write("logs/image.bin", std::string(70'000, 'x') + text);
+    for (const char* name : {"logs/driver.log", "logs/image.bin"}) {
+        const timespec times[2] = {{1'700'000'000, 0}, {1'700'000'000, 0}};
+        utimensat(AT_FDCWD, Path(name).c_str(), times, 0);
+        EXPECT_EQ(OS_STS_SUCCESS, Package(name, OS_FILEPACKAGE_APPEND));
+    }
+    EXPECT_EQ(5894457238394787123u, OsStrHash(InstalledTree::Read(m_package)));
+}
+
+TEST_F(PackageFiles, BringsBackContentTimesAndAccess)
+{
+    const std::string text = "text\r\n";
+    Write("logs/sub/a.txt", text);
+    Write("logs/empty", "");
+    Write("logs/back\\slash", "1");
+    fs::permissions(Path("logs/sub/a.txt"), fs::perms::owner_read);
+    const timespec times[2] = {{1'600'000'000, 0}, {1'600'000'000, 0}};
+    utimensat(AT_FDCWD, Path("logs/sub").c_str(), times, 0);
+    EXPECT_EQ(OS_STS_SUCCESS, Package("logs"));
+
+    Write("back/logs/old", "");
+    EXPECT_EQ(OS_STS_SUCCESS, Unpackage(true));
+    EXPECT_TRUE(fs::exists(Path("back/logs/old")));
+    EXPECT_EQ(OS_STS_SUCCESS, Unpackage());
+    EXPECT_FALSE(fs::exists(Path("back/logs/old")));
+    EXPECT_EQ(text, InstalledTree::Read(Path("back/logs/sub/a.txt")));
+    EXPECT_EQ(0u, fs::file_size(Path("back/logs/empty")));
+    struct stat state = {};
+    stat(Path("back/logs/sub").c_str(), &state);
+    EXPECT_EQ(1'600'000'000, state.st_mtime);
+    stat(Path("back/logs/sub/a.txt").c_str(), &state);
+    EXPECT_EQ(0444u, state.st_mode & 0777);
+}
+
+TEST_F(PackageFiles, TheDumpTellsWhatIsInside)
+{
+    Write("a.txt", "12345");
+    EXPECT_EQ(OS_STS_SUCCESS, Package("a.txt"));
+    EXPECT_EQ(OS_STS_SUCCESS, Unpackage(false, true));
+    const std::string dump = InstalledTree::Read(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) +
+                                                 std::string("/ospackagedump.txt"));
+    EXPECT_THAT(dump, HasSubstr("Package Header\r\n au8Tag...................TAVPKG01\r\n"
+                                " u32OsFilePackageHeader...24\r\n"
+                                " u32OsFilePackageChunk....304\r\n"
+                                " u64TotalOriginalBytes....5\r\n\r\n"
+                                "Package Chunk (count=1 offset=24)\r\n"));
+    EXPECT_THAT(dump, HasSubstr(" szFilename................/a.txt\r\n"
+                                " u32OsFileType............2 (file)\r\n"
+                                " u32OsFileAccess..........3 (readwrite)\r\n"));
+}
+
+// Writes a package that no writer would.
+class ForeignPackages : public PackageFiles {
+protected:
+    void MakePackage(const std::vector<OsPackageEntry>& a_entries)
+    {
+        COsFile file;
+        file.Open(m_package.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE,
+                  OS_FILESHARE_READWRITE);
+        OsWritePackageHeader(file, 0);
+        for (const OsPackageEntry& entry : a_entries) {
+            OsWritePackageEntry(file, entry);
+        }
+    }
+    static OsPackageEntry Entry(const std::string& a_name, EOSFILETYPE a_type)
+    {
+        OsPackageEntry entry;
+        entry.name = a_name;
+        entry.type = a_type;
+        return entry;
+    }
+    std::vector<std::string> ListRoot() const
+    {
+        std::vector<std::string> names;
+        for (const auto& entry : fs::directory_iterator(Path(""))) {
+            names.push_back(entry.path().filename());
+        }
+        std::sort(names.begin(), names.end());
+        return names;
+    }
+};
+
+TEST_F(ForeignPackages, NamesStayInTheFolder)
+{
+    Write("back/keep", "keep");
+    MakePackage({});
+    const auto before = ListRoot();
+    for (const char* name : {"../x", "a/../../x", "..", "/tmp/scancore-outside", "\\x", "..\\x"}) {
+        for (const EOSFILETYPE type : {OS_FILETYPE_FILE, OS_FILETYPE_FOLDER}) {
+            MakePackage({Entry("first", OS_FILETYPE_FILE), Entry(name, type)});
+            EXPECT_EQ(OS_STS_FAILED, Unpackage()) << name;
+            EXPECT_TRUE(fs::exists(Path("back/first")));
+        }
+    }
+    EXPECT_FALSE(fs::exists("/tmp/scancore-outside"));
+    for (const char* name : {"", ".", "./.", "C:../x"}) {
+        MakePackage({Entry(name, OS_FILETYPE_FOLDER), Entry("", OS_FILETYPE_FILE)});
+        EXPECT_EQ(OS_STS_SUCCESS, Unpackage()) << name;
+        EXPECT_TRUE(fs::exists(Path("back/keep")));
+    }
+    EXPECT_EQ(before, ListRoot());
+    MakePackage({Entry("x", OS_FILETYPE_FILE), Entry("x", OS_FILETYPE_FOLDER)});
+    EXPECT_EQ(OS_STS_ALREADYEXISTS, Unpackage());
+}
+
+TEST_F(ForeignPackages, DamageEndsTheWorkAndNothingElse)
+{
+    Write("logs/a.txt", std::string(300, 'a') + "b");
+    Write("logs/sub/b.txt", "some text in a file");
+    EXPECT_EQ(OS_STS_SUCCESS, Package("logs"));
+    const std::string package = InstalledTree::Read(m_package);
+    const auto before = [&] {
+        Write("back/x", "");
+        return ListRoot();
+    }();
+    std::mt19937 random(13);
+    for (int round = 0; round < 100; ++round) {
+        std::string changed = package;
+        for (size_t changes = 1 + random() % 3; changes > 0; --changes) {
+            changed[random() % changed.size()] = static_cast<char>(random());
+        }
+        InstalledTree::Write(m_package, changed);
+        Unpackage();
+        ASSERT_EQ(before, ListRoot());
+    }
+    for (const size_t size :
+         {package.size() - 1, package.size() - 304 * 2, size_t{30}, size_t{9}}) {
+        InstalledTree::Write(m_package, package.substr(0, size));
+        EXPECT_EQ(OS_STS_FAILED, Unpackage()) << size;
+    }
+    InstalledTree::Write(m_package, package);
+    fs::remove_all(Path("back"));
+    Write("back", "a file in the place of the folder");
+    EXPECT_EQ(OS_STS_FAILED, Unpackage());
+}
+
+class CopyFolders : public PackageFiles {
+protected:
+    std::vector<std::string> Copied() const
+    {
+        std::vector<std::string> names;
+        std::error_code missing;
+        for (const auto& entry : fs::recursive_directory_iterator(Path("copy"), missing)) {
+            names.push_back(entry.path().lexically_relative(Path("copy")));
+        }
+        return names;
+    }
+};
+
+TEST_F(CopyFolders, CopiesWhatTheCallerChooses)
+{
+    Write("from/a", "a");
+    Write("from/sub/b", "b");
+    Write("from/whole/sub/c", "c");
+    fs::create_directory(Path("from/whole/empty"));
+    mkfifo(Path("from/pipe").c_str(), 0666);
+    const auto copy = [&](OsFileCopyDirectoryCallback a_callback, bool a_recurse = true) {
+        fs::remove_all(Path("copy"));
+        return COsFile::CopyDirectory(Path("from").c_str(), Path("copy").c_str(), a_recurse,
+                                      a_callback, this);
+    };
+    EXPECT_EQ(OS_STS_SUCCESS, copy(nullptr));
+    EXPECT_THAT(Copied(), UnorderedElementsAre("a", "sub", "sub/b", "whole", "whole/sub",
+                                               "whole/sub/c", "whole/empty"));
+    EXPECT_EQ(OS_STS_SUCCESS, copy(nullptr, false));
+    EXPECT_THAT(Copied(), UnorderedElementsAre("a"));
+    EXPECT_EQ(OS_STS_SUCCESS, copy([](OsFileCopyDirectoryInfo* a_info) {
+                  const bool isWhole = std::string(a_info->path).ends_with("whole");
+                  return isWhole ? OS_STS_NOTHING : OS_STS_CANCELLED;
+              }));
+    EXPECT_THAT(Copied(), UnorderedElementsAre("whole", "whole/sub", "whole/sub/c", "whole/empty"));
+    EXPECT_EQ(OS_STS_SUCCESS, copy([](OsFileCopyDirectoryInfo* a_info) {
+                  return a_info->info == nullptr ? OS_STS_SUCCESS : OS_STS_CANCELLED;
+              }));
+    EXPECT_FALSE(fs::exists(Path("copy")));
+    EXPECT_EQ(OS_STS_BUSY, copy([](OsFileCopyDirectoryInfo* a_info) {
+                  return a_info->info == nullptr ? OS_STS_SUCCESS : OS_STS_BUSY;
+              }));
+}
+
+TEST_F(CopyFolders, AFolderCanBeCopiedIntoItself)
+{
+    Write("from/a", "a");
+    Write("from/copy/b", "b");
+    EXPECT_EQ(OS_STS_SUCCESS,
+              COsFile::CopyDirectory(Path("from").c_str(), Path("from/copy").c_str(), true, nullptr,
+                                     nullptr));
+    EXPECT_TRUE(fs::exists(Path("from/copy/a")));
+    EXPECT_FALSE(fs::exists(Path("from/copy/copy")));
+}
+
+} // namespace
