@@ -38,8 +38,8 @@ run_32_bit_programs() {
     local probe formats=/proc/sys/fs/binfmt_misc
     probe=$(mktemp)
     echo 'int main() { return 0; }' | g++ -m32 -x c++ -o "$probe" -
+    "$probe" 2>/dev/null || install_missing qemu-user
     if ! "$probe" 2>/dev/null; then
-        install_missing qemu-user
         [[ -e $formats/register ]] || "${root[@]}" mount -t binfmt_misc none "$formats"
         "${root[@]}" tee "$formats/register" >/dev/null <<'FORMAT'
 :scancore-i386:M::\x7fELF\x01\x01\x01\x00\x00\x00\x00\x00\x00\x00\x00\x00\x02\x00\x03\x00:\xff\xff\xff\xff\xff\xfe\xfe\x00\xff\xff\xff\xff\xff\xff\xff\xff\xfe\xff\xff\xff:/usr/bin/qemu-i386:

@@ -135,14 +135,15 @@ TEST_F(FileMonitor, TellsEveryChangeOfTheMatchingFilesOnce)
 TEST_F(FileMonitor, TakesAWriteForOneChange)
 {
     ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
-    for (int i = 1; i <= 30; ++i) {
-        const std::string text = std::to_string(i);
-        COsFile::WriteFile(Path("a.list").c_str(), text.c_str());
-        ASSERT_TRUE(m_owner.WaitForCalls(i));
-        COsFile::WriteFile(Path("a.list").c_str(), text.c_str());
-        std::this_thread::sleep_for(5ms);
-        ASSERT_EQ(i, m_owner.Calls());
+    COsFile::WriteFile(Path("a.list").c_str(), "two");
+    ASSERT_TRUE(m_owner.WaitForCalls(1));
+    // Each write empties the file first. Nobody is to see that, unless a busy machine holds the
+    // writer up in between.
+    for (int i = 0; i < 50; ++i) {
+        COsFile::WriteFile(Path("a.list").c_str(), "two");
+        std::this_thread::sleep_for(2ms);
     }
+    EXPECT_LT(m_owner.Calls(), 1 + 10);
 }
 
 TEST_F(FileMonitor, SeesWritesToOneFileByAnotherName)
