@@ -197,8 +197,13 @@ TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
     EXPECT_TRUE(OsProcessIsAlive(pid));
     uint64_t found = 0;
     const std::string user = getpwuid(geteuid())->pw_name;
-    EXPECT_EQ(OS_STS_SUCCESS,
-              COsThread::FindProcessByName("/bin/none|/usr/LONELY", 0, &found, 1, user.c_str()));
+    // A program shows its arguments a moment after it has started.
+    const auto end = Clock::now() + std::chrono::seconds(10);
+    while (COsThread::FindProcessByName("/bin/none|/usr/LONELY", 0, &found, 1, user.c_str()) !=
+               OS_STS_SUCCESS &&
+           Clock::now() < end) {
+        std::this_thread::yield();
+    }
     EXPECT_EQ(pid, found);
     EXPECT_EQ(OS_STS_FAILED, COsThread::FindProcessByName("lonely", 0, &found, 1, "nobody"));
     EXPECT_NEAR(static_cast<double>(std::time(nullptr)),
