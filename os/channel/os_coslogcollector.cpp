@@ -16,7 +16,7 @@
 #include "os/channel/os_cossocket.h"
 #include "os/channel/os_cossockettcp.h"
 #include "os/config/os_coscfg.h"
-#include "os/document/os_cosxml.h"
+#include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_costhread.h"
 
@@ -26,14 +26,10 @@ constexpr size_t s_readSize = 65535;
 constexpr size_t s_clients = 64; // further ones wait
 constexpr std::string_view s_headerEnd = "</log>";
 
-// The content of an element, or a fallback.
-std::string Element(const char* a_xml, const char* a_start, const char* a_end,
-                    const char* a_fallback)
+std::string ElementOr(const char* a_fallback, const char* a_xml, const char* a_name)
 {
-    char content[g_osPathSize];
-    const bool isThere =
-        COsXml::GetContent(a_xml, a_start, a_end, content, sizeof content, true) != 0;
-    return isThere ? content : a_fallback;
+    const std::string content = OsXmlElement(a_xml, a_name);
+    return content.empty() ? a_fallback : content;
 }
 
 } // namespace
@@ -78,8 +74,8 @@ private:
 COsLogCollectorImpl::COsLogCollectorImpl(const char* a_text)
 {
     const char* text = a_text == nullptr ? "" : a_text;
-    m_address = Element(text, "<ip>", "</ip>", "127.0.0.1");
-    m_port = Element(text, "<port>", "</port>", "41114");
+    m_address = ElementOr("127.0.0.1", text, "ip");
+    m_port = ElementOr("41114", text, "port");
     m_logFile = *text == '<' ? "" : text;
 }
 
@@ -249,7 +245,7 @@ bool COsLogCollectorImpl::Serve(Client& a_client)
         if (end == std::string::npos) {
             return !isLast && a_client.header.size() < s_readSize;
         }
-        const std::string path = Element(a_client.header.c_str(), "<logfile>", "</logfile>", "");
+        const std::string path = OsXmlElement(a_client.header, "logfile");
         a_client.file = OsOpenCollectedLog(m_root, path);
         if (!a_client.file) {
             return false;

@@ -193,5 +193,9 @@ private:
 
 extern COsCfg* g_poscfg;
 
+// The path of a file that the scanner service and its clients share, in one of the service's
+// folders, "lists" or "filters"; makes the folder.
+std::string OsServiceFile(const char* a_folder, const std::string& a_name);
+
 // True in the maker's scanner service, or where a test says so.
 bool OsIsScannerService();

@@ -12,7 +12,7 @@
 #include "os/config/os_coscfgimpl.h"
 #include "os/config/os_coscfgroots.h"
 #include "os/config/os_cosresource.h"
-#include "os/config/os_servicesstate.h"
+#include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
 
 static std::string ReadBrand()
@@ -26,7 +26,7 @@ static std::string ReadBrand()
 std::string OsBrandGet(const char* a_element)
 {
     static const std::string s_brand = ReadBrand();
-    return OsServicesElement(s_brand.c_str(), a_element);
+    return OsXmlElement(s_brand.c_str(), a_element);
 }
 
 std::string OsBrandShortName()

@@ -235,3 +235,12 @@ EOSSTS COsCfg::SetAccess(const char* a_path, int a_access)
     }
     return OS_STS_SUCCESS;
 }
+
+std::string OsServiceFile(const char* a_folder, const std::string& a_name)
+{
+    const std::string folder =
+        std::string(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED)) +
+        "/vuscannerservice/" + a_folder;
+    COsFile::Create(folder.c_str());
+    return folder + "/" + a_name;
+}

@@ -25,6 +25,7 @@
 #include "os/config/os_coscfgroots.h"
 #include "os/config/os_logdirectories.h"
 #include "os/config/os_servicesstate.h"
+#include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_costhread.h"
 
@@ -117,7 +118,7 @@ OsCfgVersion ReadVersion(const char* a_xml)
     };
     const bool isGiven = std::strstr(a_xml, "<version>") != nullptr;
     for (const auto& [element, text, format] : fields) {
-        const std::string value = OsServicesElement(a_xml, element);
+        const std::string value = OsXmlElement(a_xml, element);
         if (!isGiven || !value.empty()) {
             std::snprintf(text, sizeof text, format, isGiven ? std::atoi(value.c_str()) : 0);
         }
@@ -128,22 +129,21 @@ OsCfgVersion ReadVersion(const char* a_xml)
 StartArguments ReadArguments(const char* a_xml)
 {
     StartArguments arguments;
-    arguments.uniqueName = UniqueName(OsServicesElement(a_xml, "uniquename"));
-    arguments.entity = static_cast<EOSCFGENTITY>(
-        FindWord(OsServicesElement(a_xml, "entity"),
-                 {"application", "driver", "utility", "apputility", "dll"}));
+    arguments.uniqueName = UniqueName(OsXmlElement(a_xml, "uniquename"));
+    arguments.entity = static_cast<EOSCFGENTITY>(FindWord(
+        OsXmlElement(a_xml, "entity"), {"application", "driver", "utility", "apputility", "dll"}));
     arguments.logFile = OsServicesValue(a_xml, "logfile");
     arguments.logFilter = OsServicesValue(a_xml, "logfilter");
-    arguments.debugLevel = static_cast<unsigned>(
-        COsCfg::GetEnvLong("TAV_DEBUG", 0) |
-        std::strtol(OsServicesElement(a_xml, "loglevel").c_str(), nullptr, 0));
-    const std::string method = OsServicesElement(a_xml, "memorymethod");
+    arguments.debugLevel =
+        static_cast<unsigned>(COsCfg::GetEnvLong("TAV_DEBUG", 0) |
+                              std::strtol(OsXmlElement(a_xml, "loglevel").c_str(), nullptr, 0));
+    const std::string method = OsXmlElement(a_xml, "memorymethod");
     const int number =
         method.empty() ? 0
                        : FindWord(method, {"OS_MEM_METHOD_MALLOC", "OS_MEM_METHOD_GLOBALALLOC"});
     arguments.memoryMethod =
         number == OS_MEM_METHOD_MALLOC ? OS_MEM_METHOD_MALLOC : OS_MEM_METHOD_GLOBALALLOC;
-    arguments.forceSetAccess = OsServicesElement(a_xml, "forcesetaccess") == "true";
+    arguments.forceSetAccess = OsXmlElement(a_xml, "forcesetaccess") == "true";
     arguments.version = ReadVersion(a_xml);
     return arguments;
 }
@@ -160,15 +160,15 @@ void Inherit(const std::string& a_text, StartArguments* a_arguments, std::string
     OsServicesState& state = OsServices();
     *a_logPath = OsServicesValue(a_text.c_str(), "logpath");
     state.inheritedRoot = OsServicesValue(a_text.c_str(), "rootpath");
-    const std::string caller = OsServicesElement(a_text.c_str(), "callersuniquename");
+    const std::string caller = OsXmlElement(a_text.c_str(), "callersuniquename");
     if (!caller.empty()) {
         state.callersUniqueName = caller;
     }
-    const std::string application = OsServicesElement(a_text.c_str(), "app");
+    const std::string application = OsXmlElement(a_text.c_str(), "app");
     a_arguments->application = application == "(null oscfg)" ? "" : application;
     if (a_arguments->debugLevel == 0) {
         a_arguments->debugLevel = static_cast<unsigned>(
-            std::strtoul(OsServicesElement(a_text.c_str(), "loglevel").c_str(), nullptr, 0));
+            std::strtoul(OsXmlElement(a_text.c_str(), "loglevel").c_str(), nullptr, 0));
     }
 }
 

@@ -13,22 +13,13 @@
 #include "os/config/os_coscfgroots.h"
 #include "os/config/os_services.h"
 #include "os/config/os_servicesstate.h"
-#include "os/document/os_cosxml.h"
+#include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
-
-std::string OsServicesElement(const char* a_xml, const char* a_name)
-{
-    const std::string name = a_name;
-    std::string content(std::strlen(a_xml) + 1, '\0');
-    COsXml::GetContent(a_xml, ("<" + name + ">").c_str(), ("</" + name + ">").c_str(),
-                       content.data(), content.size(), true);
-    return content.c_str();
-}
 
 std::string OsServicesValue(const char* a_xml, const char* a_name)
 {
     constexpr std::string_view open = "_T(\"";
-    std::string value = OsServicesElement(a_xml, a_name);
+    std::string value = OsXmlElement(a_xml, a_name);
     if (value.starts_with(open)) {
         value = value.substr(open.size(), value.find('"', open.size()) - open.size());
     }
@@ -102,7 +93,7 @@ void OsServicesSetArguments(const char* a_logPath, const char* a_logModel, const
 int OsServicesProcessInterfaceOpen(const char* a_task, int)
 {
     OsServicesState& state = OsServices();
-    state.openingCaller = OsServicesElement(a_task == nullptr ? "" : a_task, "callername");
+    state.openingCaller = OsXmlElement(a_task == nullptr ? "" : a_task, "callername");
     const std::string file =
         OsCfgFindRoots().data + "/" + OsCfgModel() + "/" + state.openingCaller + "/const.ini";
     state.isConstIniMissing = !COsFile::Exists(file.c_str());

@@ -20,7 +20,5 @@ OsServicesState& OsServices();
 std::string OsServicesArguments();
 void OsServicesKeepArguments(std::string a_text);
 
-// The content of the first element of that name; empty when there is none.
-std::string OsServicesElement(const char* a_xml, const char* a_name);
-// The same for a value that may be written as in source code: _T("text"), or 0 or NULL for none.
+// An element whose value may be written as in source code: _T("text"), or 0 or NULL for none.
 std::string OsServicesValue(const char* a_xml, const char* a_name);

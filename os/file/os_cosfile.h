@@ -238,6 +238,10 @@ private:
     OsPtr<COsFileImpl> m_impl;
 };
 
+// For a callback of MonitorStart, which receives the COsFile: the argument that was given there.
+// Null in the first call, which only says that the watch stands.
+void* OsMonitorOwner(void* a_file);
+
 // Calls a_visit for every entry of a folder but "." and "..", links to nothing included, in the
 // order of the system, until it gives false. The folder is read to its end first, so a_visit may
 // change it. False when the folder cannot be listed.

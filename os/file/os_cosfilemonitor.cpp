@@ -229,6 +229,14 @@ EOSSTS COsFile::MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_size,
                    a_callback, a_argument);
 }
 
+void* OsMonitorOwner(void* a_file)
+{
+    bool isInitial = false;
+    void* owner = nullptr;
+    static_cast<COsFile*>(a_file)->MonitorGetInfo(&isInitial, nullptr, 0, nullptr, nullptr, &owner);
+    return isInitial ? nullptr : owner;
+}
+
 bool COsFile::SnapshotCompare(OsFileSnapshot** a_copy)
 {
     return Forward(m_impl, &COsFileImpl::SnapshotCompare, a_copy);

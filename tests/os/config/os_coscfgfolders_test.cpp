@@ -74,6 +74,15 @@ TEST(Folders, LieInTheUsersHomeWhenTheInstallationSaysSo)
     EXPECT_STREQ("", folder);
 }
 
+TEST(Folders, AreSharedWithTheScannerService)
+{
+    InstalledTree tree;
+    Application application;
+    const std::string path = tree.Path("var/morva/common/vuscannerservice/lists");
+    EXPECT_EQ(path + "/tav100.pnp.list", OsServiceFile("lists", "tav100.pnp.list"));
+    EXPECT_TRUE(std::filesystem::is_directory(path));
+}
+
 TEST(Folders, AreNobodysInAService)
 {
     InstalledTree tree;

@@ -23,11 +23,10 @@ class Owner {
 public:
     static EOSSTS Called(void* a_file)
     {
-        Owner* owner = nullptr;
-        bool isInitial = false;
-        static_cast<COsFile*>(a_file)->MonitorGetInfo(&isInitial, nullptr, 0, nullptr, nullptr,
-                                                      reinterpret_cast<void**>(&owner));
-        if (isInitial) {
+        Owner* owner = static_cast<Owner*>(OsMonitorOwner(a_file));
+        if (owner == nullptr) {
+            static_cast<COsFile*>(a_file)->MonitorGetInfo(nullptr, nullptr, 0, nullptr, nullptr,
+                                                          reinterpret_cast<void**>(&owner));
             ++owner->initialCalls;
             if (owner->initialAction) {
                 owner->initialAction();

@@ -1,0 +1,71 @@
+// Elements, replies and callbacks, found by their tags.
+
+#include "os/document/os_xmlelement.h"
+
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_cosstring.h"
+
+static constexpr std::string_view s_cdataStart = "<![CDATA[";
+static constexpr std::string_view s_cdataEnd = "]]>";
+
+OsXmlElements::OsXmlElements(std::string_view a_xml, std::string_view a_name)
+    : m_rest(a_xml), m_start("<" + std::string(a_name) + ">"),
+      m_end("</" + std::string(a_name) + ">")
+{
+}
+
+bool OsXmlElements::Next()
+{
+    const size_t start = m_rest.find(m_start);
+    if (start == std::string_view::npos) {
+        return false;
+    }
+    m_rest.remove_prefix(start + m_start.size());
+    // What is wrapped may hold anything, also the end tag.
+    const bool isWrapped = m_rest.starts_with(s_cdataStart);
+    const size_t wrapped = isWrapped ? m_rest.find(s_cdataEnd) : 0;
+    const size_t end = m_rest.find(m_end, wrapped);
+    if (wrapped == std::string_view::npos || end == std::string_view::npos) {
+        m_rest = {};
+        return false;
+    }
+    m_content = isWrapped ? m_rest.substr(s_cdataStart.size(), wrapped - s_cdataStart.size())
+                          : m_rest.substr(0, end);
+    m_rest.remove_prefix(end + m_end.size());
+    return true;
+}
+
+std::string OsXmlElement(std::string_view a_xml, std::string_view a_name)
+{
+    OsXmlElements elements(a_xml, a_name);
+    return elements.Next() ? std::string(elements.Content()) : std::string();
+}
+
+OsXmlReply::OsXmlReply(std::string_view a_reply) : status(OsXmlElement(a_reply, "status"))
+{
+    constexpr std::string_view envelopeEnd = "'>";
+    const size_t start = a_reply.find(envelopeEnd);
+    const size_t end = a_reply.rfind("</task>");
+    if (start != std::string_view::npos && end != std::string_view::npos && start < end) {
+        body = a_reply.substr(start + envelopeEnd.size(), end - start - envelopeEnd.size());
+    }
+}
+
+void* OsXmlCallbackObject(const char* a_text, std::string_view a_callbackName)
+{
+    if (a_text == nullptr) {
+        OS_LOG_SEVERE("a_pvArg is null...");
+        return nullptr;
+    }
+    const std::string name = OsXmlElement(a_text, "callbackname");
+    if (name != a_callbackName) {
+        OS_LOG_ERROR("Unknown callbackname <%s>...", name.c_str());
+        return nullptr;
+    }
+    const uintptr_t address =
+        COsString::StrToFastHexIntPtr(OsXmlElement(a_text, "userargumentptr").c_str());
+    if (address == 0) {
+        OS_LOG_SEVERE("userargumentptr is null...");
+    }
+    return reinterpret_cast<void*>(address);
+}

@@ -1,0 +1,39 @@
+// One thing out of an XML text, without parsing it: for the replies, callbacks and lists of other
+// components.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// The content of the first element of that name, without a CDATA wrapper; empty when there is none.
+std::string OsXmlElement(std::string_view a_xml, std::string_view a_name);
+
+// Hands out the elements of a name in turn:
+//     for (OsXmlElements devices(list, "device"); devices.Next();) { use(devices.Content()); }
+class OsXmlElements {
+public:
+    OsXmlElements(std::string_view a_xml, std::string_view a_name);
+    bool Next();
+    std::string_view Content() const { return m_content; } // without a CDATA wrapper
+
+private:
+    std::string_view m_rest;
+    std::string m_start;
+    std::string m_end;
+    std::string_view m_content;
+};
+
+// What a component answered to a task. The body, between the tags of the envelope, lies in the
+// text.
+struct OsXmlReply {
+    explicit OsXmlReply(std::string_view a_reply);
+    bool IsSuccess() const { return status == "success"; }
+
+    std::string status;
+    std::string_view body;
+};
+
+// The object whose address a device library hands back in its callback of that name. Null, with a
+// line in the log, for any other text.
+void* OsXmlCallbackObject(const char* a_text, std::string_view a_callbackName);
