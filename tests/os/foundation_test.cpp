@@ -1,7 +1,6 @@
 // The road that every component of the driver takes: start the services, log, answer a task, talk
 // to a second process, stop.
 
-#include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -12,6 +11,7 @@
 #include "os/document/os_cosxmltask.h"
 #include "tests/support/running_services.h"
 #include "tests/support/second_process.h"
+#include "tests/support/thread_count.h"
 
 // Adds up what a task asks for. Handlers are found by their symbols: global scope.
 class CAddition {
@@ -77,10 +77,7 @@ class Foundation : public testing::TestWithParam<EOSSOCKETTYPE> {};
 
 TEST_P(Foundation, CarriesATaskToASecondProcessAndBack)
 {
-    const auto countThreads = [] {
-        return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
-    };
-    const auto threads = countThreads();
+    const int threads = CountThreads();
     {
         RunningServices services;
         OS_LOG_ERROR("a line of mine");
@@ -104,7 +101,7 @@ TEST_P(Foundation, CarriesATaskToASecondProcessAndBack)
         socket.Close(true);
         EXPECT_EQ(0, calculator.Wait());
     }
-    EXPECT_EQ(threads, countThreads());
+    EXPECT_TRUE(AreThreadsDownTo(threads));
 }
 
 INSTANTIATE_TEST_SUITE_P(EveryChannel, Foundation,

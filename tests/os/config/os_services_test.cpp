@@ -16,6 +16,7 @@
 #include "tests/support/installed_tree.h"
 #include "tests/support/running_services.h"
 #include "tests/support/second_process.h"
+#include "tests/support/thread_count.h"
 
 namespace {
 
@@ -23,11 +24,6 @@ namespace fs = std::filesystem;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
-
-int CountThreads()
-{
-    return static_cast<int>(std::distance(fs::directory_iterator("/proc/self/task"), {}));
-}
 
 // The driver's own start: a utility, which logs below its model's folder.
 TEST(Services, StartInAnInstalledTreeAndStopAgain)
@@ -68,7 +64,7 @@ TEST(Services, StartInAnInstalledTreeAndStopAgain)
         EXPECT_EQ(nullptr, g_poslocale);
         EXPECT_EQ(nullptr, g_posstring);
         EXPECT_EQ(nullptr, getenv("TAV_OSSERVICESARGUMENTS"));
-        EXPECT_EQ(threads, CountThreads());
+        EXPECT_TRUE(AreThreadsDownTo(threads));
     }
 }
 
