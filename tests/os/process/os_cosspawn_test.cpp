@@ -187,11 +187,14 @@ TEST_F(Child, HasAnEnvironmentOfItsOwn)
 TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
 {
     COsThread other;
+    // Nothing else on the machine may carry the names, not even this test run a second time.
+    const std::string name = "lonelychild" + std::to_string(getpid());
+    const std::string names = "/bin/absent" + name + "|/usr/L" + name.substr(1);
     uint64_t pid = 0;
     {
         COsThread starter;
         ASSERT_EQ(OS_STS_SUCCESS, starter.Spawn(0, s_self, "scancore_tests", "--role",
-                                                "ChildStubborn", "Lonely|Child", nullptr));
+                                                "ChildStubborn", name.c_str(), nullptr));
         pid = starter.SpawnProcessId();
     }
     EXPECT_TRUE(OsProcessIsAlive(pid));
@@ -199,13 +202,13 @@ TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
     const std::string user = getpwuid(geteuid())->pw_name;
     // A program shows its arguments a moment after it has started.
     const auto end = Clock::now() + std::chrono::seconds(10);
-    while (COsThread::FindProcessByName("/bin/none|/usr/LONELY", 0, &found, 1, user.c_str()) !=
+    while (COsThread::FindProcessByName(names.c_str(), 0, &found, 1, user.c_str()) !=
                OS_STS_SUCCESS &&
            Clock::now() < end) {
         std::this_thread::yield();
     }
     EXPECT_EQ(pid, found);
-    EXPECT_EQ(OS_STS_FAILED, COsThread::FindProcessByName("lonely", 0, &found, 1, "nobody"));
+    EXPECT_EQ(OS_STS_FAILED, COsThread::FindProcessByName(name.c_str(), 0, &found, 1, "nobody"));
     EXPECT_NEAR(static_cast<double>(std::time(nullptr)),
                 static_cast<double>(COsThread::GetProcessStartTime(pid)), 30);
 
@@ -214,7 +217,7 @@ TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
         std::this_thread::yield();
     }
     EXPECT_EQ(0, COsThread::GetProcessStartTime(pid));
-    EXPECT_EQ(OS_STS_FAILED, COsThread::FindProcessByName("lonely", 0, &found, 1, nullptr));
+    EXPECT_EQ(OS_STS_FAILED, COsThread::FindProcessByName(name.c_str(), 0, &found, 1, nullptr));
     OsProcessReapOrphans();
     EXPECT_EQ(-1, waitpid(static_cast<pid_t>(pid), nullptr, WNOHANG));
 }
