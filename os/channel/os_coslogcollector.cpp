@@ -54,7 +54,8 @@ private:
         std::string header;
     };
 
-    std::string LockFile() const;
+    std::string Folder() const;
+    std::string LockFile() const { return Folder() + "/logcollector.txt"; }
     EOSSTS OpenService();
     void Run();
     void Welcome();
@@ -79,11 +80,10 @@ COsLogCollectorImpl::COsLogCollectorImpl(const char* a_text)
     m_logFile = *text == '<' ? "" : text;
 }
 
-std::string COsLogCollectorImpl::LockFile() const
+std::string COsLogCollectorImpl::Folder() const
 {
-    const std::string folder = m_logFile.empty() ? COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)
-                                                 : m_logFile.substr(0, m_logFile.rfind('/'));
-    return folder + "/logcollector.txt";
+    return m_logFile.empty() ? COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)
+                             : m_logFile.substr(0, m_logFile.rfind('/'));
 }
 
 EOSSTS COsLogCollectorImpl::Start()
@@ -113,13 +113,17 @@ EOSSTS COsLogCollectorImpl::Start()
 // The lock file is emptied only once it is ours: until then it is another collector's.
 EOSSTS COsLogCollectorImpl::OpenService()
 {
-    const std::string path = LockFile();
+    const std::string folder = Folder();
+    if (folder.empty()) {
+        OS_LOG_ERROR("there is no log folder...");
+        return OS_STS_FAILED;
+    }
     const std::string configured = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
-    m_root = OsLogRoot(configured.empty() ? path.substr(0, path.rfind('/')) : configured);
+    m_root = OsLogRoot(configured.empty() ? folder : configured);
     m_lock = OS_NEW(COsFile);
     m_listener = OS_NEW(COsSocketTcp);
-    const EOSSTS status =
-        m_lock->Open(path.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_NONE);
+    const EOSSTS status = m_lock->Open(LockFile().c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE,
+                                       OS_FILESHARE_NONE);
     if (status != OS_STS_SUCCESS) {
         return status == OS_STS_FILEINUSE ? OS_STS_BUSY : OS_STS_FAILED;
     }

@@ -26,6 +26,8 @@ std::string FreeAddress()
 
 SECOND_PROCESS(SecondCollector)
 {
+    COsCfg cfg("tav", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr);
+    cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOG_DIRECTORY, a_args[1].c_str());
     COsLogCollector collector(a_args[0].c_str());
     const EOSSTS status = collector.Start();
     std::printf("%d %s\n", status, collector.Show(false));
@@ -68,10 +70,14 @@ TEST_F(LogCollector, AppendsWhatOthersSend)
     const std::string large(1'000'000, 'x');
     EXPECT_EQ(large, Collected(folder + "/tav.log", large));
 
-    SecondProcess second("SecondCollector", {address});
+    // One that logs elsewhere finds the collector by its address.
+    const std::string elsewhere = tree.Path("logs/log.2");
+    SecondProcess second("SecondCollector", {address, elsewhere});
     EXPECT_EQ("4 notowner", second.ReadLine());
     collector.Stop();
-    SecondProcess next("SecondCollector", {address});
+    SecondProcess nowhere("SecondCollector", {address, ""});
+    EXPECT_EQ("1 notavailable", nowhere.ReadLine()) << "there is no folder for its lock";
+    SecondProcess next("SecondCollector", {address, elsewhere});
     EXPECT_EQ("0 success", next.ReadLine());
 }
 
