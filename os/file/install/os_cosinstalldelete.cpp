@@ -209,19 +209,19 @@ bool MayRemoveDrivers()
 bool COsInstallImpl::HasProduct(const OsRemoval& a_removal, const std::string& a_folder,
                                 const std::string& a_kind) const
 {
-    bool hasOne = false;
-    ForEachProduct([&](const OsFileProductList& a_product) {
-        hasOne = hasOne || ((a_kind.empty() || OsIsSameName(a_product.kind, a_kind)) &&
-                            a_removal.Exists(a_folder + '/' + a_product.folder));
+    const auto products = Products();
+    return std::any_of(products.begin(), products.end(), [&](const OsFileProductList* a_product) {
+        return (a_kind.empty() || OsIsSameName(a_product->kind, a_kind)) &&
+               a_removal.Exists(a_folder + '/' + a_product->folder);
     });
-    return hasOne;
 }
 
 bool COsInstallImpl::HasUnknownDriver(const std::string& a_folder) const
 {
     std::set<std::string> known;
-    ForEachProduct(
-        [&known](const OsFileProductList& a_product) { known.insert(a_product.folder); });
+    for (const OsFileProductList* product : Products()) {
+        known.insert(product->folder);
+    }
     bool hasOne = false;
     OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
         hasOne =
@@ -330,10 +330,9 @@ EOSSTS COsInstallImpl::RemoveBrand(OsRemoval& a_removal)
     const auto hasDriver = [&](const std::string& a_folder) {
         return HasProduct(a_removal, a_folder, "") || HasUnknownDriver(a_folder);
     };
-    bool isOurs = false; // not when the caller knows no driver of the brand
-    ForEachProduct([&isOurs](const OsFileProductList&) { isOurs = true; });
-    // A driver that is left uses what all of them share in the other folders.
-    if (!isOurs || hasDriver(OsInstallDrivers())) {
+    // The folders aren't ours when the caller knows no driver of the brand. A driver that is left
+    // uses what all of them share in the other folders.
+    if (Products().empty() || hasDriver(OsInstallDrivers())) {
         return OS_STS_FILENOTFOUND;
     }
     Outcome outcome;

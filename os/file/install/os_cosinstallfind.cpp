@@ -200,16 +200,17 @@ std::vector<std::string> OsBrandPaths(std::span<const char* const> a_paths)
     return result;
 }
 
-void COsInstallImpl::ForEachProduct(
-    const std::function<void(const OsFileProductList&)>& a_visit) const
+std::vector<const OsFileProductList*> COsInstallImpl::Products() const
 {
     const std::string brand = OsInstallBrand();
+    std::vector<const OsFileProductList*> products;
     for (const OsFileProductList* product = m_products;
          product != nullptr && product->brand[0] != '\0'; ++product) {
         if (OsIsSameName(product->brand, brand) && OsIsPlainName(product->folder)) {
-            a_visit(*product);
+            products.push_back(product);
         }
     }
+    return products;
 }
 
 EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
@@ -230,8 +231,8 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
     const std::vector<std::string> usbDevices = ReadUsbDevices();
 
     // The last sign that is found names the status.
-    ForEachProduct([&](const OsFileProductList& a_product) {
-        OsInstallDriverItem item = Describe(a_product);
+    for (const OsFileProductList* product : Products()) {
+        OsInstallDriverItem item = Describe(*product);
         const std::string folder = OsInstallDrivers() + '/' + item.name;
         const bool hasFolder = COsFile::Exists(folder.c_str());
         if (hasFolder) {
@@ -256,7 +257,7 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
         if (!item.status.empty()) {
             m_drivers.push_back(std::move(item));
         }
-    });
+    }
     return OS_STS_SUCCESS;
 }
 

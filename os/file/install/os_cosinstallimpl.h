@@ -2,7 +2,6 @@
 
 #pragma once
 
-#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -31,7 +30,7 @@ public:
 
 private:
     // The products of the brand that this installation is for.
-    void ForEachProduct(const std::function<void(const OsFileProductList&)>& a_visit) const;
+    std::vector<const OsFileProductList*> Products() const;
     // Whether the folder holds one of them, of that kind or, when it's empty, of any.
     bool HasProduct(const OsRemoval& a_removal, const std::string& a_folder,
                     const std::string& a_kind) const;
