@@ -50,6 +50,7 @@ public:
     OsRemoval(bool a_isDryRun, std::vector<std::string>* a_steps)
         : m_isDryRun(a_isDryRun), m_steps(a_steps)
     {
+        m_steps->clear();
     }
 
     bool IsDryRun() const { return m_isDryRun; }
@@ -349,7 +350,6 @@ EOSSTS COsInstallImpl::RemoveBrand(OsRemoval& a_removal)
 EOSSTS COsInstallImpl::DeleteDriver(OsInstallDriverItem* a_driver, bool a_isDryRun,
                                     const char* const** a_steps)
 {
-    m_steps.clear();
     OsRemoval removal(a_isDryRun, &m_steps);
     const EOSSTS status = RemoveDriver(removal, a_driver);
     if (a_steps != nullptr) {
