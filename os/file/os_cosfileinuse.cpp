@@ -49,7 +49,7 @@ static bool CompareOsFileAndProcess(const OsFileAndProcess& a_left, const OsFile
     return fileOrder != 0 ? fileOrder < 0 : a_left.processId < a_right.processId;
 }
 
-static bool HasProcess(const std::vector<OsFileAndProcess>& a_users, uint64_t a_processId)
+bool OsHasProcess(const std::vector<OsFileAndProcess>& a_users, uint64_t a_processId)
 {
     return std::any_of(
         a_users.begin(), a_users.end(),
@@ -80,7 +80,7 @@ bool OsFindFileUsers(const std::vector<std::string>& a_files, bool a_onePerProce
         OsFileAndProcess user = {};
         const std::string_view text(line, strcspn(line, "\r\n"));
         if (ReadLine(text, a_files, &user) &&
-            !(a_onePerProcess && HasProcess(*a_users, user.processId))) {
+            !(a_onePerProcess && OsHasProcess(*a_users, user.processId))) {
             a_users->push_back(user);
         }
     }

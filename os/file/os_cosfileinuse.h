@@ -21,3 +21,4 @@ struct OsFileAndProcess {
 // when only those count. False when lsof cannot tell.
 bool OsFindFileUsers(const std::vector<std::string>& a_files, bool a_onePerProcess, size_t a_limit,
                      std::vector<OsFileAndProcess>* a_users);
+bool OsHasProcess(const std::vector<OsFileAndProcess>& a_users, uint64_t a_processId);

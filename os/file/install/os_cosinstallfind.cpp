@@ -140,11 +140,8 @@ void AttachProcesses(const std::vector<OsFileAndProcess>& a_users, OsInstallDriv
 {
     const std::string folder = '/' + a_item->name + '/';
     for (const OsFileAndProcess& user : a_users) {
-        const bool isKnown = std::any_of(a_item->processes.begin(), a_item->processes.end(),
-                                         [&user](const OsFileAndProcess& a_known) {
-                                             return a_known.processId == user.processId;
-                                         });
-        if (!isKnown && std::strstr(user.file, folder.c_str()) != nullptr) {
+        if (std::strstr(user.file, folder.c_str()) != nullptr &&
+            !OsHasProcess(a_item->processes, user.processId)) {
             a_item->processes.push_back(user);
             a_item->status = "inuse";
         }
