@@ -73,9 +73,7 @@ static EOSSTS NextMatch(OsFileInfo* a_info, const std::string& a_folder)
 
 static EOSSTS FindPattern(const std::string& a_name, OsFileInfo* a_info)
 {
-    const size_t slash = a_name.rfind('/');
-    const std::string folder = slash == std::string::npos ? "." : a_name.substr(0, slash + 1);
-    const std::string pattern = a_name.substr(slash + 1); // npos + 1 is 0
+    const auto [folder, pattern] = OsSplitPath(a_name);
     if (pattern.size() >= sizeof(a_info->pattern) ||
         COsFile::PathAbsolute(a_info->fullPath, sizeof(a_info->fullPath), folder.c_str()) !=
             OS_STS_SUCCESS) {

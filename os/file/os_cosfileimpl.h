@@ -96,3 +96,5 @@ private:
 
 // The type that a file's mode stands for. A link itself counts as a file.
 EOSFILETYPE OsFileTypeFromMode(mode_t a_mode);
+// The folder of a path, with its slash, or "." when it names none; and the name in that folder.
+std::pair<std::string, std::string> OsSplitPath(const std::string& a_path);

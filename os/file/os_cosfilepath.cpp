@@ -1,7 +1,7 @@
 // The path operations of COsFile: one form of a path, joined and split in bounded buffers.
 
 #define OS_SOURCE "os_cosfile"
-#include "os/file/os_cosfile.h"
+#include "os/file/os_cosfileimpl.h"
 
 #include <cerrno>
 #include <climits>
@@ -108,6 +108,13 @@ void COsFile::PathSplit(char* a_path, uint32_t* a_folderLength, char** a_last)
     }
 }
 
+std::pair<std::string, std::string> OsSplitPath(const std::string& a_path)
+{
+    const size_t slash = a_path.rfind('/');
+    return {slash == std::string::npos ? "." : a_path.substr(0, slash + 1),
+            a_path.substr(slash + 1)}; // npos + 1 is 0
+}
+
 // Copies the text, or empties the buffer when it doesn't fit.
 static bool Give(char* a_out, size_t a_size, const std::string& a_text)
 {
@@ -124,13 +131,8 @@ static EOSSTS Resolve(const std::string& a_name, std::string* a_path)
     if (stat(a_name.c_str(), &state) != 0) {
         return OS_STS_FILENOTFOUND;
     }
-    std::string folder = a_name;
-    std::string last;
-    if (!S_ISDIR(state.st_mode)) {
-        const size_t slash = a_name.rfind('/');
-        folder = slash == std::string::npos ? "." : a_name.substr(0, slash + 1);
-        last = a_name.substr(slash + 1); // npos + 1 is 0
-    }
+    const auto [folder, last] =
+        S_ISDIR(state.st_mode) ? std::pair(a_name, std::string()) : OsSplitPath(a_name);
     char resolved[PATH_MAX];
     if (realpath(folder.c_str(), resolved) == nullptr) {
         OS_LOG_SEVERE("chdir failed...<%s>", folder.c_str());

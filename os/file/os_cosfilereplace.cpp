@@ -2,7 +2,7 @@
 // content or the whole new one, also after a crash or on a full disk.
 
 #define OS_SOURCE "os_cosfile"
-#include "os/file/os_cosfile.h"
+#include "os/file/os_cosfileimpl.h"
 
 #include <atomic>
 #include <cerrno>
@@ -12,8 +12,6 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
-
-#include "os/file/os_fileio.h"
 
 // Where a link leads, so that the link stays and its target is replaced.
 static std::string FollowLinks(const char* a_name)
@@ -42,8 +40,7 @@ static bool KeepOwnerAndMode(const struct stat& a_old, int a_fd)
 
 static void FlushFolder(const std::string& a_file)
 {
-    const size_t slash = a_file.rfind('/');
-    const std::string folder = slash == std::string::npos ? "." : a_file.substr(0, slash + 1);
+    const std::string folder = OsSplitPath(a_file).first;
     const OsFd descriptor(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     fsync(descriptor.Get());
 }

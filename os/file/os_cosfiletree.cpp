@@ -114,9 +114,7 @@ EOSSTS COsFile::Delete(const char* a_name, EOSFILETYPE a_type, EOSBOOL a_recurse
     const std::string name = a_name;
     const bool recurse = a_recurse != OS_BOOL_FALSE;
     if (a_pattern) {
-        const size_t slash = name.rfind('/');
-        const std::string folder = slash == std::string::npos ? "." : name.substr(0, slash + 1);
-        const std::string pattern = name.substr(slash + 1); // npos + 1 is 0
+        const auto [folder, pattern] = OsSplitPath(name);
         OsForEachEntry(folder, [&](const OsFolderEntry& a_entry) {
             if (COsString::StrWildCmp(pattern.c_str(), a_entry.name.c_str()) == 0) {
                 DeleteOne(a_entry.path, a_type, recurse);
