@@ -115,14 +115,6 @@ std::pair<std::string, std::string> OsSplitPath(const std::string& a_path)
             a_path.substr(slash + 1)}; // npos + 1 is 0
 }
 
-// Copies the text, or empties the buffer when it doesn't fit.
-static bool Give(char* a_out, size_t a_size, const std::string& a_text)
-{
-    const bool fits = a_text.size() < a_size;
-    std::memcpy(a_out, fits ? a_text.c_str() : "", fits ? a_text.size() + 1 : 1);
-    return fits;
-}
-
 // The real path of a name that exists. Only folders are resolved: a link to a file keeps the
 // name by which it was asked for.
 static EOSSTS Resolve(const std::string& a_name, std::string* a_path)
@@ -171,7 +163,11 @@ EOSSTS COsFile::PathAbsolute(char* a_out, size_t a_size, const char* a_name)
     if (isParent) {
         path.resize(path.rfind('/'));
     }
-    return Give(a_out, a_size, path) ? OS_STS_SUCCESS : OS_STS_FAILED;
+    if (path.size() >= a_size) {
+        return OS_STS_FAILED;
+    }
+    std::strcpy(a_out, path.c_str());
+    return OS_STS_SUCCESS;
 }
 
 EOSSTS COsFile::GetCurrentDir(char* a_buffer, size_t a_size)
