@@ -3,7 +3,6 @@
 #define OS_SOURCE "os_cosfile"
 #include "os/file/os_cosfileimpl.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <dirent.h>
@@ -12,6 +11,7 @@
 #include <vector>
 
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strlower.h"
 
 EOSFILETYPE OsFileTypeFromMode(mode_t a_mode)
 {
@@ -36,8 +36,7 @@ static bool Fill(OsFileInfo* a_info, const std::string& a_path, const char* a_na
     OS_LOG_DEBUG("Found...<%s>", a_path.c_str());
     std::strcpy(a_info->fullPath, a_path.c_str());
     OsStrCut(a_info->name, sizeof(a_info->name), a_name);
-    std::transform(a_info->name, a_info->name + sizeof(a_info->name), a_info->lowerName,
-                   [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
+    std::strcpy(a_info->lowerName, OsStrLower(a_info->name).c_str());
     a_info->size = static_cast<uint32_t>(state.st_size);
     a_info->type = OsFileTypeFromMode(state.st_mode);
     a_info->access = (state.st_mode & 0222) != 0 ? OS_FILEACCESS_READWRITE : OS_FILEACCESS_READ;
