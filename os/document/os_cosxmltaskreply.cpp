@@ -4,14 +4,13 @@
 #define OS_SOURCE "os_cosxmltask"
 
 #include <array>
+#include <atomic>
 #include <charconv>
 #include <cstring>
-#include <mutex>
 
 #include "os/document/os_cosxml.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_cosxmltasktext.h"
-#include "os/process/os_cossync.h"
 
 using Envelope = OsXmlTaskEnvelope;
 
@@ -81,6 +80,9 @@ static uint64_t IdOf(const char* a_request)
     return id;
 }
 
+// The counter belongs to all threads that reply.
+static int NextId(int* a_counter) { return ++std::atomic_ref(*a_counter); }
+
 const char* COsXmlTask::FixReplyTaskAttributes(const char* a_request, const char* a_reply,
                                                COsXmlTask* a_writer, int* a_counter)
 {
@@ -95,12 +97,7 @@ const char* COsXmlTask::FixReplyTaskAttributes(const char* a_request, const char
     }
     body++;
     body += std::strncmp(body, "\r\n", 2) == 0 ? 2 : *body == '\n' ? 1 : 0;
-    const int request = static_cast<int>(IdOf(a_request));
-    {
-        static OsSpinWord s_lock; // the counter belongs to all threads that reply
-        const std::lock_guard guard(s_lock);
-        a_writer->StartTask(++*a_counter, request, nullptr);
-    }
+    a_writer->StartTask(NextId(a_counter), static_cast<int>(IdOf(a_request)), nullptr);
     if (body < end) {
         a_writer->AddPassThrough(body, end - body, 0);
     }
@@ -126,6 +123,6 @@ void COsXmlTask::FixDestroyReplyTaskAttributes(const char* a_request, char* a_re
         return;
     }
     Envelope::WriteNumber(a_reply + Envelope::ms_bytesAt, std::strlen(a_reply));
-    Envelope::WriteNumber(a_reply + Envelope::ms_idAt, ++*a_counter);
+    Envelope::WriteNumber(a_reply + Envelope::ms_idAt, NextId(a_counter));
     Envelope::WriteNumber(a_reply + Envelope::ms_replyAt, IdOf(a_request));
 }

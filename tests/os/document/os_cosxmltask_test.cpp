@@ -288,6 +288,25 @@ TEST_F(XmlTask, PassesAComponentsReplyOn)
     EXPECT_EQ("<task>", shortReply);
 }
 
+TEST(XmlTaskText, ThreadsThatReplyCountTogether)
+{
+    constexpr int each = 100000;
+    int counter = 0;
+    const std::string request = COsXmlTask::ReportStatusSuccess();
+    std::thread other([&] {
+        std::string reply = COsXmlTask::ReportStatusBusy();
+        for (int i = 0; i < each; ++i) {
+            COsXmlTask::FixDestroyReplyTaskAttributes(request.c_str(), reply.data(), &counter);
+        }
+    });
+    COsXmlTask task(nullptr, 0);
+    for (int i = 0; i < each; ++i) {
+        COsXmlTask::FixReplyTaskAttributes(request.c_str(), "<task></task>", &task, &counter);
+    }
+    other.join();
+    EXPECT_EQ(2 * each, counter);
+}
+
 TEST(XmlTaskText, KeepsThreadsApart)
 {
     COsXmlTask task("Reply", 0);
