@@ -143,10 +143,6 @@ EOSSTS COsXmlImpl::Dispatch(void* a_argument)
         OS_LOG_SEVERE("Must call DispatchLoad first...");
         return OS_STS_FAILED;
     }
-    if (!m_loaded) {
-        OS_LOG_SEVERE("Must call COsXmlImpl::DocumentLoad first...");
-        return OS_STS_FAILED;
-    }
     if (const EOSSTS status = Push(); status != OS_STS_SUCCESS) {
         return status;
     }
