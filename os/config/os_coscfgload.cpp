@@ -49,12 +49,6 @@ void COsCfgImpl::SetStartValues()
         EOSCFGTAG tag;
         const char* value;
     } values[] = {
-        {OS_CFGTAG_DEBUG, "0"},
-        {OS_CFGTAG_DEBUG_FILTER, ""},
-        {OS_CFGTAG_DEBUG_DISPLAY_LENGTH, "512"},
-        {OS_CFGTAG_FORCE_SOCKET_MONITOR_TIMEOUT, "10"},
-        {OS_CFGTAG_FORCE_USB_MONITOR_TIMEOUT, "10"},
-        {OS_CFGTAG_UI_TIMEOUT, "0"},
         {OS_CFGTAG_VERSION_MAJOR_NUM, m_version.major},
         {OS_CFGTAG_VERSION_MINOR_NUM, m_version.minor},
         {OS_CFGTAG_VERSION_PATCH_NUM, m_version.patch},
