@@ -116,7 +116,7 @@ void COsCfgImpl::AddCallerTable(const char* a_arguments)
 {
     if (m_caller.values == nullptr) {
         ReadCallerTable(a_arguments);
-        LoadFiles();
+        LoadFile(GetFolder(OS_CFGTAG_CONST_INI));
     }
 }
 

@@ -81,10 +81,11 @@ const char* COsCfg::GetVersion() const { return Forward(m_impl, &COsCfgImpl::Get
 void COsCfgImpl::SetVersion()
 {
     char text[32] = {};
-    if (m_isVersionForced) {
+    const long major = GetLong(OS_CFGTAG_VERSION_MAJOR_NUM);
+    const long minor = GetLong(OS_CFGTAG_VERSION_MINOR_NUM);
+    if (major != OsCfgToLong(m_version.major, 0) || minor != OsCfgToLong(m_version.minor, 0)) {
         COsString::StrConvertVersionFromFields(
-            text, sizeof text, true, static_cast<int>(GetLong(OS_CFGTAG_VERSION_MAJOR_NUM)),
-            static_cast<int>(GetLong(OS_CFGTAG_VERSION_MINOR_NUM)),
+            text, sizeof text, true, static_cast<int>(major), static_cast<int>(minor),
             static_cast<int>(GetLong(OS_CFGTAG_VERSION_PATCH_NUM)),
             static_cast<int>(GetLong(OS_CFGTAG_VERSION_BUILD_NUM)));
     } else {

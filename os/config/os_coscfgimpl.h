@@ -68,7 +68,6 @@ private:
     EOSSTS SetDirectories();
     void SetDefaults();
     void SetStartValues();
-    void LoadFiles();
     EOSSTS LoadFile(const char* a_path);
     using Visit =
         std::function<void(const char* a_section, const char* a_tag, const char* a_value)>;
@@ -99,7 +98,6 @@ private:
     std::vector<CallerValue> m_replaced; // what a caller's keys held before a file set them
     const char* m_values[ms_sections][ms_tags] = {};
     std::map<EOSCFGTAG, const char*> m_folders;
-    bool m_isVersionForced = false; // by a file
     std::string m_versionText;
     std::forward_list<std::string> m_texts; // all that Keep was given: readers may hold old values
 };

@@ -28,7 +28,7 @@ void COsCfgImpl::Load()
     OS_LOG_DEBUG("Setting configuration defaults...");
     SetDefaults();
     SetStartValues();
-    LoadFiles();
+    LoadFile(GetFolder(OS_CFGTAG_CONST_INI));
     OS_LOG_DEBUG("Done setting configuration defaults...");
     SetFolders();
     SetupLog();
@@ -60,18 +60,6 @@ void COsCfgImpl::SetStartValues()
     for (const auto& [tag, value] : values) {
         Set(OS_CFGSECTION_DSIDENTITY, tag, value);
     }
-}
-
-void COsCfgImpl::LoadFiles()
-{
-    const long major = GetLong(OS_CFGTAG_VERSION_MAJOR_NUM);
-    const long minor = GetLong(OS_CFGTAG_VERSION_MINOR_NUM);
-    if (COsCfg::UseUsersFolder() != 0) {
-        LoadFile(GetFolder(OS_CFGTAG_CONST_INI));
-    }
-    LoadFile(GetFolder(OS_CFGTAG_CONST_INI_SHARED)); // the last word is the shared file's
-    m_isVersionForced = major != GetLong(OS_CFGTAG_VERSION_MAJOR_NUM) ||
-                        minor != GetLong(OS_CFGTAG_VERSION_MINOR_NUM);
 }
 
 EOSSTS COsCfgImpl::LoadFile(const char* a_path)

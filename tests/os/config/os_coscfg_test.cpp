@@ -101,6 +101,15 @@ TEST_F(Configuration, ReadsConstantsFiles)
     EXPECT_EQ(nullptr, s_values[2 * 3 + 1]);
 }
 
+TEST_F(Configuration, ClaimsTheVersionOfAConstantsFile)
+{
+    EXPECT_STREQ("3.2", m_config->GetVersion()); // the library's own
+    InstalledTree::Write(m_config->Get("dsIdentity", "CONST.INI.SHARED"),
+                         "[dsIdentity]\nVersion.MinorNum=09\n");
+    m_config->Load();
+    EXPECT_STREQ("0.9", m_config->GetVersion());
+}
+
 TEST_F(Configuration, DumpsNoPasswords)
 {
     COsCfg::SetEnv("TAV_OSCFGDIR", m_tree.Root().c_str());
