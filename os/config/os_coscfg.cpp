@@ -114,8 +114,11 @@ void COsCfgImpl::ReadCallerTable(const char* a_arguments)
 // A driver that starts beside a user of the services brings its keys when all else is loaded.
 void COsCfgImpl::AddCallerTable(const char* a_arguments)
 {
-    if (m_caller.values == nullptr) {
-        ReadCallerTable(a_arguments);
+    if (m_caller.values != nullptr) {
+        return;
+    }
+    ReadCallerTable(a_arguments);
+    if (m_isLoaded) {
         LoadFile(GetFolder(OS_CFGTAG_CONST_INI));
     }
 }

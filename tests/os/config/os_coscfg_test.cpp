@@ -19,17 +19,17 @@ class Configuration : public testing::Test {
 protected:
     Configuration()
     {
-        char table[256];
-        std::snprintf(table, sizeof table,
+        std::snprintf(m_table, sizeof m_table,
                       "<arguments>\n\t<cfgsectionptr>%p</cfgsectionptr>\n"
                       "\t<cfgtagptr>%p</cfgtagptr>\n\t<cfgdataptr>%p</cfgdataptr>\n</arguments>",
                       static_cast<const void*>(s_sections), static_cast<const void*>(s_tags),
                       static_cast<const void*>(s_values));
-        m_config = std::make_unique<COsCfg>("tav", OS_CFGENTITY_APPLICATION, table, nullptr, false,
-                                            nullptr);
+        m_config = std::make_unique<COsCfg>("tav", OS_CFGENTITY_APPLICATION, m_table, nullptr,
+                                            false, nullptr);
     }
 
     InstalledTree m_tree;
+    char m_table[256];
     std::unique_ptr<COsCfg> m_config;
 };
 
@@ -108,6 +108,15 @@ TEST_F(Configuration, ClaimsTheVersionOfAConstantsFile)
                          "[dsIdentity]\nVersion.MinorNum=09\n");
     m_config->Load();
     EXPECT_STREQ("0.9", m_config->GetVersion());
+}
+
+// A start with arguments that nobody understands has no folders.
+TEST_F(Configuration, TakesACallersTableWithoutFolders)
+{
+    COsCfg config("tav", OS_CFGENTITY_UNDEFINED, nullptr, nullptr, false, nullptr);
+    config.AddCallerTable(m_table);
+    EXPECT_EQ(OS_STS_SUCCESS, config.Set(1001, 1001, "mine"));
+    EXPECT_STREQ("mine", config.Get("dsIdentity", "ForceUnits"));
 }
 
 TEST_F(Configuration, DumpsNoPasswords)
