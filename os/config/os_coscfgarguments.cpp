@@ -3,7 +3,6 @@
 
 #define OS_SOURCE "os_coscfg"
 
-#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -32,33 +31,8 @@ std::string& Text()
 
 // Held from publishing until a library has read its arguments, which may take long. A library
 // that loads others or starts programs meanwhile passes: the lock is its thread's.
-class PublishLock {
-public:
-    void Lock()
-    {
-        const pid_t self = gettid();
-        if (m_owner.load() != self) {
-            m_word.lock();
-            m_owner = self;
-        }
-        ++m_depth;
-    }
-    bool IsMine() const { return m_owner.load() == gettid(); }
-    bool IsLast() const { return m_depth == 1; }
-    void Unlock()
-    {
-        if (--m_depth == 0) {
-            m_owner = 0;
-            m_word.unlock();
-        }
-    }
-
-private:
-    OsSpinWord m_word;
-    std::atomic<pid_t> m_owner{0};
-    int m_depth = 0;
-};
-PublishLock s_publishing;
+OsSpinWord s_publishing;
+thread_local int t_publishing = 0; // how often this thread has taken it
 
 // Several copies of the library in one process have a lock each, but share the environment:
 // only the copy made for the thread that loads is sure to stay until it is read.
@@ -129,16 +103,16 @@ void OsServicesKeepArguments(std::string a_text)
 void COsCfg::OsCfgServicesArgumentsSetAndLock(bool a_lock)
 {
     if (!a_lock) {
-        if (s_publishing.IsMine()) {
-            if (s_publishing.IsLast()) {
-                std::lock_guard guard(s_lock);
-                RemoveThreadVariables(); // or every thread that ever loaded a library leaves two
-            }
-            s_publishing.Unlock();
+        if (t_publishing > 0 && --t_publishing == 0) {
+            std::lock_guard guard(s_lock);
+            RemoveThreadVariables(); // or every thread that ever loaded a library leaves two
+            s_publishing.unlock();
         }
         return;
     }
-    s_publishing.Lock();
+    if (t_publishing++ == 0) {
+        s_publishing.lock();
+    }
     const std::string text = OsServicesArguments();
     OS_LOG_DEBUG("TAV_OSSERVICESARGUMENTS set...<%s>", text.c_str());
     if (!text.empty()) {
