@@ -9,12 +9,6 @@
 
 #include "os/base/text/os_utf8.h"
 
-static bool StartsWithCaseless(std::string_view a_text, std::string_view a_start)
-{
-    return a_text.size() >= a_start.size() &&
-           strncasecmp(a_text.data(), a_start.data(), a_start.size()) == 0;
-}
-
 static bool IsSection(std::string_view a_line) { return a_line.starts_with('['); }
 
 static bool IsKey(std::string_view a_line)
@@ -136,7 +130,7 @@ std::optional<OsIniText::Range> OsIniText::FindSection(std::string_view a_sectio
 {
     const std::string wanted = SectionLine(a_section);
     const auto name = std::find_if(m_lines.begin(), m_lines.end(), [&](const std::string& a_line) {
-        return a_line.size() == wanted.size() && StartsWithCaseless(a_line, wanted);
+        return strcasecmp(a_line.c_str(), wanted.c_str()) == 0;
     });
     if (name == m_lines.end()) {
         return std::nullopt;
@@ -150,7 +144,7 @@ std::optional<size_t> OsIniText::FindKey(Range a_range, std::string_view a_key) 
 {
     const std::string start = KeyStart(a_key);
     for (size_t i = a_range.begin; i < a_range.end; ++i) {
-        if (StartsWithCaseless(m_lines[i], start)) {
+        if (strncasecmp(m_lines[i].c_str(), start.c_str(), start.size()) == 0) {
             return i;
         }
     }
