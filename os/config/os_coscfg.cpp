@@ -8,7 +8,9 @@
 #include <strings.h>
 #include <utility>
 
+#include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfgimpl.h"
+#include "os/document/os_xmlelement.h"
 
 namespace {
 
@@ -62,10 +64,8 @@ unsigned CountNames(const OsCfgName* a_names)
 template <class T>
 T ReadAddress(const char* a_arguments, const char* a_element)
 {
-    const char* found = std::strstr(a_arguments, a_element);
-    return found == nullptr ? nullptr
-                            : reinterpret_cast<T>(static_cast<uintptr_t>(
-                                  std::strtoull(found + std::strlen(a_element), nullptr, 16)));
+    return reinterpret_cast<T>(
+        COsString::StrToFastHexIntPtr(OsXmlElement(a_arguments, a_element).c_str()));
 }
 
 } // namespace
@@ -100,9 +100,9 @@ COsCfgImpl::COsCfgImpl(const char* a_uniqueName, EOSCFGENTITY a_entity, const ch
 void COsCfgImpl::ReadCallerTable(const char* a_arguments)
 {
     CallerTable table;
-    table.sections = ReadAddress<const OsCfgName*>(a_arguments, "<cfgsectionptr>");
-    table.tags = ReadAddress<const OsCfgName*>(a_arguments, "<cfgtagptr>");
-    table.values = ReadAddress<const char**>(a_arguments, "<cfgdataptr>");
+    table.sections = ReadAddress<const OsCfgName*>(a_arguments, "cfgsectionptr");
+    table.tags = ReadAddress<const OsCfgName*>(a_arguments, "cfgtagptr");
+    table.values = ReadAddress<const char**>(a_arguments, "cfgdataptr");
     if (table.sections == nullptr || table.tags == nullptr || table.values == nullptr) {
         return;
     }
