@@ -127,9 +127,7 @@ void COsCfgImpl::SetFolder(std::initializer_list<EOSCFGTAG> a_tags, const std::s
 
 EOSSTS COsCfgImpl::SetDirectories()
 {
-    char library[g_osPathSize];
-    COsCfg::GetCurrentBinaryPath(library, sizeof library);
-    const fs::path file = library;
+    const fs::path file = OsCfgOwnFile();
     SetFolder({OS_CFGTAG_DRIVER_PATH}, file);
     SetFolder({OS_CFGTAG_DRIVER_NAME}, file.filename());
     SetFolder({OS_CFGTAG_HOME_DIRECTORY}, file.parent_path());

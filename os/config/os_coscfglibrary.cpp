@@ -9,6 +9,7 @@
 #include <link.h>
 
 #include "os/config/os_coscfg.h"
+#include "os/config/os_coscfgroots.h"
 #include "os/file/os_cosfile.h"
 
 namespace {
@@ -27,14 +28,17 @@ const link_map* OwnModule()
     return s_module;
 }
 
-std::string FindOwnFile()
-{
-    const char* name = COsCfg::IsLibrary() ? OwnModule()->l_name : "/proc/self/exe";
-    char path[PATH_MAX];
-    return realpath(name, path) == nullptr ? name : path;
-}
-
 } // namespace
+
+const std::string& OsCfgOwnFile()
+{
+    static const std::string s_path = [] {
+        const char* name = COsCfg::IsLibrary() ? OwnModule()->l_name : "/proc/self/exe";
+        char path[PATH_MAX];
+        return std::string(realpath(name, path) == nullptr ? name : path);
+    }();
+    return s_path;
+}
 
 // A program's own entry has no name.
 bool COsCfg::IsLibrary() { return OwnModule() != nullptr && *OwnModule()->l_name != '\0'; }
@@ -56,10 +60,9 @@ void* COsCfg::GetHmodule()
 // A path that doesn't fit leaves an empty buffer.
 void COsCfg::GetCurrentBinaryPath(char* a_buffer, size_t a_size)
 {
-    static const std::string s_path = FindOwnFile();
     if (a_buffer != nullptr && a_size > 0) {
-        const bool fits = s_path.size() < a_size;
-        std::snprintf(a_buffer, a_size, "%s", fits ? s_path.c_str() : "");
+        const bool fits = OsCfgOwnFile().size() < a_size;
+        std::snprintf(a_buffer, a_size, "%s", fits ? OsCfgOwnFile().c_str() : "");
     }
 }
 

@@ -28,13 +28,6 @@ std::string Variable(const char* a_name)
     return value == nullptr ? "" : value;
 }
 
-fs::path OwnFile()
-{
-    char path[g_osPathSize];
-    COsCfg::GetCurrentBinaryPath(path, sizeof path);
-    return path;
-}
-
 // A root as the prefix of absolute paths: "/" is the empty one.
 std::string Root(std::string a_path)
 {
@@ -65,7 +58,7 @@ struct Overrides {
 Overrides FindOverrides()
 {
     constexpr const char* variable = "TAV_OVERRIDEINI";
-    fs::path file = OwnFile();
+    fs::path file = OsCfgOwnFile();
     file.replace_filename(file.stem().string() + "_override.ini");
 
     Overrides found;
@@ -148,7 +141,7 @@ std::string OsCfgSystemFolder() { return FindOverrides().root + "/opt/" + OsBran
 
 std::string OsCfgModel()
 {
-    const fs::path folder = OwnFile().parent_path();
+    const fs::path folder = fs::path(OsCfgOwnFile()).parent_path();
     const bool isLib = OsStrLower(folder.filename().string()) == "lib";
     return (isLib ? folder.parent_path() : folder).filename();
 }

@@ -13,5 +13,7 @@ struct OsCfgRoots {
 OsCfgRoots OsCfgFindRoots();
 std::string OsCfgSystemFolder();
 
+// The file that this library was loaded from.
+const std::string& OsCfgOwnFile();
 // The model that the library belongs to: the folder that it is installed in.
 std::string OsCfgModel();

@@ -11,21 +11,18 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_utf8.h"
 #include "os/config/os_coscfg.h"
+#include "os/config/os_coscfgroots.h"
 #include "os/config/os_resourcedirectory.h"
 #include "os/file/os_cosfile.h"
 
 std::string COsResource::GetPath(const char* a_file)
 {
+    if (strcmp(a_file, g_osResourceLocal) == 0) {
+        const std::string configured = COsCfg::GetText(OS_CFGTAG_DRIVER_PATH);
+        return configured.empty() ? OsCfgOwnFile() : configured;
+    }
     char path[g_osPathSize] = "";
-    if (strcmp(a_file, g_osResourceLocal) != 0) {
-        COsFile::PathAbsolute(path, sizeof(path), a_file);
-        return path;
-    }
-    const char* configured = COsCfg::GetText(OS_CFGTAG_DRIVER_PATH);
-    if (*configured != 0) {
-        return configured;
-    }
-    COsCfg::GetCurrentBinaryPath(path, sizeof(path));
+    COsFile::PathAbsolute(path, sizeof(path), a_file);
     return path;
 }
 

@@ -97,9 +97,7 @@ std::string UniqueName(const std::string& a_name)
     if (!a_name.starts_with('*')) {
         return a_name;
     }
-    char path[g_osPathSize];
-    COsCfg::GetCurrentBinaryPath(path, sizeof path);
-    const std::string name = OsStrLower(fs::path(path).filename().string());
+    const std::string name = OsStrLower(fs::path(OsCfgOwnFile()).filename().string());
     return name.substr(0, std::min(name.find("wia.dll", 1), name.find('.')));
 }
 
