@@ -4,7 +4,7 @@ set -euo pipefail
 cd "$(dirname "$0")"
 
 preset=${1:-native}
-packages=(cmake ninja-build g++ ccache python3 googletest procps uuid-runtime xdg-user-dirs libcurl4 libedit2 lsof
+packages=(cmake ninja-build g++ ccache python3 googletest procps xdg-user-dirs libcurl4 libedit2 lsof
     alsa-utils)
 case $preset in
 native) packages+=(libbenchmark-dev libpugixml-dev) ;;
