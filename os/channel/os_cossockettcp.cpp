@@ -25,6 +25,11 @@ int OpenSocket()
     return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP);
 }
 
+const char* HostOrThisMachine(const char* a_host)
+{
+    return a_host == nullptr || *a_host == '\0' ? "127.0.0.1" : a_host;
+}
+
 } // namespace
 
 COsSocketTcp::~COsSocketTcp()
@@ -47,8 +52,7 @@ std::vector<sockaddr_in> COsSocketTcp::Resolve(const char* a_host, int a_port)
     wanted.ai_family = AF_INET;
     wanted.ai_socktype = SOCK_STREAM;
     addrinfo* list = nullptr;
-    const bool isNamed = a_host != nullptr && *a_host != '\0';
-    if (getaddrinfo(isNamed ? a_host : "127.0.0.1", nullptr, &wanted, &list) != 0) {
+    if (getaddrinfo(HostOrThisMachine(a_host), nullptr, &wanted, &list) != 0) {
         return {};
     }
     std::vector<sockaddr_in> addresses;
@@ -83,7 +87,7 @@ EOSSTS COsSocketTcp::Create(const char* a_address, const char* a_port, const cha
         OS_LOG_ERROR("sock>>> create: bind failed...");
         return OS_STS_FAILED;
     }
-    m_address = a_address == nullptr || *a_address == '\0' ? "127.0.0.1" : a_address;
+    m_address = HostOrThisMachine(a_address);
     m_port = ntohs(bound.sin_port);
     return OS_STS_SUCCESS;
 }
@@ -140,11 +144,10 @@ EOSSTS COsSocketTcp::Connect(const char* a_address, const char* a_port, unsigned
                              bool a_logError)
 {
     const OsDeadline deadline = OsDeadline::OrForever(a_milliseconds);
-    m_address = a_address == nullptr || *a_address == '\0' ? "127.0.0.1" : a_address;
+    m_address = HostOrThisMachine(a_address);
     m_port = a_port == nullptr ? 0 : std::atoi(a_port);
-    EOSSTS status = OS_STS_FAILED;
     for (const sockaddr_in& address : Resolve(a_address, m_port)) {
-        status = ConnectTo(address, deadline);
+        const EOSSTS status = ConnectTo(address, deadline);
         if (status == OS_STS_SUCCESS || status == OS_STS_CANCELLED) {
             return status;
         }
