@@ -71,7 +71,6 @@ private:
     std::vector<Client> m_clients; // the thread's own
 };
 
-// The text is the path of a log file, or names another address: <ip>..</ip><port>..</port>
 COsLogCollectorImpl::COsLogCollectorImpl(const char* a_text)
 {
     const char* text = a_text == nullptr ? "" : a_text;

@@ -11,7 +11,8 @@ class COsLogCollectorImpl;
 
 class COsLogCollector {
 public:
-    // The path of the log file, or null for the configured log folder.
+    // The path of the log file, or null for the configured log folder. Or another address for the
+    // service: <ip>..</ip><port>..</port>
     explicit COsLogCollector(const char* a_text);
     ~COsLogCollector();
 
