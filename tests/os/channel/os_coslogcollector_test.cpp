@@ -41,7 +41,6 @@ protected:
         cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOG_DIRECTORY, folder.c_str());
         std::filesystem::create_directories(folder);
     }
-    ~LogCollector() override { g_poscfg = nullptr; }
 
     // What stands in the file once the collector has taken everything.
     std::string Collected(const std::string& a_path, const std::string& a_data)

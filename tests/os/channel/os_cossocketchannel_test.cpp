@@ -26,7 +26,6 @@ struct Services {
     {
         cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOG_DIRECTORY, folder.c_str());
     }
-    ~Services() { g_poscfg = nullptr; }
 
     std::string folder;
     COsMem mem{OS_MEM_METHOD_MALLOC, 0};

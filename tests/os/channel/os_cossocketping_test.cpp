@@ -39,5 +39,4 @@ TEST(PreferredSocketType, FollowsTheConfiguration)
         cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_GUI_SOCKETS, value);
         EXPECT_EQ(type, COsSocket::GetPreferredSocketType()) << value;
     }
-    g_poscfg = nullptr;
 }
