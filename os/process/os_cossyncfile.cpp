@@ -64,6 +64,15 @@ OsSyncFolderLock::OsSyncFolderLock(const std::string& a_folder)
     m_file = std::move(file);
 }
 
+// To close the file isn't enough: a process that was forked meanwhile has it open too, and would
+// keep the lock until it ends.
+OsSyncFolderLock::~OsSyncFolderLock()
+{
+    if (m_file) {
+        flock(m_file.Get(), LOCK_UN);
+    }
+}
+
 EOSSTS OsSyncFile::Map(int a_fd)
 {
     struct stat state;

@@ -14,6 +14,7 @@
 class OsSyncFolderLock {
 public:
     explicit OsSyncFolderLock(const std::string& a_folder);
+    ~OsSyncFolderLock();
     explicit operator bool() const { return static_cast<bool>(m_file); }
 
 private:

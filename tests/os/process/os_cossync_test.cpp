@@ -322,6 +322,26 @@ TEST_F(Sync, DoesNotWaitForTheLockOfTheDead)
     EXPECT_EQ(OS_STS_SUCCESS, other.EventCreate("past"));
 }
 
+// A host may fork at any moment, also while another thread is at work on the folder.
+TEST_F(Sync, ForkedProcessDoesNotKeepTheFolderLocked)
+{
+    pid_t child = 0;
+    {
+        const OsSyncFolderLock folder(Path(""));
+        ASSERT_TRUE(folder);
+        child = fork();
+        if (child == 0) {
+            for (;;) {
+                pause();
+            }
+        }
+    }
+    COsSync event;
+    EXPECT_EQ(OS_STS_SUCCESS, event.EventCreate("free"));
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+}
+
 TEST_F(Sync, ReportsWhatItKnows)
 {
     COsSync event;
