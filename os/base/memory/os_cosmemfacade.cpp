@@ -125,11 +125,11 @@ EOSSTS COsMem::SharedSetMode(EOSSHAREDMODE a_mode, const char*, int)
 
 EOSSTS COsMem::GetSettings(const char* a_path, OsMemSettings* a_settings, int a_quiet)
 {
-    return Forward(m_impl, &COsMemImpl::GetSettingsOfFile, a_path, a_settings, a_quiet != 0);
+    return Forward(m_impl, &COsMemImpl::GetSettings, nullptr, a_path, a_settings, a_quiet != 0);
 }
 EOSSTS COsMem::GetSettings(const void* a_address, OsMemSettings* a_settings, int a_quiet)
 {
-    return Forward(m_impl, &COsMemImpl::GetSettings, a_address, a_settings, a_quiet != 0);
+    return Forward(m_impl, &COsMemImpl::GetSettings, a_address, nullptr, a_settings, a_quiet != 0);
 }
 
 EOSSTS COsMem::SetAccess(const void* a_address, EOSMEMACCESS a_access)

@@ -116,8 +116,9 @@ public:
     EOSSTS SharedUnlock(const void* a_address, OsMemPlace a_place);
     EOSSTS SharedWrite(const void* a_address, bool a_invalidates);
     EOSSHAREDMODE SetSharedMode(EOSSHAREDMODE a_mode, bool a_says);
-    EOSSTS GetSettings(const void* a_address, OsMemSettings* a_settings, bool a_isQuiet);
-    EOSSTS GetSettingsOfFile(const char* a_path, OsMemSettings* a_settings, bool a_isQuiet);
+    // By address or by path; the other one is null.
+    EOSSTS GetSettings(const void* a_address, const char* a_path, OsMemSettings* a_settings,
+                       bool a_isQuiet);
     EOSSTS SetAccess(const void* a_address, EOSMEMACCESS a_access);
 
     void Dump(const void* a_block);
@@ -149,8 +150,6 @@ private:
     void ReleaseShared(OsMemBlock& a_block);
     template <class Change>
     EOSSTS ChangeLock(const void* a_address, OsMemPlace a_place, Change a_change);
-    EOSSTS Settings(const void* a_address, const char* a_path, OsMemSettings* a_settings,
-                    bool a_isQuiet);
     void Fail(OsMemPlace a_place); // leaves a picture of the memory behind
 
     const EOSMEMMETHOD m_method;

@@ -133,19 +133,8 @@ OsMemSettings COsMemImpl::Describe(const OsMemBlock& a_block) const
     return settings;
 }
 
-EOSSTS COsMemImpl::GetSettings(const void* a_address, OsMemSettings* a_settings, bool a_isQuiet)
-{
-    return Settings(a_address, nullptr, a_settings, a_isQuiet);
-}
-
-EOSSTS COsMemImpl::GetSettingsOfFile(const char* a_path, OsMemSettings* a_settings, bool a_isQuiet)
-{
-    return Settings(nullptr, a_path, a_settings, a_isQuiet);
-}
-
-// By address or by path; the other one is null.
-EOSSTS COsMemImpl::Settings(const void* a_address, const char* a_path, OsMemSettings* a_settings,
-                            bool a_isQuiet)
+EOSSTS COsMemImpl::GetSettings(const void* a_address, const char* a_path, OsMemSettings* a_settings,
+                               bool a_isQuiet)
 {
     if (a_address == nullptr && a_path == nullptr) {
         OS_LOG_SEVERE("mem>>> a_szFile is NULL...");
