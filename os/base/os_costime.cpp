@@ -76,13 +76,25 @@ int64_t MillisecondOfDay(const OsTimeRecord& a_record)
            a_record.milliseconds;
 }
 
-EOSSTS WriteDigits(const OsTimeRecord& a_record, const char* a_more, char* a_buffer, int a_size)
+EOSSTS WriteDigits(const OsTimeRecord* a_record, const char* a_more, char* a_buffer, int a_size,
+                   int a_leastSize)
 {
+    if (IsMissing(a_record)) {
+        return OS_STS_BADARGUMENT;
+    }
+    if (a_buffer == nullptr) {
+        OS_LOG_SEVERE("a_szTime is null...");
+        return OS_STS_FAILED;
+    }
+    if (a_size < a_leastSize) {
+        OS_LOG_SEVERE("a_lTimeSize must be at least %d...%d", a_leastSize - 1, a_size);
+        return OS_STS_FAILED;
+    }
     std::memset(a_buffer, 0, a_size);
     const int length =
-        COsString::SStrPrintf(a_buffer, a_size, "%04d%02d%02d%02d%02d%02d%03d%s", a_record.year,
-                              a_record.month, a_record.day, a_record.hour, a_record.minute,
-                              a_record.second, a_record.milliseconds, a_more);
+        COsString::SStrPrintf(a_buffer, a_size, "%04d%02d%02d%02d%02d%02d%03d%s", a_record->year,
+                              a_record->month, a_record->day, a_record->hour, a_record->minute,
+                              a_record->second, a_record->milliseconds, a_more);
     return length < 0 ? OS_STS_FAILED : OS_STS_SUCCESS;
 }
 
@@ -178,37 +190,15 @@ int64_t COsTime::GetDifference(const OsTimeRecord* a_first, const OsTimeRecord* 
 
 EOSSTS COsTime::GetStringTime(const OsTimeRecord* a_record, char* a_buffer, int a_size)
 {
-    if (IsMissing(a_record)) {
-        return OS_STS_BADARGUMENT;
-    }
-    if (a_buffer == nullptr) {
-        OS_LOG_SEVERE("a_szTime is null...");
-        return OS_STS_FAILED;
-    }
-    if (a_size < 19) {
-        OS_LOG_SEVERE("a_lTimeSize must be at least 18...%d", a_size);
-        return OS_STS_FAILED;
-    }
-    return WriteDigits(*a_record, "", a_buffer, a_size);
+    return WriteDigits(a_record, "", a_buffer, a_size, 19);
 }
 
 EOSSTS COsTime::GetStringTimeEx(const OsTimeRecord* a_record, uint64_t a_number, char* a_buffer,
                                 int a_size)
 {
-    if (IsMissing(a_record)) {
-        return OS_STS_BADARGUMENT;
-    }
-    if (a_buffer == nullptr) {
-        OS_LOG_SEVERE("a_szTime is null...");
-        return OS_STS_FAILED;
-    }
-    if (a_size < 22) {
-        OS_LOG_SEVERE("a_lTimeSize must be at least 21...%d", a_size);
-        return OS_STS_FAILED;
-    }
     char number[16];
     COsString::SStrPrintf(number, sizeof(number), "%03u", static_cast<uint32_t>(a_number));
-    return WriteDigits(*a_record, number, a_buffer, a_size);
+    return WriteDigits(a_record, number, a_buffer, a_size, 22);
 }
 
 EOSSTS COsTime::GetTimeFromLexiconString(const char* a_text, OsTimeRecord* a_record)
