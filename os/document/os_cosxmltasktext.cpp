@@ -8,10 +8,11 @@
 #include <cstring>
 #include <string>
 
+#include "os/document/os_cosxmldocument.h"
+
 using Envelope = OsXmlTaskEnvelope;
 
 static constexpr const char* s_outOfOrder = "xmltask>>> out of order...";
-static constexpr std::string_view s_cdata = "<![CDATA[";
 static constexpr const char* s_nameIsNull = "xmltask>>> a_pszName is null...";
 
 static char* Put(char* a_place, std::string_view a_text)
@@ -131,20 +132,19 @@ void OsXmlTaskText::AddArgument(const char* a_name, const char* a_value, bool a_
 
 void OsXmlTaskText::AddArgumentSafe(const char* a_name, const char* a_value)
 {
-    static constexpr std::string_view end = "]]>";
     if (a_value == nullptr) {
         return AddValue(a_name, {}, false);
     }
     const std::string_view text = a_value;
-    if (text.find(end) == std::string_view::npos) {
-        return AddElement(a_name, s_cdata, text, end, false);
+    if (text.find(g_osCdataClose) == std::string_view::npos) {
+        return AddElement(a_name, g_osCdataOpen, text, g_osCdataClose, false);
     }
     // No text may end its own section. Two sections would not do: readers keep the last one.
     std::string parted(text);
-    for (size_t at = 0; (at = parted.find(end, at)) != std::string::npos;) {
+    for (size_t at = 0; (at = parted.find(g_osCdataClose, at)) != std::string::npos;) {
         parted.insert(at + 2, 1, ' ');
     }
-    AddElement(a_name, s_cdata, parted, end, false);
+    AddElement(a_name, g_osCdataOpen, parted, g_osCdataClose, false);
 }
 
 void OsXmlTaskText::AddArgumentCheck(const char* a_name, const char* a_value)

@@ -4,12 +4,14 @@
 
 #include "os/document/os_cosxml.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <cwchar>
-#include <iterator>
 #include <string>
 #include <string_view>
+
+#include "os/document/os_cosxmldocument.h"
 
 static const char* Find(const char* a_text, const char* a_word) { return strstr(a_text, a_word); }
 static const wchar_t* Find(const wchar_t* a_text, const wchar_t* a_word)
@@ -25,10 +27,6 @@ static void LogOverflow(const wchar_t* a_start, const wchar_t* a_xml)
 {
     OS_LOG_SEVERE("data overflow: %S %S", a_start, a_xml);
 }
-
-template <class Char>
-static constexpr Char s_cdataOpen[] = {'<', '!', '[', 'C', 'D', 'A', 'T', 'A', '['};
-static constexpr size_t s_cdataCloseLength = 3;
 
 // What stands between the first start marker and the first end marker after it; a null view
 // when one of them is missing.
@@ -49,12 +47,12 @@ static std::basic_string_view<Char> FindContent(const Char* a_xml, const Char* a
 template <class Char>
 static std::basic_string_view<Char> StripCdata(std::basic_string_view<Char> a_content)
 {
-    const std::basic_string_view<Char> open(s_cdataOpen<Char>, std::size(s_cdataOpen<Char>));
-    if (a_content.size() < open.size() + s_cdataCloseLength || !a_content.starts_with(open)) {
+    if (a_content.size() < g_osCdataOpen.size() + g_osCdataClose.size() ||
+        !std::equal(g_osCdataOpen.begin(), g_osCdataOpen.end(), a_content.begin())) {
         return a_content;
     }
-    a_content.remove_prefix(open.size());
-    a_content.remove_suffix(s_cdataCloseLength);
+    a_content.remove_prefix(g_osCdataOpen.size());
+    a_content.remove_suffix(g_osCdataClose.size());
     return a_content;
 }
 

@@ -4,9 +4,7 @@
 
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"
-
-static constexpr std::string_view s_cdataStart = "<![CDATA[";
-static constexpr std::string_view s_cdataEnd = "]]>";
+#include "os/document/os_cosxmldocument.h"
 
 OsXmlElements::OsXmlElements(std::string_view a_xml, std::string_view a_name)
     : m_rest(a_xml), m_start("<" + std::string(a_name) + ">"),
@@ -22,14 +20,14 @@ bool OsXmlElements::Next()
     }
     m_rest.remove_prefix(start + m_start.size());
     // What is wrapped may hold anything, also the end tag.
-    const bool isWrapped = m_rest.starts_with(s_cdataStart);
-    const size_t wrapped = isWrapped ? m_rest.find(s_cdataEnd) : 0;
+    const bool isWrapped = m_rest.starts_with(g_osCdataOpen);
+    const size_t wrapped = isWrapped ? m_rest.find(g_osCdataClose) : 0;
     const size_t end = m_rest.find(m_end, wrapped);
     if (wrapped == std::string_view::npos || end == std::string_view::npos) {
         m_rest = {};
         return false;
     }
-    m_content = isWrapped ? m_rest.substr(s_cdataStart.size(), wrapped - s_cdataStart.size())
+    m_content = isWrapped ? m_rest.substr(g_osCdataOpen.size(), wrapped - g_osCdataOpen.size())
                           : m_rest.substr(0, end);
     m_rest.remove_prefix(end + m_end.size());
     return true;
