@@ -54,7 +54,6 @@ public:
 
 private:
     struct Stream {
-        bool isRunning = false;
         size_t file = 0; // index of the file that is being read
         uint32_t fileRead = 0;
         uint64_t read = 0; // of all files
@@ -74,6 +73,6 @@ private:
     std::string m_error;
     PgPackage m_package;
     size_t m_current = 0; // index of the file that the questions are about
-    COsFile m_packets;
+    COsFile m_packets;    // open while a stream runs
     Stream m_stream;
 };

@@ -13,7 +13,6 @@ bool CPackage::BeginStream(EPGDESTINATION a_destination)
         return false;
     }
     m_stream = {};
-    m_stream.isRunning = true;
     for (const PgFile& file : m_package.files) {
         m_stream.total += file.destination == a_destination ? file.size : 0;
     }
@@ -22,9 +21,8 @@ bool CPackage::BeginStream(EPGDESTINATION a_destination)
 
 void CPackage::EndStream()
 {
-    if (m_stream.isRunning) {
+    if (m_packets.IsOpen()) {
         m_packets.Close();
-        m_stream.isRunning = false;
     }
 }
 
@@ -61,7 +59,7 @@ EPGSTS CPackage::GetPacket(unsigned char* a_buffer, int a_size, int* a_read, int
     *a_read = 0;
     *a_percent = 0;
     *a_fileDone = 0;
-    if (!m_stream.isRunning && !BeginStream(a_destination)) {
+    if (!m_packets.IsOpen() && !BeginStream(a_destination)) {
         return PG_STS_FAILED;
     }
     const std::vector<PgFile>& files = m_package.files;
