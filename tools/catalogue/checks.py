@@ -60,7 +60,7 @@ def _of_capability(capability: Capability, groups: dict[str, int]) -> list[str]:
     # A word may stand twice where the constants tell its values apart.
     counts = Counter(value.constant for value in capability.values)
     found += [f"two values with the constant {name}" for name, count in counts.items() if count > 1]
-    # 0 marks a word that is known but can't be chosen, so several words may have it.
+    # Words that are known but can't be chosen share the number 0.
     counts = Counter(value.number for value in capability.values if value.number)
     found += [f"two values with the number {each}" for each, count in counts.items() if count > 1]
     for setting in capability.settings:
