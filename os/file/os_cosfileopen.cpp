@@ -103,7 +103,7 @@ EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a
     }
     Close();
     if (a_open == OS_FILEOPEN_FOLDER || a_access == OS_FILEACCESS_EXECUTE) {
-        OS_LOG_DEBUG("fopen failed...%s <%s>", "", a_name);
+        OS_LOG_DEBUG("fopen failed... <%s>", a_name);
         return OS_STS_FAILED;
     }
     const OpenMode& mode = s_modes[a_access - 1][a_open - 1];

@@ -36,9 +36,8 @@ static void TraceExisting(const char* a_folder)
                   OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
         return;
     }
-    char fields[64];
-    snprintf(fields, sizeof(fields), "exists: %15.15s %15.15s ", "", "");
-    const std::string line = std::string(fields) + a_folder + "\r\n";
+    const std::string noCaller(32, ' '); // two columns that other systems fill
+    const std::string line = "exists: " + noCaller + a_folder + "\r\n";
     file.SetFilePointer(OS_FILEPOINTER_END, 0);
     file.Write(line.data(), line.size(), nullptr);
 }
