@@ -75,11 +75,13 @@ private:
     bool NeedsOpenFile() const;
     EOSSTS CheckRange(uint32_t a_length) const;
     EOSSTS LockOnce(const Range& a_range, bool a_release);
+    void ReleaseLocks();
 
     EOSSTS LoadAlternate(const std::string& a_name, EOSFILEOPEN a_mode, unsigned a_flags);
 
     std::string m_name; // as the caller gave it
     OsFd m_file;
+    pid_t m_process = 0; // that opened it; one that is forked later has it open too
     bool m_deleteAtClose = false;
     int m_printSize = 65536;
     OsBuffer<char> m_print;

@@ -8,7 +8,9 @@
 #include <cerrno>
 #include <chrono>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <thread>
+#include <unistd.h>
 
 // How many ranges one object may hold.
 static constexpr size_t s_mostRanges = 64;
@@ -98,6 +100,17 @@ EOSSTS COsFileImpl::Unlock(uint32_t a_offset, uint32_t a_length)
         SetLock(m_file.Get(), F_UNLCK, a_offset, a_length);
     }
     return OS_STS_SUCCESS;
+}
+
+// To close the file isn't enough: a process that was forked meanwhile has it open too, and would
+// keep the locks until it ends or runs a program. Its own copy leaves them to us.
+void COsFileImpl::ReleaseLocks()
+{
+    m_ranges.clear();
+    if (m_file && m_process == getpid()) {
+        flock(m_file.Get(), LOCK_UN);
+        SetLock(m_file.Get(), F_UNLCK, 0, 0);
+    }
 }
 
 // A range that this object holds itself is free afterwards.

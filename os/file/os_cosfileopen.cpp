@@ -120,6 +120,7 @@ EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a
     OsShareFile(a_name, file.Get());
     m_file = std::move(file);
     m_name = a_name;
+    m_process = getpid();
     m_deleteAtClose = a_open == OS_FILEOPEN_TEMPORARY;
     return OS_STS_SUCCESS;
 }
@@ -131,8 +132,8 @@ EOSSTS COsFileImpl::Close()
         unlink(m_name.c_str());
     }
     m_deleteAtClose = false;
+    ReleaseLocks();
     const bool isComplete = OsCloseFile(m_file);
-    m_ranges.clear(); // the system has dropped them
     m_print.Free();
     if (!isComplete) {
         OS_LOG_ERROR("close failed...%d <%s>", errno, m_name.c_str());

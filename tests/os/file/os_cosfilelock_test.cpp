@@ -1,8 +1,10 @@
 #include "os/file/os_cosfile.h"
 
 #include <chrono>
+#include <csignal>
 #include <gtest/gtest.h>
 #include <iostream>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -79,6 +81,52 @@ TEST_F(FileLock, EndsWithItsOwner)
     COsFile next;
     Open(next, m_name);
     EXPECT_EQ(OS_STS_SUCCESS, Lock(next));
+}
+
+// A host may fork at any moment. The child has our files open too, closes its copies, and stays.
+TEST_F(FileLock, BelongsToTheProcessThatOpenedTheFile)
+{
+    const std::string alone = m_tree.Path("alone");
+    const auto openAlone = [&alone](COsFile& a_file) {
+        return a_file.Open(alone.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_WRITE,
+                           OS_FILESHARE_NONE);
+    };
+    COsFile exclusive;
+    ASSERT_EQ(OS_STS_SUCCESS, openAlone(exclusive));
+    ASSERT_EQ(OS_STS_SUCCESS, Lock(m_file));
+    const auto holder = [&](bool a_closes) {
+        int ready[2];
+        EXPECT_EQ(0, pipe(ready));
+        const pid_t child = fork();
+        if (child == 0) {
+            if (a_closes) {
+                exclusive.Close();
+                m_file.Close();
+            }
+            while (write(ready[1], "", 1) == 1) {
+                pause();
+            }
+            _exit(1);
+        }
+        char byte;
+        EXPECT_EQ(1, read(ready[0], &byte, 1));
+        return child;
+    };
+    const pid_t children[] = {holder(true), holder(false)};
+
+    COsFile other;
+    EXPECT_EQ(OS_STS_FILEINUSE, openAlone(other));
+    Open(other, m_name);
+    EXPECT_EQ(OS_STS_BUSY, Lock(other));
+    exclusive.Close();
+    m_file.Close();
+    EXPECT_EQ(OS_STS_SUCCESS, Lock(other));
+    EXPECT_EQ(OS_STS_SUCCESS, openAlone(other));
+
+    for (const pid_t child : children) {
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+    }
 }
 
 TEST_F(FileLock, ExcludesOtherObjectsOfTheProcess)
