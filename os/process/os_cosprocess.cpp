@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
+#include <pthread.h>
 #include <pwd.h>
 #include <string>
 #include <sys/stat.h>
@@ -55,7 +56,17 @@ OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid)
 
 bool OsProcessIsAlive(uint64_t a_pid) { return OsProcessGetLife(a_pid, a_pid).isAlive; }
 
-uint64_t COsThread::GetThreadId() { return static_cast<uint64_t>(syscall(SYS_gettid)); }
+// Asked for with every line of the log and every value of a reply: the system tells it once. The
+// only thread of a forked process has another one.
+uint64_t COsThread::GetThreadId()
+{
+    static thread_local uint64_t t_id = 0;
+    static const int s_forgets = pthread_atfork(nullptr, nullptr, [] { t_id = 0; });
+    if (t_id == 0 || s_forgets != 0) {
+        t_id = static_cast<uint64_t>(syscall(SYS_gettid));
+    }
+    return t_id;
+}
 
 uint64_t COsThread::GetProcessId() { return static_cast<uint64_t>(getpid()); }
 

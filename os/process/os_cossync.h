@@ -2,7 +2,8 @@
 //
 // The order in which locks may nest, outermost first:
 //   1. the start and stop of the services
-//   2. the INI cache, the services-arguments lock, the lock of a COsLnk
+//   2. the INI cache, the services-arguments lock, the lock of a COsLnk,
+//      the texts of a named COsXmlTask
 //   3. the folder of the named events and mutexes, then the file of one of them
 //   4. the memory manager
 //   5. the slots of the log

@@ -3,7 +3,9 @@
 #include <atomic>
 #include <chrono>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 
 #include "os/process/os_cossync.h"
 
@@ -197,6 +199,22 @@ TEST(Thread, ReportsHowItsStartWent)
     Work work;
     EXPECT_EQ(OS_STS_TIMEOUT, thread.StartAndWait("late", Obedient, &work, 50));
     EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
+}
+
+TEST(Thread, HasAnIdOfItsOwnAlsoInAForkedProcess)
+{
+    const uint64_t self = COsThread::GetThreadId();
+    EXPECT_EQ(COsThread::GetProcessId(), self); // the main thread
+    uint64_t other = 0;
+    std::thread([&other] { other = COsThread::GetThreadId(); }).join();
+    EXPECT_NE(self, other);
+    const pid_t child = fork();
+    if (child == 0) {
+        _exit(COsThread::GetThreadId() == COsThread::GetProcessId() ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(0, status);
 }
 
 } // namespace
