@@ -11,6 +11,7 @@
 
 #include "drv/drv_dbctext.h"
 #include "os/base/memory/os_mappedfile.h"
+#include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
 #include "os/base/text/os_utf8.h"
 
@@ -43,8 +44,7 @@ EOSSTS CDbcSource::ReadIncludes(const fs::path& a_path, std::string_view a_names
     m_open.push_back(OsStrLower(fs::weakly_canonical(a_path, error).native()));
     std::vector<std::string> texts;
     while (!a_names.empty()) {
-        const std::string_view name = a_names.substr(0, a_names.find(','));
-        a_names.remove_prefix(std::min(name.size() + 1, a_names.size()));
+        const std::string_view name = OsStrTake(&a_names, ',');
         if (name.empty()) {
             continue;
         }

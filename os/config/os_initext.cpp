@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <strings.h>
 
+#include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_utf8.h"
 
 static bool IsSection(std::string_view a_line) { return a_line.starts_with('['); }
@@ -40,13 +41,11 @@ OsIniText::OsIniText(std::string_view a_file) : m_isCut(a_file.size() > ms_most)
     }
     a_file = OsUtf8SkipMark(a_file);
     while (!a_file.empty()) {
-        const size_t length = std::min(a_file.find('\n'), a_file.size());
-        std::string line(a_file.substr(0, length));
+        std::string line(OsStrTake(&a_file, '\n'));
         std::erase(line, '\r');
         if (!line.empty()) {
             m_lines.push_back(std::move(line));
         }
-        a_file.remove_prefix(std::min(length + 1, a_file.size()));
     }
 }
 

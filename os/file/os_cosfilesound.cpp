@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "os/process/os_costhread.h"
 
@@ -58,8 +59,7 @@ static std::vector<std::string> SplitCommand(std::string_view a_player, const st
     std::vector<std::string> parts;
     const char separator = a_player.empty() ? '\0' : a_player.front();
     while (!a_player.empty()) {
-        std::string part(a_player.substr(0, a_player.find(separator)));
-        a_player.remove_prefix(std::min(part.size() + 1, a_player.size()));
+        std::string part(OsStrTake(&a_player, separator));
         if (const size_t at = part.find(mark); at != std::string::npos) {
             part.replace(at, mark.size(), a_path);
         }

@@ -34,8 +34,7 @@ std::shared_ptr<OsFileWatch> OsFileWatch::OfFolder(const std::string& a_folder,
     }
     watch->m_folder = path + '/';
     while (!a_patterns.empty()) {
-        const std::string_view pattern = a_patterns.substr(0, a_patterns.find(';'));
-        a_patterns.remove_prefix(std::min(pattern.size() + 1, a_patterns.size()));
+        const std::string_view pattern = OsStrTake(&a_patterns, ';');
         if (!pattern.empty()) {
             watch->m_patterns.push_back(OsStrLower(pattern));
         }

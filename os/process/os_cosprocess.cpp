@@ -127,8 +127,7 @@ static std::vector<std::string> SplitNames(std::string_view a_names)
     constexpr size_t limit = 4;
     std::vector<std::string> names;
     while (!a_names.empty() && names.size() < limit) {
-        const std::string_view path = a_names.substr(0, a_names.find('|'));
-        a_names.remove_prefix(std::min(path.size() + 1, a_names.size()));
+        const std::string_view path = OsStrTake(&a_names, '|');
         const std::string_view name = path.substr(path.rfind('/') + 1);
         if (!path.empty()) {
             names.emplace_back(name.empty() ? path : name);

@@ -360,11 +360,10 @@ bool COsLocale::SearchSemiColonString(const char* a_list, const char* a_value)
 {
     std::string_view left = Shown(a_list);
     while (!left.empty()) {
-        const std::string_view name = left.substr(0, left.find(';'));
+        const std::string_view name = OsStrTake(&left, ';');
         if (!name.empty() && strncasecmp(name.data(), Shown(a_value), name.size()) == 0) {
             return true;
         }
-        left.remove_prefix(std::min(name.size() + 1, left.size()));
     }
     return false;
 }

@@ -253,6 +253,13 @@ bool OsStrCut(char* a_dst, size_t a_size, std::string_view a_src)
     return length == a_src.size();
 }
 
+std::string_view OsStrTake(std::string_view* a_list, char a_separator)
+{
+    const std::string_view part = a_list->substr(0, a_list->find(a_separator));
+    a_list->remove_prefix(std::min(part.size() + 1, a_list->size()));
+    return part;
+}
+
 // FNV-1a.
 uint64_t OsStrHash(std::string_view a_text, uint64_t a_before)
 {

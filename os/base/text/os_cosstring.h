@@ -101,6 +101,9 @@ extern COsString* g_posstring;
 // world that may be longer than the field that takes them. Gives false when it cut.
 bool OsStrCut(char* a_dst, size_t a_size, std::string_view a_src);
 
+// Takes the first part off a list, with the separator behind it.
+std::string_view OsStrTake(std::string_view* a_list, char a_separator);
+
 // Tells whether a text has changed: a 64-bit hash, equal for equal bytes. One that comes in pieces
 // gives the hash of those before with each.
 uint64_t OsStrHash(std::string_view a_text, uint64_t a_before = 0xcbf29ce484222325);

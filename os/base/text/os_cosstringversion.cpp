@@ -54,9 +54,7 @@ EOSSTS COsString::StrConvertVersionToFields(const char* a_text, int* a_major, in
         return OS_STS_BADARGUMENT;
     }
     for (int* field : fields) {
-        const size_t end = std::min(text.find('.'), text.size());
-        *field = Number(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
+        *field = Number(OsStrTake(&text, '.'));
     }
     return OS_STS_SUCCESS;
 }
