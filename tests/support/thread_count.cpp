@@ -1,10 +1,8 @@
 #include "tests/support/thread_count.h"
 
-#include <chrono>
 #include <filesystem>
-#include <thread>
 
-using namespace std::chrono_literals;
+#include "tests/support/wait_until.h"
 
 int CountThreads()
 {
@@ -14,9 +12,5 @@ int CountThreads()
 
 bool AreThreadsDownTo(int a_count)
 {
-    const auto end = std::chrono::steady_clock::now() + 5s;
-    while (CountThreads() > a_count && std::chrono::steady_clock::now() < end) {
-        std::this_thread::sleep_for(1ms);
-    }
-    return CountThreads() <= a_count;
+    return WaitUntil([a_count] { return CountThreads() <= a_count; });
 }

@@ -7,6 +7,8 @@
 #include <cstring>
 #include <string>
 
+#include "tests/support/wait_until.h"
+
 namespace {
 
 const OsTimeRecord s_moment = {2024, 1, 2, 2, 3, 4, 5, 6}; // Tuesday, 2024-01-02 03:04:05.006
@@ -120,17 +122,10 @@ struct Countdown {
     }
 };
 
-void WaitForEnd(COsTime& a_timer)
-{
-    for (int i = 0; i < 5000 && a_timer.TimerStatus() == 2; ++i) {
-        COsTime::Sleep(1);
-    }
-    EXPECT_EQ(1, a_timer.TimerStatus());
-}
-
 TEST(Timer, CallsBackUntilItIsToldToEnd)
 {
     COsTime timer;
+    const auto hasEnded = [&timer] { return timer.TimerStatus() == 1; };
     EXPECT_EQ(1, timer.TimerStatus());
     EXPECT_EQ(OS_STS_FAILED, timer.TimerStart(0, &Countdown::Call, nullptr));
     EXPECT_EQ(OS_STS_FAILED, timer.TimerStart(1, nullptr, nullptr));
@@ -138,7 +133,7 @@ TEST(Timer, CallsBackUntilItIsToldToEnd)
     for (int round = 0; round < 2; ++round) { // a timer that ended can start again
         Countdown three{3};
         ASSERT_EQ(OS_STS_SUCCESS, timer.TimerStart(2, &Countdown::Call, &three));
-        WaitForEnd(timer);
+        EXPECT_TRUE(WaitUntil(hasEnded));
         EXPECT_EQ(0, three.left);
     }
 
@@ -148,7 +143,7 @@ TEST(Timer, CallsBackUntilItIsToldToEnd)
     EXPECT_EQ(&never, timer.TimerGetArg());
     EXPECT_EQ(OS_STS_FAILED, timer.TimerStart(1, &Countdown::Call, &never));
     EXPECT_EQ(OS_STS_SUCCESS, timer.TimerStop());
-    WaitForEnd(timer);
+    EXPECT_TRUE(WaitUntil(hasEnded));
     EXPECT_EQ(1, never.left);
     EXPECT_EQ(nullptr, timer.TimerGetArg());
 }

@@ -8,6 +8,7 @@
 
 #include "tests/support/installed_tree.h"
 #include "tests/support/second_process.h"
+#include "tests/support/wait_until.h"
 
 namespace fs = std::filesystem;
 
@@ -42,10 +43,7 @@ TEST(LogDirectories, KeepsTheNewestAndThoseInUse)
 
     const auto cleanUntilGone = [&](const char* a_last) {
         OsLogDirectoriesStart(tree.Path("twain/log.2023"), 2, true);
-        const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(5);
-        while (fs::exists(tree.Path(a_last)) && std::chrono::steady_clock::now() < limit) {
-            usleep(1000);
-        }
+        EXPECT_TRUE(WaitUntil([&] { return !fs::exists(tree.Path(a_last)); }));
         OsLogDirectoriesStop();
         std::set<std::string> names;
         for (const auto& entry : fs::directory_iterator(tree.Path("twain"))) {

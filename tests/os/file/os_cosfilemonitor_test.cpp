@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "tests/support/running_services.h"
+#include "tests/support/wait_until.h"
 
 namespace {
 
@@ -260,10 +261,7 @@ TEST_F(FileMonitor, ObeysItsOwnCallback)
     Put("a.list", "deletes the file object");
     ASSERT_TRUE(m_owner.WaitForCalls(3));
     EXPECT_GT(start + 4s, std::chrono::steady_clock::now());
-    while (OpenDescriptors() > descriptors) {
-        ASSERT_GT(start + 10s, std::chrono::steady_clock::now());
-        std::this_thread::sleep_for(1ms);
-    }
+    EXPECT_TRUE(WaitUntil([&] { return OpenDescriptors() <= descriptors; }));
     EXPECT_EQ(3, m_owner.Calls());
 }
 
@@ -293,9 +291,7 @@ TEST_F(FileMonitor, StopWaitsForACallbackThatStoppedItself)
     };
     ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
     Put("a.list", "two");
-    while (!isIn) {
-        std::this_thread::sleep_for(1ms);
-    }
+    EXPECT_TRUE(WaitUntil([&] { return isIn.load(); }));
     m_file.MonitorStop();
     EXPECT_TRUE(isOut);
     EXPECT_FALSE(m_file.SnapshotCompare(nullptr)) << "something is still watched";

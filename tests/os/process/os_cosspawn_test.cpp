@@ -12,6 +12,7 @@
 #include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/second_process.h"
+#include "tests/support/wait_until.h"
 
 SECOND_PROCESS(ChildWriter)
 {
@@ -201,21 +202,17 @@ TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
     uint64_t found = 0;
     const std::string user = getpwuid(geteuid())->pw_name;
     // A program shows its arguments a moment after it has started.
-    const auto end = Clock::now() + std::chrono::seconds(10);
-    while (COsThread::FindProcessByName(names.c_str(), 0, &found, 1, user.c_str()) !=
-               OS_STS_SUCCESS &&
-           Clock::now() < end) {
-        std::this_thread::yield();
-    }
+    EXPECT_TRUE(WaitUntil([&] {
+        return COsThread::FindProcessByName(names.c_str(), 0, &found, 1, user.c_str()) ==
+               OS_STS_SUCCESS;
+    }));
     EXPECT_EQ(pid, found);
     EXPECT_EQ(OS_STS_FAILED, COsThread::FindProcessByName(name.c_str(), 0, &found, 1, "nobody"));
     EXPECT_NEAR(static_cast<double>(std::time(nullptr)),
                 static_cast<double>(COsThread::GetProcessStartTime(pid)), 30);
 
     kill(static_cast<pid_t>(pid), SIGKILL);
-    while (OsProcessIsAlive(pid)) {
-        std::this_thread::yield();
-    }
+    EXPECT_TRUE(WaitUntil([pid] { return !OsProcessIsAlive(pid); }));
     EXPECT_EQ(0, COsThread::GetProcessStartTime(pid));
     EXPECT_EQ(OS_STS_FAILED, COsThread::FindProcessByName(name.c_str(), 0, &found, 1, nullptr));
     OsProcessReapOrphans();
@@ -228,9 +225,8 @@ TEST_F(Child, OfTheHostKeepsItsStatus)
     if (pid == 0) {
         _exit(7);
     }
-    while (COsThread::IsProcessRunning(static_cast<uint64_t>(pid), false)) {
-        std::this_thread::yield();
-    }
+    EXPECT_TRUE(WaitUntil(
+        [pid] { return !COsThread::IsProcessRunning(static_cast<uint64_t>(pid), false); }));
     EXPECT_FALSE(OsProcessIsAlive(static_cast<uint64_t>(pid)));
     OsProcessReapOrphans();
     int status = 0;

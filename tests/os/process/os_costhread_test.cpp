@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "os/process/os_cossync.h"
+#include "tests/support/wait_until.h"
 
 namespace {
 
@@ -81,16 +82,13 @@ TEST(Thread, RunsUntilItIsStoppedAndCanStartAgain)
         EXPECT_EQ(OS_STS_TIMEOUT, thread.ThreadWait(20));
 
         thread.SetEvent(1);
-        while (work.turns == 0) {
-            std::this_thread::yield();
-        }
+        EXPECT_TRUE(WaitUntil([&] { return work.turns != 0; }));
         thread.Stop(true, 10'000);
         EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
         EXPECT_EQ(OS_THREADCMD_RUN, thread.GetCommand());
         EXPECT_TRUE(work.unwound);
-        while (COsThread::IsThreadRunning(thread.GetId())) {
-            std::this_thread::yield(); // the system needs a moment to forget it
-        }
+        // The system needs a moment to forget it.
+        EXPECT_TRUE(WaitUntil([&] { return !COsThread::IsThreadRunning(thread.GetId()); }));
     }
 }
 
@@ -151,9 +149,7 @@ TEST_F(ThreadCancel, WaitsForDestructors)
         return Deaf(a_thread);
     };
     ASSERT_EQ(OS_STS_SUCCESS, thread.Start("slow", procedure, &work));
-    while (work.turns == 0) {
-        std::this_thread::yield();
-    }
+    EXPECT_TRUE(WaitUntil([&] { return work.turns != 0; }));
     thread.Stop(true, 20);
     EXPECT_EQ(2, work.turns);
     EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());

@@ -6,10 +6,10 @@
 #include <latch>
 #include <random>
 #include <thread>
-#include <unistd.h>
 
 #include "os/base/memory/os_mappedfile.h"
 #include "tests/support/installed_tree.h"
+#include "tests/support/wait_until.h"
 
 namespace {
 
@@ -118,11 +118,10 @@ TEST_F(MemTest, EachThreadHasItsOwnBlockOfAName)
     char* others = nullptr;
     std::thread([&] { others = take(10); }).join();
     EXPECT_NE(grown, others);
-    for (int i = 0; i < 5000 && TypeOf(others) != 0; i++) { // the system forgets a thread soon
-        usleep(1000);
+    EXPECT_TRUE(WaitUntil([&] { // the system forgets a thread soon
         m_mem.ThreadSafeFree(nullptr, "one.cpp", 11);
-    }
-    EXPECT_EQ(0U, TypeOf(others));
+        return TypeOf(others) == 0;
+    }));
     EXPECT_EQ(1U, TypeOf(grown));
     m_mem.ThreadSafeFree("tas", "one.cpp", 11);
     EXPECT_EQ(1U, TypeOf(grown));

@@ -1,0 +1,20 @@
+// Waiting for what comes in its own time, without a fixed pause.
+
+#pragma once
+
+#include <chrono>
+#include <thread>
+
+// True as soon as the condition holds, false when it doesn't within ten seconds.
+template <class Condition>
+bool WaitUntil(const Condition& a_condition)
+{
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    while (!a_condition()) {
+        if (std::chrono::steady_clock::now() > end) {
+            return false;
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return true;
+}
