@@ -133,7 +133,6 @@ SECOND_PROCESS(DyingServer)
     socket.GetAddress(address, sizeof address, port, sizeof port);
     socket.Listen(1);
     std::printf("%s\n%s\n", address, port);
-    std::fflush(stdout);
     return socket.Accept(COsSocket::ms_forever, nullptr, nullptr) + pause();
 }
 

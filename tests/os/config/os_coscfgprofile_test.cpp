@@ -208,7 +208,6 @@ SECOND_PROCESS(ProfileWriter)
         COsCfg::ProfileSet(a_args[0].c_str(), "main", "key", values[i % 2].c_str());
         if (COsCfg::ProfileFlush(a_args[0].c_str()) == OS_STS_SUCCESS && i == 0) {
             puts("ready");
-            fflush(stdout);
         }
     }
 }

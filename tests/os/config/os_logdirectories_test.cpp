@@ -18,7 +18,6 @@ SECOND_PROCESS(Logger)
 {
     OsLogDirectoriesStart(a_args[0], 6, false);
     puts("ready");
-    fflush(stdout);
     getchar();
     return 0;
 }

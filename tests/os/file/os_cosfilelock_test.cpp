@@ -31,7 +31,7 @@ SECOND_PROCESS(LockHolder)
     std::string line;
     COsFile file;
     Open(file, a_args[0]);
-    std::cout << Lock(file) << std::endl;
+    std::cout << Lock(file) << '\n';
     std::getline(std::cin, line);
     usleep(250'000);
     file.Unlock(0, 1);

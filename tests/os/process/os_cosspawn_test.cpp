@@ -38,7 +38,6 @@ SECOND_PROCESS(ChildStubborn)
 {
     signal(SIGTERM, SIG_IGN);
     std::puts("ready");
-    std::fflush(stdout);
     for (;;) {
         pause();
     }

@@ -50,8 +50,6 @@ bool HasRobustFutexes()
     return syscall(SYS_get_robust_list, 0, &list, &length) == 0;
 }
 
-void Say(const char* a_text) { std::printf("%s\n", a_text), std::fflush(stdout); }
-
 } // namespace
 
 // Answers each "ping" with a "pong", until it is killed.
@@ -63,7 +61,7 @@ SECOND_PROCESS(SyncEcho)
     if (ping.EventOpen("ping") != OS_STS_SUCCESS || pong.EventOpen("pong") != OS_STS_SUCCESS) {
         return 1;
     }
-    Say("ready");
+    std::puts("ready");
     while (ping.EventWait(COsSync::ms_forever) == OS_STS_SUCCESS) {
         pong.EventSet();
     }
@@ -77,7 +75,7 @@ SECOND_PROCESS(SyncMutexHolder)
     if (mutex.MutexOpen("shared") != OS_STS_SUCCESS || mutex.MutexClaim(0) != OS_STS_SUCCESS) {
         return 1;
     }
-    Say("held");
+    std::puts("held");
     pause();
     return 0;
 }
@@ -90,7 +88,7 @@ SECOND_PROCESS(SyncLockHolder)
         return 1;
     }
     const OsSyncGroupLock lock(*file.Group());
-    Say("held");
+    std::puts("held");
     pause();
     return 0;
 }
@@ -99,7 +97,7 @@ SECOND_PROCESS(SyncLockHolder)
 SECOND_PROCESS(SyncBusybody)
 {
     const SyncFolder folder(a_args[0]);
-    Say("ready");
+    std::puts("ready");
     for (;;) {
         COsSync own;
         COsSync event;

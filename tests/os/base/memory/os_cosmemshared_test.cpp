@@ -33,10 +33,8 @@ SECOND_PROCESS(Sharer)
     COsMem mem(OS_MEM_METHOD_MALLOC, 1);
     char* const block = Share(OS_SHAREDALLOC_OPEN, a_args[0], 0, 0, s_whole);
     std::printf("%s\n", block);
-    std::fflush(stdout);
     while (std::getchar() != EOF) {
         std::printf("%d\n", Lock(block));
-        std::fflush(stdout);
     }
     return 0;
 }

@@ -67,7 +67,7 @@ SECOND_PROCESS(Uninstaller)
     const bool hasOwnMounts = unshare(CLONE_NEWNS) == 0 &&
                               mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
     if (chroot(a_args[0].c_str()) != 0 || chdir("/") != 0) {
-        std::cout << "no root folder of its own" << std::endl;
+        std::cout << "no root folder of its own\n";
         return 0;
     }
     if (!fs::exists("/test-root")) {
@@ -100,7 +100,7 @@ SECOND_PROCESS(Uninstaller)
             Delete(install, name, flags, command == "dry");
         }
     }
-    std::cout << "end" << std::endl;
+    std::cout << "end\n";
     return 0;
 }
 
