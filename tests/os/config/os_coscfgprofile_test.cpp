@@ -182,7 +182,6 @@ TEST_F(Profile, KeepsTheUsersConstantsInAFileOfTheirOwn)
     EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniSet("main", "b", "4"));
     EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniFlush());
     EXPECT_NE(std::string::npos, Read().find("b=4\n"));
-    g_poscfg = nullptr;
 }
 
 TEST_F(Profile, ReadsTheRegistryFile)
@@ -198,7 +197,6 @@ TEST_F(Profile, ReadsTheRegistryFile)
     EXPECT_EQ(OS_STS_SUCCESS, config.GetRegistry(2, "a", value, sizeof(value), 0));
     EXPECT_STREQ("u", value);
     EXPECT_EQ(OS_STS_BADARGUMENT, config.GetRegistry(3, "a", value, sizeof(value), 0));
-    g_poscfg = nullptr;
 }
 
 SECOND_PROCESS(ProfileWriter)

@@ -13,9 +13,6 @@ namespace {
 
 class Json : public testing::Test {
 protected:
-    Json() { g_posmem = &m_memory; }
-    ~Json() override { g_posmem = nullptr; }
-
     bool Load(const std::string& a_text) { return m_json.Load(a_text.c_str(), &m_position, true); }
 
     // The value and the number of its type.

@@ -180,27 +180,23 @@ TEST(COsXml, PropertiesMatchByTheirWholeName)
 TEST(COsXml, ListsOfPropertiesEnd)
 {
     COsMem mem(OS_MEM_METHOD_MALLOC, 1);
-    g_posmem = &mem;
-    {
-        std::string text = "<r";
-        for (int number = 0; number < 70; ++number) {
-            text += " n" + std::to_string(number) + "='" + std::string(300, 'v') + "'";
-        }
-        COsXml xml;
-        ASSERT_EQ(OS_STS_SUCCESS, xml.DocumentLoad((text + "/>").c_str()));
-        OsXmlProperty* list = xml.NodeGetProperty();
-        ASSERT_NE(nullptr, list);
-        EXPECT_STREQ("n63", list[63].name);
-        EXPECT_EQ(std::string(255, 'v'), list[63].value);
-        EXPECT_STREQ("", list[64].name);
-        OsMemFree(list);
-
-        list = xml.DocumentGetProperty();
-        ASSERT_NE(nullptr, list);
-        EXPECT_STREQ("", list[0].name);
-        OsMemFree(list);
+    std::string text = "<r";
+    for (int number = 0; number < 70; ++number) {
+        text += " n" + std::to_string(number) + "='" + std::string(300, 'v') + "'";
     }
-    g_posmem = nullptr;
+    COsXml xml;
+    ASSERT_EQ(OS_STS_SUCCESS, xml.DocumentLoad((text + "/>").c_str()));
+    OsXmlProperty* list = xml.NodeGetProperty();
+    ASSERT_NE(nullptr, list);
+    EXPECT_STREQ("n63", list[63].name);
+    EXPECT_EQ(std::string(255, 'v'), list[63].value);
+    EXPECT_STREQ("", list[64].name);
+    OsMemFree(list);
+
+    list = xml.DocumentGetProperty();
+    ASSERT_NE(nullptr, list);
+    EXPECT_STREQ("", list[0].name);
+    OsMemFree(list);
 }
 
 TEST(COsXml, TaskNumbers)

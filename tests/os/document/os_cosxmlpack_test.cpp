@@ -10,9 +10,6 @@
 
 class COsXmlPack : public testing::Test {
 protected:
-    COsXmlPack() { g_posmem = &m_mem; }
-    ~COsXmlPack() override { g_posmem = nullptr; }
-
     // "failed" on failure.
     static std::string Pack(const std::string& a_xml, const char* a_dictionary = nullptr)
     {

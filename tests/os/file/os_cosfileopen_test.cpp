@@ -196,13 +196,11 @@ TEST_F(OpenFile, OnlyFilesBelowTheRootAreOpenedToEverybody)
 {
     const auto modeAfterOpen = [this](const char* a_root, const char* a_mask) {
         COsCfg configuration("test", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, "test");
-        g_poscfg = &configuration;
         configuration.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_PATH, a_root);
         configuration.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_FILE_CREATION_MASK, a_mask);
         InstalledTree::Write(m_name, "");
         chmod(m_name.c_str(), 0600);
         Open(OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ);
-        g_poscfg = nullptr;
         struct stat state = {};
         stat(m_name.c_str(), &state);
         return state.st_mode & 07777;

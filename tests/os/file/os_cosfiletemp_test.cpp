@@ -17,7 +17,6 @@ TEST(FileNames, AreMadeUpInTheirFolders)
     const InstalledTree tree;
     COsCfg configuration("test", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, "test");
     const std::string folder = tree.Path("log/tmp");
-    g_poscfg = &configuration;
     configuration.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_TMP_DIRECTORY, folder.c_str());
     configuration.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOG_DIRECTORY, folder.c_str());
     char path[g_osPathSize];
@@ -27,7 +26,6 @@ TEST(FileNames, AreMadeUpInTheirFolders)
     EXPECT_TRUE(COsFile::Exists(folder.c_str()));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::GetLogTempName("trace.txt", path, sizeof(path)));
     EXPECT_THAT(path, testing::MatchesRegex(folder + "/[0-9]{6}trace.txt"));
-    g_poscfg = nullptr;
 
     for (const std::string& given : {folder, folder + "/"}) {
         EXPECT_EQ(OS_STS_SUCCESS, COsFile::GetTempName(given.c_str(), path, "job", sizeof(path)));
@@ -53,9 +51,6 @@ TEST(FileNames, AreMadeSafe)
 
 class WaitForFile : public testing::Test {
 protected:
-    WaitForFile() : m_name(m_tree.Path("handshake")) { g_posmem = &m_memory; }
-    ~WaitForFile() override { g_posmem = nullptr; }
-
     EOSSTS Wait(const char* a_comparison, uint32_t a_value)
     {
         char* text = nullptr;
@@ -70,7 +65,7 @@ protected:
 
     COsMem m_memory{OS_MEM_METHOD_MALLOC, 1};
     InstalledTree m_tree;
-    std::string m_name;
+    std::string m_name = m_tree.Path("handshake");
     std::string m_text;
 };
 
