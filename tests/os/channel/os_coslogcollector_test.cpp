@@ -3,16 +3,13 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
-#include <thread>
 
 #include "os/channel/os_cossocket.h"
-#include "os/config/os_coscfg.h"
 #include "tests/support/installed_tree.h"
+#include "tests/support/meeting_place.h"
 #include "tests/support/second_process.h"
 
 namespace {
-
-using namespace std::chrono_literals;
 
 // A service on a port of its own, since tests run at the same time.
 std::string FreeAddress()
@@ -26,8 +23,7 @@ std::string FreeAddress()
 
 SECOND_PROCESS(SecondCollector)
 {
-    COsCfg cfg("tav", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr);
-    cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOG_DIRECTORY, a_args[1].c_str());
+    const MeetingPlace place(a_args[1]);
     COsLogCollector collector(a_args[0].c_str());
     const EOSSTS status = collector.Start();
     std::printf("%d %s\n", status, collector.Show(false));
@@ -36,11 +32,7 @@ SECOND_PROCESS(SecondCollector)
 
 class LogCollector : public testing::Test {
 protected:
-    LogCollector() : cfg("tav", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr)
-    {
-        cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOG_DIRECTORY, folder.c_str());
-        std::filesystem::create_directories(folder);
-    }
+    LogCollector() { std::filesystem::create_directories(folder); }
 
     // What stands in the file once the collector has taken everything.
     std::string Collected(const std::string& a_path, const std::string& a_data)
@@ -51,7 +43,7 @@ protected:
 
     InstalledTree tree;
     const std::string folder = tree.Path("logs/log.1");
-    COsCfg cfg;
+    const MeetingPlace place{folder};
     const std::string address = FreeAddress();
     COsLogCollector collector{address.c_str()};
 };

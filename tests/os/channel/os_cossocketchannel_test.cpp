@@ -7,10 +7,9 @@
 #include <unistd.h>
 #include <vector>
 
-#include "os/base/memory/os_cosmem.h"
-#include "os/config/os_coscfg.h"
 #include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
+#include "tests/support/meeting_place.h"
 #include "tests/support/second_process.h"
 
 namespace {
@@ -18,19 +17,6 @@ namespace {
 using namespace std::chrono_literals;
 using testing::MatchesRegex;
 using Clock = std::chrono::steady_clock;
-
-// What both processes need: they meet in the log folder.
-struct Services {
-    explicit Services(const std::string& a_folder)
-        : folder(a_folder), cfg("tav", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr)
-    {
-        cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOG_DIRECTORY, folder.c_str());
-    }
-
-    std::string folder;
-    COsMem mem{OS_MEM_METHOD_MALLOC, 0};
-    COsCfg cfg;
-};
 
 EOSSTS Read(COsSocket& a_socket, unsigned a_milliseconds, std::string* a_text)
 {
@@ -51,7 +37,7 @@ EOSSTS Write(COsSocket& a_socket, const std::string& a_text, unsigned a_millisec
 // Connects, and sends everything back until the channel ends. Arguments: folder, address, port.
 SECOND_PROCESS(Echo)
 {
-    const Services services(a_args[0]);
+    const MeetingPlace place(a_args[0]);
     COsSocket socket;
     EOSSTS status = socket.Connect(a_args[1].c_str(), a_args[2].c_str());
     std::string text;
@@ -75,7 +61,7 @@ protected:
     bool IsTcp() const { return GetParam() == OS_SOCKETTYPE_TCP; }
 
     InstalledTree tree;
-    Services services{tree.Path("log")};
+    const MeetingPlace place{tree.Path("log")};
     COsSocket server;
     COsSocket client;
     char address[64] = {};
@@ -86,7 +72,7 @@ protected:
 TEST_P(Channel, CarriesAStreamToASecondProcessAndBack)
 {
     Create(GetParam());
-    SecondProcess echo("Echo", {services.folder, address, port});
+    SecondProcess echo("Echo", {place.Folder(), address, port});
     ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
 
     // Pieces of every size around those of messages and rings.
@@ -108,7 +94,7 @@ TEST_P(Channel, CarriesAStreamToASecondProcessAndBack)
 TEST_P(Channel, NoticesThatThePeerWasKilled)
 {
     Create(GetParam());
-    SecondProcess echo("Echo", {services.folder, address, port});
+    SecondProcess echo("Echo", {place.Folder(), address, port});
     ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
     server.MonitorChildProcess(echo.Pid());
     ASSERT_EQ(OS_STS_SUCCESS, Write(server, "last words"));
@@ -125,7 +111,7 @@ TEST_P(Channel, NoticesThatThePeerWasKilled)
 // The same from the client's side, which learns from the name who its server is.
 SECOND_PROCESS(DyingServer)
 {
-    const Services services(a_args[0]);
+    const MeetingPlace place(a_args[0]);
     COsSocket socket;
     char address[64];
     char port[512];
@@ -138,7 +124,7 @@ SECOND_PROCESS(DyingServer)
 
 TEST_P(Channel, ClientNoticesThatItsServerWasKilled)
 {
-    SecondProcess dying("DyingServer", {services.folder, std::to_string(GetParam())});
+    SecondProcess dying("DyingServer", {place.Folder(), std::to_string(GetParam())});
     const std::string serverAddress = dying.ReadLine();
     ASSERT_EQ(OS_STS_SUCCESS, client.Connect(serverAddress.c_str(), dying.ReadLine().c_str()));
     std::thread reader(

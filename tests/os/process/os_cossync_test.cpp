@@ -11,35 +11,20 @@
 #include <thread>
 #include <unistd.h>
 
-#include "os/config/os_coscfg.h"
 #include "os/process/os_cossyncfile.h"
 #include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
+#include "tests/support/meeting_place.h"
 #include "tests/support/second_process.h"
 
 namespace {
-
-// A process whose named objects lie in the given folder.
-class SyncFolder {
-public:
-    explicit SyncFolder(const std::string& a_folder)
-        : m_folder(a_folder), m_cfg("test", OS_CFGENTITY_UTILITY, nullptr, nullptr, false, nullptr)
-    {
-        m_cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_COMMON_DIRECTORY, m_folder.c_str());
-        m_cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOG_DIRECTORY, m_folder.c_str());
-    }
-
-private:
-    std::string m_folder;
-    COsCfg m_cfg;
-};
 
 class Sync : public testing::Test {
 protected:
     std::string Path(const std::string& a_name) const { return m_tree.Path("common/" + a_name); }
 
     InstalledTree m_tree;
-    SyncFolder m_folder{m_tree.Path("common")};
+    MeetingPlace m_place{m_tree.Path("common")};
 };
 
 // The kernel gives a lock back when its owner is killed. Emulators don't.
@@ -55,7 +40,7 @@ bool HasRobustFutexes()
 // Answers each "ping" with a "pong", until it is killed.
 SECOND_PROCESS(SyncEcho)
 {
-    const SyncFolder folder(a_args[0]);
+    const MeetingPlace place(a_args[0]);
     COsSync ping;
     COsSync pong;
     if (ping.EventOpen("ping") != OS_STS_SUCCESS || pong.EventOpen("pong") != OS_STS_SUCCESS) {
@@ -70,7 +55,7 @@ SECOND_PROCESS(SyncEcho)
 
 SECOND_PROCESS(SyncMutexHolder)
 {
-    const SyncFolder folder(a_args[0]);
+    const MeetingPlace place(a_args[0]);
     COsSync mutex;
     if (mutex.MutexOpen("shared") != OS_STS_SUCCESS || mutex.MutexClaim(0) != OS_STS_SUCCESS) {
         return 1;
@@ -96,7 +81,7 @@ SECOND_PROCESS(SyncLockHolder)
 // Does everything that can be done with the objects, again and again, until it is killed.
 SECOND_PROCESS(SyncBusybody)
 {
-    const SyncFolder folder(a_args[0]);
+    const MeetingPlace place(a_args[0]);
     std::puts("ready");
     for (;;) {
         COsSync own;

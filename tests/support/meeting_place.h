@@ -1,0 +1,27 @@
+// What processes that share named objects need, without the other services.
+
+#pragma once
+
+#include <string>
+
+#include "os/base/memory/os_cosmem.h"
+#include "os/config/os_coscfg.h"
+
+// Events, mutexes, local channels and log collectors find each other through files in a folder:
+// here it is the one that the test gives.
+class MeetingPlace {
+public:
+    explicit MeetingPlace(const std::string& a_folder) : m_folder(a_folder)
+    {
+        for (const EOSCFGTAG tag : {OS_CFGTAG_ROOT_COMMON_DIRECTORY, OS_CFGTAG_LOG_DIRECTORY}) {
+            m_cfg.Set(OS_CFGSECTION_DSIDENTITY, tag, m_folder.c_str());
+        }
+    }
+
+    const std::string& Folder() const { return m_folder; }
+
+private:
+    const std::string m_folder; // the configuration keeps the pointer
+    COsMem m_mem{OS_MEM_METHOD_MALLOC, 0};
+    COsCfg m_cfg{"test", OS_CFGENTITY_UTILITY, nullptr, nullptr, false, nullptr};
+};
