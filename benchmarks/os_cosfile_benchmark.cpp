@@ -3,8 +3,6 @@
 
 #include <benchmark/benchmark.h>
 #include <cstdio>
-#include <filesystem>
-#include <fstream>
 #include <random>
 #include <sched.h>
 #include <spawn.h>
@@ -14,8 +12,7 @@
 #include <vector>
 
 #include "os/file/package/os_filecompressor.h"
-
-namespace fs = std::filesystem;
+#include "tests/support/installed_tree.h"
 
 namespace {
 
@@ -60,27 +57,6 @@ std::string MakeLog(size_t a_size)
     text.resize(a_size);
     return text;
 }
-
-class Folder {
-public:
-    Folder()
-    {
-        char path[] = "/tmp/scancore-benchmark-XXXXXX";
-        m_path = mkdtemp(path);
-    }
-    ~Folder() { fs::remove_all(m_path); }
-
-    std::string Path(const std::string& a_name) const { return m_path / a_name; }
-    std::string Write(const std::string& a_name, const std::string& a_content) const
-    {
-        fs::create_directories(fs::path(Path(a_name)).parent_path());
-        std::ofstream(Path(a_name), std::ios::binary) << a_content;
-        return Path(a_name);
-    }
-
-private:
-    fs::path m_path;
-};
 
 double ProcessorTime()
 {
@@ -154,45 +130,48 @@ bool Decompress(const std::string& a_from, const std::string& a_to)
     return compressor.Decompress(a_to.c_str(), &written, from, progress) == OS_STS_SUCCESS;
 }
 
-const Folder& LargeLog()
+const InstalledTree& LargeLog()
 {
-    static const Folder folder;
-    static const std::string log = folder.Write("driver.log", MakeLog(64 * s_megabyte));
-    return folder;
+    static const InstalledTree tree;
+    [[maybe_unused]] static const bool isMade = [] {
+        InstalledTree::Write(tree.Path("driver.log"), MakeLog(64 * s_megabyte));
+        return true;
+    }();
+    return tree;
 }
 
 void CompressLog(benchmark::State& a_state)
 {
-    const Folder& folder = LargeLog();
+    const InstalledTree& tree = LargeLog();
     Measure(a_state, 64 * s_megabyte,
-            [&] { return Compress(folder.Path("driver.log"), folder.Path("packed")); });
+            [&] { return Compress(tree.Path("driver.log"), tree.Path("packed")); });
 }
 BENCHMARK(CompressLog)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void CompressLogBzip2(benchmark::State& a_state)
 {
-    const Folder& folder = LargeLog();
+    const InstalledTree& tree = LargeLog();
     Measure(a_state, 64 * s_megabyte, [&] {
-        return RunProgram({"bzip2", "-9", "-k", "-f", folder.Path("driver.log")});
+        return RunProgram({"bzip2", "-9", "-k", "-f", tree.Path("driver.log")});
     });
 }
 BENCHMARK(CompressLogBzip2)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void DecompressLog(benchmark::State& a_state)
 {
-    const Folder& folder = LargeLog();
-    Compress(folder.Path("driver.log"), folder.Path("packed"));
+    const InstalledTree& tree = LargeLog();
+    Compress(tree.Path("driver.log"), tree.Path("packed"));
     Measure(a_state, 64 * s_megabyte,
-            [&] { return Decompress(folder.Path("packed"), folder.Path("back")); });
+            [&] { return Decompress(tree.Path("packed"), tree.Path("back")); });
 }
 BENCHMARK(DecompressLog)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void DecompressLogBzip2(benchmark::State& a_state)
 {
-    const Folder& folder = LargeLog();
-    RunProgram({"bzip2", "-9", "-k", "-f", folder.Path("driver.log")});
+    const InstalledTree& tree = LargeLog();
+    RunProgram({"bzip2", "-9", "-k", "-f", tree.Path("driver.log")});
     Measure(a_state, 64 * s_megabyte, [&] {
-        return RunProgram({"bzip2", "-d", "-k", "-f", folder.Path("driver.log.bz2")});
+        return RunProgram({"bzip2", "-d", "-k", "-f", tree.Path("driver.log.bz2")});
     });
 }
 BENCHMARK(DecompressLogBzip2)->UseManualTime()->Unit(benchmark::kMillisecond);
@@ -200,15 +179,14 @@ BENCHMARK(DecompressLogBzip2)->UseManualTime()->Unit(benchmark::kMillisecond);
 // Text that repeats itself is what a sort by comparing never finishes.
 void CompressMegabyte(benchmark::State& a_state, const std::string& a_pattern)
 {
-    const Folder folder;
+    const InstalledTree tree;
     std::string text;
     while (text.size() < s_megabyte) {
         text += a_pattern;
     }
     text.resize(s_megabyte);
-    folder.Write("text", text);
-    Measure(a_state, s_megabyte,
-            [&] { return Compress(folder.Path("text"), folder.Path("packed")); });
+    InstalledTree::Write(tree.Path("text"), text);
+    Measure(a_state, s_megabyte, [&] { return Compress(tree.Path("text"), tree.Path("packed")); });
 }
 BENCHMARK_CAPTURE(CompressMegabyte, Log, MakeLog(s_megabyte))->UseManualTime();
 BENCHMARK_CAPTURE(CompressMegabyte, Letter, std::string("a"))->UseManualTime();
@@ -217,26 +195,26 @@ BENCHMARK_CAPTURE(CompressMegabyte, Pattern, MakeLog(1000))->UseManualTime();
 constexpr size_t s_files = 10'000;
 constexpr size_t s_fileSize = 2000;
 
-const Folder& Tree()
+const InstalledTree& SmallLogs()
 {
-    static const Folder folder;
-    static const bool isMade = [] {
+    static const InstalledTree tree;
+    [[maybe_unused]] static const bool isMade = [] {
         const std::string log = MakeLog(s_files * s_fileSize);
         for (size_t file = 0; file < s_files; ++file) {
-            folder.Write("tree/" + std::to_string(file / 100) + '/' + std::to_string(file) + ".log",
-                         log.substr(file * s_fileSize, s_fileSize));
+            InstalledTree::Write(tree.Path("tree/" + std::to_string(file / 100) + '/' +
+                                           std::to_string(file) + ".log"),
+                                 log.substr(file * s_fileSize, s_fileSize));
         }
         return true;
     }();
-    benchmark::DoNotOptimize(isMade);
-    return folder;
+    return tree;
 }
 
 void PackageTree(benchmark::State& a_state)
 {
-    const Folder& folder = Tree();
+    const InstalledTree& tree = SmallLogs();
     Measure(a_state, s_files * s_fileSize, [&] {
-        return COsFile::Package(folder.Path("package").c_str(), folder.Path("tree").c_str(), true,
+        return COsFile::Package(tree.Path("package").c_str(), tree.Path("tree").c_str(), true,
                                 OS_FILEPACKAGE_NEW, true, OS_FILECOMPRESSION_AUTOMATIC, nullptr,
                                 nullptr) == OS_STS_SUCCESS;
     });
@@ -245,9 +223,9 @@ BENCHMARK(PackageTree)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void PackageTreeTar(benchmark::State& a_state)
 {
-    const Folder& folder = Tree();
+    const InstalledTree& tree = SmallLogs();
     Measure(a_state, s_files * s_fileSize, [&] {
-        return RunProgram({"tar", "-C", folder.Path(""), "-cjf", folder.Path("tar"), "tree"});
+        return RunProgram({"tar", "-C", tree.Path(""), "-cjf", tree.Path("tar"), "tree"});
     });
 }
 BENCHMARK(PackageTreeTar)->UseManualTime()->Unit(benchmark::kMillisecond);

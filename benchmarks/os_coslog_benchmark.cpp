@@ -7,32 +7,32 @@
 #include <unistd.h>
 
 #include "os/base/os_coslog.h"
+#include "tests/support/installed_tree.h"
 
 namespace {
 
-constexpr const char* s_path = "/tmp/scancore_benchmark.log";
-
 void LogLine(benchmark::State& a_state)
 {
-    COsLog log("benchmark", s_path, 1, nullptr);
+    const InstalledTree tree;
+    COsLog log("benchmark", tree.Path("tav.log").c_str(), 1, nullptr);
     int count = 0;
     for (auto _ : a_state) {
         log.Message(OS_SOURCE, __LINE__, OS_LOGFLAG_DEBUG, "image %d of <%s>", ++count, "batch");
     }
-    unlink(s_path);
 }
 BENCHMARK(LogLine);
 
 void LogLineByHand(benchmark::State& a_state)
 {
+    const InstalledTree tree;
+    const std::string path = tree.Path("tav.log");
     const char line[] = "00042 130911123 os_coslog_benchmark                 22     0 T12345 S9 V. "
                         "image 100000 of <batch>\r\n";
     for (auto _ : a_state) {
-        const int file = open(s_path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
+        const int file = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
         benchmark::DoNotOptimize(write(file, line, std::strlen(line)));
         close(file);
     }
-    unlink(s_path);
 }
 BENCHMARK(LogLineByHand);
 

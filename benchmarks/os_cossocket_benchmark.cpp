@@ -3,15 +3,13 @@
 
 #include <benchmark/benchmark.h>
 #include <csignal>
-#include <cstdlib>
-#include <filesystem>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
 
-#include "os/base/memory/os_cosmem.h"
 #include "os/channel/os_cossocket.h"
-#include "os/config/os_coscfg.h"
+#include "tests/support/installed_tree.h"
+#include "tests/support/meeting_place.h"
 
 namespace {
 
@@ -63,33 +61,27 @@ void Pipe(benchmark::State& a_state)
 
 void Channel(benchmark::State& a_state, EOSSOCKETTYPE a_type)
 {
-    char folder[] = "/tmp/scancore-XXXXXX";
-    COsMem mem(OS_MEM_METHOD_MALLOC, 0);
-    COsCfg cfg("benchmark", OS_CFGENTITY_UTILITY, nullptr, nullptr, false, nullptr);
-    cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_COMMON_DIRECTORY, mkdtemp(folder));
-    cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOG_DIRECTORY, folder);
-    {
-        COsSocket server;
-        COsSocket client;
-        char address[64];
-        char port[512];
-        server.Create(nullptr, "", a_type, "BENCHMARK");
-        server.GetAddress(address, sizeof address, port, sizeof port);
-        if (client.Connect(address, port) != OS_STS_SUCCESS ||
-            server.Accept(1000, nullptr, nullptr) != OS_STS_SUCCESS) {
-            return a_state.SkipWithError("no channel");
-        }
-        const auto write = [&](const auto& a_piece) {
-            return client.Write(a_piece.data(), a_piece.size(), nullptr) == OS_STS_SUCCESS;
-        };
-        const auto read = [&](auto& a_buffer) {
-            unsigned count = 0;
-            server.Read(a_buffer.data(), a_buffer.size(), &count, 10'000);
-            return static_cast<size_t>(count);
-        };
-        Move(a_state, write, read);
+    const InstalledTree tree;
+    const MeetingPlace place(tree.Root());
+    COsSocket server;
+    COsSocket client;
+    char address[64];
+    char port[512];
+    server.Create(nullptr, "", a_type, "BENCHMARK");
+    server.GetAddress(address, sizeof address, port, sizeof port);
+    if (client.Connect(address, port) != OS_STS_SUCCESS ||
+        server.Accept(1000, nullptr, nullptr) != OS_STS_SUCCESS) {
+        return a_state.SkipWithError("no channel");
     }
-    std::filesystem::remove_all(folder);
+    const auto write = [&](const auto& a_piece) {
+        return client.Write(a_piece.data(), a_piece.size(), nullptr) == OS_STS_SUCCESS;
+    };
+    const auto read = [&](auto& a_buffer) {
+        unsigned count = 0;
+        server.Read(a_buffer.data(), a_buffer.size(), &count, 10'000);
+        return static_cast<size_t>(count);
+    };
+    Move(a_state, write, read);
 }
 
 void SharedMemory(benchmark::State& a_state)

@@ -2,15 +2,13 @@
 
 #include <benchmark/benchmark.h>
 #include <csignal>
-#include <cstdlib>
-#include <filesystem>
-#include <string>
 #include <sys/eventfd.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "os/config/os_coscfg.h"
 #include "os/process/os_cossync.h"
+#include "tests/support/installed_tree.h"
+#include "tests/support/meeting_place.h"
 
 namespace {
 
@@ -58,30 +56,26 @@ BENCHMARK(EventFdThereAndBack)->UseRealTime();
 
 void NamedEventThereAndBack(benchmark::State& a_state)
 {
-    char folder[] = "/tmp/scancore-XXXXXX";
-    COsCfg cfg("benchmark", OS_CFGENTITY_UTILITY, nullptr, nullptr, false, nullptr);
-    cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_COMMON_DIRECTORY, mkdtemp(folder));
-    {
-        COsSync ping;
-        COsSync pong;
-        ping.EventCreate("ping");
-        pong.EventCreate("pong");
-        const Peer peer([] {
-            COsSync remotePing;
-            COsSync remotePong;
-            remotePing.EventOpen("ping");
-            remotePong.EventOpen("pong");
-            while (remotePing.EventWait(COsSync::ms_forever) == OS_STS_SUCCESS) {
-                remotePong.EventSet();
-            }
-        });
-        for (auto _ : a_state) {
-            if (ping.EventSet() != OS_STS_SUCCESS || pong.EventWait(10'000) != OS_STS_SUCCESS) {
-                a_state.SkipWithError("no answer");
-            }
+    const InstalledTree tree;
+    const MeetingPlace place(tree.Root());
+    COsSync ping;
+    COsSync pong;
+    ping.EventCreate("ping");
+    pong.EventCreate("pong");
+    const Peer peer([] {
+        COsSync remotePing;
+        COsSync remotePong;
+        remotePing.EventOpen("ping");
+        remotePong.EventOpen("pong");
+        while (remotePing.EventWait(COsSync::ms_forever) == OS_STS_SUCCESS) {
+            remotePong.EventSet();
+        }
+    });
+    for (auto _ : a_state) {
+        if (ping.EventSet() != OS_STS_SUCCESS || pong.EventWait(10'000) != OS_STS_SUCCESS) {
+            a_state.SkipWithError("no answer");
         }
     }
-    std::filesystem::remove_all(folder);
 }
 BENCHMARK(NamedEventThereAndBack)->UseRealTime();
 
