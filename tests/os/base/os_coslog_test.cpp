@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -11,9 +12,11 @@
 #include <pthread.h>
 #include <set>
 #include <sstream>
+#include <sys/file.h>
 #include <thread>
 #include <unistd.h>
 
+#include "os/base/os_fd.h"
 #include "tests/support/installed_tree.h"
 
 namespace {
@@ -158,6 +161,8 @@ TEST_F(LogTest, NothingIsWrittenBeforeItsFolderIsThere)
 TEST_F(LogTest, AFileThatCannotBeOpenedIsReplaced)
 {
     const char* fallback = "/tmp/tav.log";
+    const OsFd turn(open("/tmp", O_RDONLY)); // the place is one for all who run this at a time
+    ASSERT_EQ(0, flock(turn.Get(), LOCK_EX));
     unlink(fallback);
     ASSERT_EQ(0, symlink(m_tree.Path("victim").c_str(), fallback));
     m_path = m_tree.Root();
