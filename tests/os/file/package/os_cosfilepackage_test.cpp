@@ -221,14 +221,16 @@ TEST_F(ForeignPackages, NamesStayInTheFolder)
     Write("back/keep", "keep");
     MakePackage({});
     const auto before = ListRoot();
-    for (const char* name : {"../x", "a/../../x", "..", "/tmp/scancore-outside", "\\x", "..\\x"}) {
+    const std::vector<std::string> bad = {"../x",          "a/../../x", "..",
+                                          Path("outside"), "\\x",       "..\\x"};
+    for (const std::string& name : bad) {
         for (const EOSFILETYPE type : {OS_FILETYPE_FILE, OS_FILETYPE_FOLDER}) {
             MakePackage({Entry("first", OS_FILETYPE_FILE), Entry(name, type)});
             EXPECT_EQ(OS_STS_FAILED, Unpackage()) << name;
             EXPECT_TRUE(fs::exists(Path("back/first")));
         }
     }
-    EXPECT_FALSE(fs::exists("/tmp/scancore-outside"));
+    EXPECT_FALSE(fs::exists(Path("outside")));
     for (const char* name : {"", ".", "./.", "C:../x"}) {
         MakePackage({Entry(name, OS_FILETYPE_FOLDER), Entry("", OS_FILETYPE_FILE)});
         EXPECT_EQ(OS_STS_SUCCESS, Unpackage()) << name;
