@@ -91,15 +91,24 @@ TEST_P(Channel, CarriesAStreamToASecondProcessAndBack)
     EXPECT_TRUE(sent == received) << received.size();
 }
 
+// Connects, writes, says so, and waits for its end. The same arguments.
+SECOND_PROCESS(DyingClient)
+{
+    const MeetingPlace place(a_args[0]);
+    COsSocket socket;
+    socket.Connect(a_args[1].c_str(), a_args[2].c_str());
+    std::printf("%d\n", Write(socket, "last words"));
+    return pause();
+}
+
 TEST_P(Channel, NoticesThatThePeerWasKilled)
 {
     Create(GetParam());
-    SecondProcess echo("Echo", {place.Folder(), address, port});
+    SecondProcess dying("DyingClient", {place.Folder(), address, port});
     ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
-    server.MonitorChildProcess(echo.Pid());
-    ASSERT_EQ(OS_STS_SUCCESS, Write(server, "last words"));
-    std::this_thread::sleep_for(200ms);
-    echo.Kill();
+    server.MonitorChildProcess(dying.Pid());
+    ASSERT_EQ("0", dying.ReadLine());
+    dying.Kill();
     const auto start = Clock::now();
     EXPECT_EQ(OS_STS_SUCCESS, Read(server, COsSocket::ms_forever, &text));
     EXPECT_EQ("last words", text);

@@ -1,6 +1,7 @@
 #include "os/channel/os_cossocket.h"
 
 #include <arpa/inet.h>
+#include <atomic>
 #include <chrono>
 #include <cstring>
 #include <functional>
@@ -13,12 +14,12 @@
 #include <vector>
 
 #include "os/base/memory/os_cosmem.h"
+#include "tests/support/wait_until.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 using testing::HasSubstr;
-using testing::Not;
 using testing::StartsWith;
 
 // Answers each request, one a connection, with what Answer gives; an empty answer leaves the
@@ -185,8 +186,11 @@ TEST_F(Http, ReportsWhatTheServerDoes)
 // A long poll ends on request; others on the same object go on.
 TEST_F(Http, CancelsWhatRuns)
 {
-    const HttpServer server([](const std::string& a_request) {
-        return a_request.find("/poll") == std::string::npos ? Echo(a_request) : "";
+    std::atomic<bool> isPolled = false;
+    const HttpServer server([&isPolled](const std::string& a_request) {
+        const bool isPoll = a_request.find("/poll") != std::string::npos;
+        isPolled = isPolled || isPoll;
+        return isPoll ? "" : Echo(a_request);
     });
     socket.HttpCancel(false);
     const auto start = std::chrono::steady_clock::now();
@@ -194,7 +198,7 @@ TEST_F(Http, CancelsWhatRuns)
         const Reply reply = Request(socket, server.Url("/poll"), "GET", "", 35'000);
         EXPECT_EQ(OS_STS_DISCONNECTED, reply.status);
     });
-    std::this_thread::sleep_for(200ms);
+    EXPECT_TRUE(WaitUntil([&] { return isPolled.load(); }));
     EXPECT_EQ(200, Request(socket, server.Url("/")).httpStatus) << "while the other one waits";
     socket.HttpCancel(false);
     poll.join();

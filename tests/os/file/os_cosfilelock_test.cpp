@@ -176,10 +176,10 @@ TEST_F(FileLock, WhoWaitedForADeletedFileGoesByItsName)
         InstalledTree::Write(m_name, "old");
         SecondProcess holder("LockHolder", {m_name});
         ASSERT_EQ("0", holder.ReadLine());
-        holder.WriteLine("release");
-        std::thread remover([this] {
+        std::thread remover([&] {
             usleep(100'000);
             unlink(m_name.c_str());
+            holder.WriteLine("release");
         });
         char* text = nullptr;
         EXPECT_EQ(isWriter ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND,
