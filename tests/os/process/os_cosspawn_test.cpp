@@ -186,7 +186,6 @@ TEST_F(Child, HasAnEnvironmentOfItsOwn)
 
 TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
 {
-    COsThread other;
     // Nothing else on the machine may carry the names, not even this test run a second time.
     const std::string name = "lonelychild" + std::to_string(getpid());
     const std::string names = "/bin/absent" + name + "|/usr/L" + name.substr(1);
@@ -206,7 +205,8 @@ TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
                OS_STS_SUCCESS;
     }));
     EXPECT_EQ(pid, found);
-    EXPECT_EQ(OS_STS_FAILED, COsThread::FindProcessByName(name.c_str(), 0, &found, 1, "nobody"));
+    const char* const stranger = user == "root" ? "nobody" : "root";
+    EXPECT_EQ(OS_STS_FAILED, COsThread::FindProcessByName(name.c_str(), 0, &found, 1, stranger));
     EXPECT_NEAR(static_cast<double>(std::time(nullptr)),
                 static_cast<double>(COsThread::GetProcessStartTime(pid)), 30);
 
