@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <sys/stat.h>
 
 namespace fs = std::filesystem;
 
@@ -35,4 +36,11 @@ void InstalledTree::Write(const std::string& a_path, const std::string& a_conten
 {
     fs::create_directories(fs::path(a_path).parent_path());
     std::ofstream(a_path, std::ios::binary) << a_content;
+}
+
+unsigned InstalledTree::Mode(const std::string& a_path)
+{
+    struct stat state = {};
+    lstat(a_path.c_str(), &state);
+    return state.st_mode & 07777;
 }

@@ -19,6 +19,7 @@ public:
     // Plain helpers that don't use the library.
     static std::string Read(const std::string& a_path); // empty when missing
     static void Write(const std::string& a_path, const std::string& a_content);
+    static unsigned Mode(const std::string& a_path); // who may do what: 0640; 0 when missing
 
 private:
     std::string m_root;

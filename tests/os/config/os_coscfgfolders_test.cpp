@@ -147,16 +147,12 @@ TEST(Access, ChangesOwnerAndGroupAndOpensFoldersToEverybody)
     for (const auto& [before, access, after] : cases) {
         chmod(file.c_str(), before);
         EXPECT_EQ(OS_STS_SUCCESS, COsCfg::SetAccess(file.c_str(), access));
-        struct stat status {};
-        stat(file.c_str(), &status);
-        EXPECT_EQ(after, status.st_mode & 0777U) << access;
+        EXPECT_EQ(after, InstalledTree::Mode(file)) << access;
     }
     const std::string folder = tree.Path("folder");
     mkdir(folder.c_str(), 0700);
     EXPECT_EQ(OS_STS_SUCCESS, COsCfg::SetAccess(folder.c_str(), OS_FILEACCESS_READWRITE));
-    struct stat status {};
-    stat(folder.c_str(), &status);
-    EXPECT_EQ(0777U, status.st_mode & 0777U);
+    EXPECT_EQ(0777U, InstalledTree::Mode(folder));
     EXPECT_EQ(OS_STS_FAILED, COsCfg::SetAccess(tree.Path("missing").c_str(), OS_FILEACCESS_READ));
     EXPECT_EQ(OS_STS_FAILED, COsCfg::SetAccess(file.c_str(), 5));
 }

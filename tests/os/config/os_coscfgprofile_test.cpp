@@ -2,7 +2,6 @@
 
 #include <random>
 #include <string>
-#include <sys/stat.h>
 
 #include "os/config/os_coscfg.h"
 #include "tests/support/installed_tree.h"
@@ -75,9 +74,7 @@ TEST_F(Profile, WritesKeysBackInTheirPlaces)
     EXPECT_EQ(OS_STS_SUCCESS, Flush());
     EXPECT_EQ("; head\n[one]\na=longer\nnew=x\n\n;about two\n\n[two]\n; tail\nc=\n\n[three]\nd=4\n",
               Read());
-    struct stat state;
-    ASSERT_EQ(0, stat(m_file.c_str(), &state));
-    EXPECT_EQ(0777u, state.st_mode & 0777); // the next user edits it too
+    EXPECT_EQ(0777u, InstalledTree::Mode(m_file)); // the next user edits it too
 }
 
 TEST_F(Profile, CreatesAFile)

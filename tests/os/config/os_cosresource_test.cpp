@@ -88,10 +88,7 @@ TEST_F(COsResourceFile, UpdateKeepsEverythingElse)
     EXPECT_EQ("", List());
     EXPECT_EQ(m_image, InstalledTree::Read(m_path).substr(0, m_image.size()));
     EXPECT_EQ(m_image.size() + s_directorySize, InstalledTree::Read(m_path).size());
-
-    struct stat state;
-    ASSERT_EQ(0, stat(m_path.c_str(), &state));
-    EXPECT_EQ(0751u, state.st_mode & 07777);
+    EXPECT_EQ(0751u, InstalledTree::Mode(m_path));
 }
 
 TEST_F(COsResourceFile, UpdateReadsIntoTheCallersBuffer)

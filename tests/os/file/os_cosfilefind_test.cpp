@@ -108,11 +108,9 @@ TEST_F(FindFiles, DeletesTreesWithTheirLinksAndNothingBehindThem)
 TEST_F(FindFiles, ChangesTheAccessOfATree)
 {
     const auto modes = [this] {
-        std::vector<mode_t> found;
+        std::vector<unsigned> found;
         for (const char* name : {"lists", "lists/sub", "lists/sub/c.txt"}) {
-            struct stat state = {};
-            stat(m_tree.Path(name).c_str(), &state);
-            found.push_back(state.st_mode & 0777);
+            found.push_back(InstalledTree::Mode(m_tree.Path(name)));
         }
         return found;
     };

@@ -201,9 +201,7 @@ TEST_F(OpenFile, OnlyFilesBelowTheRootAreOpenedToEverybody)
         InstalledTree::Write(m_name, "");
         chmod(m_name.c_str(), 0600);
         Open(OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ);
-        struct stat state = {};
-        stat(m_name.c_str(), &state);
-        return state.st_mode & 07777;
+        return InstalledTree::Mode(m_name);
     };
     EXPECT_EQ(0777u, modeAfterOpen(m_tree.Root().c_str(), "511"));
     EXPECT_EQ(0660u, modeAfterOpen(m_tree.Root().c_str(), "0660"));

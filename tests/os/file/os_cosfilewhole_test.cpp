@@ -11,13 +11,6 @@
 
 namespace {
 
-mode_t ModeOf(const std::string& a_path)
-{
-    struct stat state = {};
-    lstat(a_path.c_str(), &state);
-    return state.st_mode & 07777;
-}
-
 class WholeFile : public testing::Test {
 protected:
     WholeFile() : m_name(m_tree.Path("file.txt")) {}
@@ -62,7 +55,7 @@ TEST_F(WholeFile, ReplaceKeepsLinkAndPermissionsAndLeavesNothingBeside)
 
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(link.c_str(), "new", 3));
     EXPECT_EQ("new", InstalledTree::Read(m_name));
-    EXPECT_EQ(0640u, ModeOf(m_name));
+    EXPECT_EQ(0640u, InstalledTree::Mode(m_name));
     EXPECT_TRUE(OsForEachEntry(m_tree.Root(), [](const OsFolderEntry& a_entry) {
         EXPECT_TRUE(a_entry.name == "file.txt" || a_entry.name == "link.txt" ||
                     a_entry.name == "override.ini")
@@ -91,8 +84,8 @@ TEST_F(WholeFile, FoldersAreMadeWithTheirParentsAndOpenToEverybody)
     umask(077);
     const std::string folder = m_tree.Path("a/b/c");
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::Create(folder.c_str()));
-    EXPECT_EQ(0777u, ModeOf(m_tree.Path("a")));
-    EXPECT_EQ(0777u, ModeOf(folder));
+    EXPECT_EQ(0777u, InstalledTree::Mode(m_tree.Path("a")));
+    EXPECT_EQ(0777u, InstalledTree::Mode(folder));
     EXPECT_EQ(OS_STS_ALREADYEXISTS, COsFile::Create(folder.c_str()));
     EXPECT_EQ(OS_STS_ALREADYEXISTS, COsFile::Create("./"));
 

@@ -164,8 +164,7 @@ TEST_F(PackageFiles, BringsBackContentTimesAndAccess)
     struct stat state = {};
     stat(Path("back/logs/sub").c_str(), &state);
     EXPECT_EQ(1'600'000'000, state.st_mtime);
-    stat(Path("back/logs/sub/a.txt").c_str(), &state);
-    EXPECT_EQ(0444u, state.st_mode & 0777);
+    EXPECT_EQ(0444u, InstalledTree::Mode(Path("back/logs/sub/a.txt")));
 }
 
 TEST_F(PackageFiles, TheDumpTellsWhatIsInside)
