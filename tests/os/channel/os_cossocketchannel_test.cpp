@@ -5,34 +5,18 @@
 #include <numeric>
 #include <thread>
 #include <unistd.h>
-#include <vector>
 
 #include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/meeting_place.h"
 #include "tests/support/second_process.h"
+#include "tests/support/socket_text.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 using testing::MatchesRegex;
 using Clock = std::chrono::steady_clock;
-
-EOSSTS Read(COsSocket& a_socket, unsigned a_milliseconds, std::string* a_text)
-{
-    std::vector<char> buffer(100'000);
-    unsigned got = 0;
-    const EOSSTS status = a_socket.ReadString(buffer.data(), buffer.size(), &got, a_milliseconds);
-    a_text->assign(buffer.data(), got);
-    return status;
-}
-
-EOSSTS Write(COsSocket& a_socket, const std::string& a_text, unsigned a_milliseconds = 0)
-{
-    unsigned written = 0;
-    return a_socket.Write(reinterpret_cast<const unsigned char*>(a_text.data()), a_text.size(),
-                          &written, a_milliseconds);
-}
 
 // Connects, and sends everything back until the channel ends. Arguments: folder, address, port.
 SECOND_PROCESS(Echo)
@@ -42,9 +26,9 @@ SECOND_PROCESS(Echo)
     EOSSTS status = socket.Connect(a_args[1].c_str(), a_args[2].c_str());
     std::string text;
     while (status == OS_STS_SUCCESS) {
-        status = Read(socket, COsSocket::ms_forever, &text);
+        status = ReadText(socket, COsSocket::ms_forever, &text);
         if (status == OS_STS_SUCCESS) {
-            status = Write(socket, text);
+            status = WriteText(socket, text);
         }
     }
     return status;
@@ -80,11 +64,11 @@ TEST_P(Channel, CarriesAStreamToASecondProcessAndBack)
     std::iota(sent.begin(), sent.end(), '\0');
     std::thread writer([&] {
         for (size_t start = 0, length = 1; start < sent.size(); start += length, length += 1021) {
-            ASSERT_EQ(OS_STS_SUCCESS, Write(server, sent.substr(start, length)));
+            ASSERT_EQ(OS_STS_SUCCESS, WriteText(server, sent.substr(start, length)));
         }
     });
     std::string received;
-    while (received.size() < sent.size() && Read(server, 10'000, &text) == OS_STS_SUCCESS) {
+    while (received.size() < sent.size() && ReadText(server, 10'000, &text) == OS_STS_SUCCESS) {
         received += text;
     }
     writer.join();
@@ -97,7 +81,7 @@ SECOND_PROCESS(DyingClient)
     const MeetingPlace place(a_args[0]);
     COsSocket socket;
     socket.Connect(a_args[1].c_str(), a_args[2].c_str());
-    std::printf("%d\n", Write(socket, "last words"));
+    std::printf("%d\n", WriteText(socket, "last words"));
     return pause();
 }
 
@@ -110,10 +94,10 @@ TEST_P(Channel, NoticesThatThePeerWasKilled)
     ASSERT_EQ("0", dying.ReadLine());
     dying.Kill();
     const auto start = Clock::now();
-    EXPECT_EQ(OS_STS_SUCCESS, Read(server, COsSocket::ms_forever, &text));
+    EXPECT_EQ(OS_STS_SUCCESS, ReadText(server, COsSocket::ms_forever, &text));
     EXPECT_EQ("last words", text);
-    EXPECT_EQ(OS_STS_PEERDIED, Read(server, COsSocket::ms_forever, &text));
-    EXPECT_NE(OS_STS_SUCCESS, Write(server, std::string(10'000'000, 'x')));
+    EXPECT_EQ(OS_STS_PEERDIED, ReadText(server, COsSocket::ms_forever, &text));
+    EXPECT_NE(OS_STS_SUCCESS, WriteText(server, std::string(10'000'000, 'x')));
     EXPECT_LT(Clock::now() - start, 5s);
 }
 
@@ -137,7 +121,7 @@ TEST_P(Channel, ClientNoticesThatItsServerWasKilled)
     const std::string serverAddress = dying.ReadLine();
     ASSERT_EQ(OS_STS_SUCCESS, client.Connect(serverAddress.c_str(), dying.ReadLine().c_str()));
     std::thread reader(
-        [&] { EXPECT_EQ(OS_STS_PEERDIED, Read(client, COsSocket::ms_forever, &text)); });
+        [&] { EXPECT_EQ(OS_STS_PEERDIED, ReadText(client, COsSocket::ms_forever, &text)); });
     std::this_thread::sleep_for(100ms);
     dying.Kill();
     dying.Wait();
@@ -170,14 +154,14 @@ TEST_P(Channel, EndsTheWaitsOfItsOwnSideOnly)
     const EOSSTS cancelled = IsTcp() ? OS_STS_DISCONNECTED : OS_STS_CANCELLED;
     std::thread waiting([&] {
         std::string received;
-        EXPECT_EQ(cancelled, Read(client, COsSocket::ms_forever, &received));
+        EXPECT_EQ(cancelled, ReadText(client, COsSocket::ms_forever, &received));
     });
     std::thread undisturbed(
-        [&] { EXPECT_EQ(OS_STS_SUCCESS, Read(server, COsSocket::ms_forever, &text)); });
+        [&] { EXPECT_EQ(OS_STS_SUCCESS, ReadText(server, COsSocket::ms_forever, &text)); });
     std::this_thread::sleep_for(50ms);
     client.CancelSelect();
     waiting.join();
-    EXPECT_EQ(OS_STS_SUCCESS, Write(client, "hello"));
+    EXPECT_EQ(OS_STS_SUCCESS, WriteText(client, "hello"));
     undisturbed.join();
     EXPECT_EQ("hello", text);
     EXPECT_LT(Clock::now() - start, 5s);
@@ -202,20 +186,20 @@ TEST_P(LocalChannel, GoesOneWay)
 
         COsSocket& reader = serverReads ? server : client;
         COsSocket& writer = serverReads ? client : server;
-        EXPECT_EQ(OS_STS_SUCCESS, Write(writer, "hello"));
+        EXPECT_EQ(OS_STS_SUCCESS, WriteText(writer, "hello"));
         char piece[3];
         unsigned got = 0;
         EXPECT_EQ(OS_STS_SUCCESS, reader.ReadString(piece, sizeof piece, &got, 1000));
         EXPECT_EQ("hel", std::string(piece, got)) << "a small buffer loses nothing";
-        EXPECT_EQ(OS_STS_SUCCESS, Read(reader, 1000, &text));
+        EXPECT_EQ(OS_STS_SUCCESS, ReadText(reader, 1000, &text));
         EXPECT_EQ("lo", text);
-        EXPECT_EQ(OS_STS_FAILED, Write(reader, "back"));
-        EXPECT_EQ(OS_STS_FAILED, Read(writer, 0, &text));
+        EXPECT_EQ(OS_STS_FAILED, WriteText(reader, "back"));
+        EXPECT_EQ(OS_STS_FAILED, ReadText(writer, 0, &text));
     }
     if (isShared) {
-        EXPECT_EQ(OS_STS_NOTOPEN, Read(client, 20, &text)) << "silence, for who reads texts";
+        EXPECT_EQ(OS_STS_NOTOPEN, ReadText(client, 20, &text)) << "silence, for who reads texts";
         server.Close(false);
-        EXPECT_EQ(OS_STS_PEERDIED, Read(client, 5000, &text)) << "it lives, but has closed";
+        EXPECT_EQ(OS_STS_PEERDIED, ReadText(client, 5000, &text)) << "it lives, but has closed";
     }
 }
 

@@ -3,12 +3,12 @@
 #include <chrono>
 #include <future>
 #include <gtest/gtest.h>
-#include <string>
 #include <thread>
 #include <vector>
 
 #include "os/channel/os_cossocketend.h"
 #include "os/process/os_costhread.h"
+#include "tests/support/socket_text.h"
 
 namespace {
 
@@ -28,22 +28,6 @@ protected:
     {
         ASSERT_EQ(OS_STS_SUCCESS, client.Connect("localhost", port, "test", 0, true, 1000));
         ASSERT_EQ(OS_STS_SUCCESS, server.Accept(1000, nullptr, nullptr));
-    }
-    static EOSSTS Write(COsSocket& a_socket, const std::string& a_data, unsigned a_milliseconds)
-    {
-        unsigned written = 0;
-        const auto* data = reinterpret_cast<const unsigned char*>(a_data.data());
-        const EOSSTS status = a_socket.Write(data, a_data.size(), &written, a_milliseconds);
-        EXPECT_EQ(status == OS_STS_SUCCESS ? a_data.size() : 0, written);
-        return status;
-    }
-    static EOSSTS ReadText(COsSocket& a_socket, unsigned a_milliseconds, std::string* a_text)
-    {
-        char buffer[100];
-        unsigned got = 0;
-        const EOSSTS status = a_socket.ReadString(buffer, sizeof buffer, &got, a_milliseconds);
-        a_text->assign(buffer, got);
-        return status;
     }
 
     COsSocket server;
@@ -82,7 +66,7 @@ TEST_F(Tcp, WritesEverythingOrFails)
 {
     Open();
     const std::string frame(32 << 20, 'x');
-    std::thread writer([&] { EXPECT_EQ(OS_STS_SUCCESS, Write(client, frame, 0)); });
+    std::thread writer([&] { EXPECT_EQ(OS_STS_SUCCESS, WriteText(client, frame)); });
     std::vector<unsigned char> buffer(1 << 20);
     size_t received = 0;
     while (received < frame.size() &&
@@ -92,15 +76,15 @@ TEST_F(Tcp, WritesEverythingOrFails)
     writer.join();
     EXPECT_EQ(frame.size(), received);
 
-    EXPECT_EQ(OS_STS_TIMEOUT, Write(server, frame, 50)) << "nobody reads";
-    auto stuck = std::async(std::launch::async, [&] { return Write(client, frame, 0); });
+    EXPECT_EQ(OS_STS_TIMEOUT, WriteText(server, frame, 50)) << "nobody reads";
+    auto stuck = std::async(std::launch::async, [&] { return WriteText(client, frame); });
     do { // until the writer has come to wait
         client.CancelSelect();
     } while (stuck.wait_for(50ms) != std::future_status::ready);
     EXPECT_EQ(OS_STS_DISCONNECTED, stuck.get());
 
     server.Close(false);
-    EXPECT_EQ(OS_STS_DISCONNECTED, Write(client, frame, 1000)) << "no signal, just a status";
+    EXPECT_EQ(OS_STS_DISCONNECTED, WriteText(client, frame, 1000)) << "no signal, just a status";
 }
 
 TEST_F(Tcp, EndsWaitsOnRequest)
@@ -143,8 +127,8 @@ TEST_F(Tcp, ClosesGracefully)
 {
     Open();
     const std::string last(100'000, 'x');
-    ASSERT_EQ(OS_STS_SUCCESS, Write(server, "unread", 0));
-    ASSERT_EQ(OS_STS_SUCCESS, Write(client, last, 0));
+    ASSERT_EQ(OS_STS_SUCCESS, WriteText(server, "unread"));
+    ASSERT_EQ(OS_STS_SUCCESS, WriteText(client, last));
     std::thread closing([&] { client.Close(true); });
     std::this_thread::sleep_for(50ms);
     size_t received = 0;

@@ -1,0 +1,28 @@
+// Texts through a socket of any kind.
+
+#pragma once
+
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+#include "os/channel/os_cossocket.h"
+
+// What one read gives, up to 100,000 bytes.
+inline EOSSTS ReadText(COsSocket& a_socket, unsigned a_milliseconds, std::string* a_text)
+{
+    std::vector<char> buffer(100'000);
+    unsigned got = 0;
+    const EOSSTS status = a_socket.ReadString(buffer.data(), buffer.size(), &got, a_milliseconds);
+    a_text->assign(buffer.data(), got);
+    return status;
+}
+
+inline EOSSTS WriteText(COsSocket& a_socket, const std::string& a_text, unsigned a_milliseconds = 0)
+{
+    unsigned written = 0;
+    const auto* data = reinterpret_cast<const unsigned char*>(a_text.data());
+    const EOSSTS status = a_socket.Write(data, a_text.size(), &written, a_milliseconds);
+    EXPECT_EQ(status == OS_STS_SUCCESS ? a_text.size() : 0, written);
+    return status;
+}
