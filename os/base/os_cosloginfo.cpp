@@ -15,7 +15,6 @@
 #include "os/config/os_coscfginfo.h"
 #include "os/config/os_cosresource.h"
 #include "os/config/os_initext.h"
-#include "os/file/os_cosfile.h"
 #include "os/process/os_costhread.h"
 
 namespace {
@@ -75,30 +74,35 @@ std::string ConfiguredVersion()
     return *text == '\0' ? "(n/a)" : text;
 }
 
-std::string ResourceVersion(const char* a_name)
+std::string ResourceVersion(const char* a_file, const char* a_name)
 {
     char text[32] = "";
-    COsResource::GetVersion(g_osResourceLocal, text, sizeof(text), a_name, true);
+    COsResource::GetVersion(a_file, text, sizeof(text), a_name, true);
     return *text == '\0' ? "(none)" : text;
 }
 
 // The program, or the library and where it was loaded, with all versions that can be had.
 std::string Binary()
 {
+    const bool isLibrary = COsCfg::IsLibrary();
     char line[s_lineSize];
-    if (COsCfg::IsLibrary()) {
+    std::string file = g_osResourceLocal;
+    if (isLibrary) {
         Dl_info library = {};
         dladdr(reinterpret_cast<void*>(&Binary), &library);
         LogSStrPrintf(line, sizeof(line), "### dllInfo <%s> %p ", library.dli_fname,
                       library.dli_fbase);
     } else {
-        char program[g_osPathSize];
-        COsCfg::GetCurrentBinaryPath(program, sizeof(program));
+        char program[512] = "";
+        const ssize_t length = readlink("/proc/self/exe", program, sizeof(program) - 1);
+        program[std::max<ssize_t>(length, 0)] = '\0';
+        file = program;
         LogSStrPrintf(line, sizeof(line), "### appInfo <%s> ", program);
     }
     LogSStrCatf(line, sizeof(line), "cd=%s versioncfg=%s versionresource=%s versionsimple=%s",
                 MediumVersion().c_str(), ConfiguredVersion().c_str(),
-                ResourceVersion("VERSION").c_str(), ResourceVersion("VERSIONSIMPLE").c_str());
+                ResourceVersion(file.c_str(), "VERSION").c_str(),
+                ResourceVersion(file.c_str(), "VERSIONSIMPLE").c_str());
     return line;
 }
 

@@ -4,13 +4,12 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <filesystem>
+#include <dlfcn.h>
 #include <mutex>
 
 #include "os/base/os_coslogimpl.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
-#include "os/file/os_cosfile.h"
 
 namespace {
 
@@ -64,6 +63,16 @@ bool ExpandVariable(std::string_view a_path, std::string* a_expanded)
     return true;
 }
 
+std::string LibraryName()
+{
+    Dl_info info = {};
+    if (dladdr(reinterpret_cast<void*>(&LibraryName), &info) == 0 || info.dli_fname == nullptr) {
+        return {};
+    }
+    const std::string_view path = info.dli_fname;
+    return std::string(path.substr(path.rfind('/') + 1));
+}
+
 // The log file of a start: behind a variable stands a name without the library's part.
 std::string FirstPath(const char* a_logFile)
 {
@@ -77,9 +86,7 @@ std::string FirstPath(const char* a_logFile)
     if (extension != std::string::npos && extension >= name) {
         path.resize(extension);
     }
-    char library[g_osPathSize];
-    COsCfg::GetCurrentBinaryPath(library, sizeof(library));
-    return path + "_" + std::filesystem::path(library).filename().string() + ".log";
+    return path + "_" + LibraryName() + ".log";
 }
 
 } // namespace
