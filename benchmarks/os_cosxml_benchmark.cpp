@@ -29,13 +29,11 @@ static const std::string& Task()
 class XmlBenchmarkHandlers {
 public:
     OS_XML_HANDLER(XmlBenchmarkHandlers, Enter)
-    EOSSTS Enter(OsXmlCallback* a_callback)
     {
         m_seen += a_callback->content[0];
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(XmlBenchmarkHandlers, Exit)
-    EOSSTS Exit(OsXmlCallback*)
     {
         ++m_commands;
         return OS_STS_SUCCESS;

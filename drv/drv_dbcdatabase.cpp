@@ -1,7 +1,5 @@
 // The step that makes the DATABASE resource.
 
-#define OS_SOURCE "drv_dbcentry"
-
 #include <cstdlib>
 #include <cstring>
 #include <initializer_list>
@@ -50,18 +48,16 @@ public:
     const std::string& GetText() const { return m_output.text; }
 
     OS_XML_HANDLER(CDbcDatabase, DbExitHeader)
-    EOSSTS DbExitHeader(OsXmlCallback* a_callback)
     {
         m_output.text += DbcElement("H", a_callback->content);
         return OS_STS_SUCCESS;
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbEnterContainer)
-    EOSSTS DbEnterContainer(OsXmlCallback* a_callback)
     {
-        const std::optional<std::string> id = DbcProperty(*a_callback->xml, "id");
-        const std::optional<std::string> type = DbcProperty(*a_callback->xml, "type");
-        const std::optional<std::string> device = DbcProperty(*a_callback->xml, "device");
+        const std::optional<std::string> id = OsXmlAttribute(*a_callback->xml, "id");
+        const std::optional<std::string> type = OsXmlAttribute(*a_callback->xml, "type");
+        const std::optional<std::string> device = OsXmlAttribute(*a_callback->xml, "device");
         if (!id || !type) {
             OS_LOG_ERROR("Missing %s property in container...", id ? "type" : "id");
             return OS_STS_FAILED;
@@ -78,9 +74,8 @@ public:
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbEnterBin)
-    EOSSTS DbEnterBin(OsXmlCallback* a_callback)
     {
-        const std::optional<std::string> id = DbcProperty(*a_callback->xml, "id");
+        const std::optional<std::string> id = OsXmlAttribute(*a_callback->xml, "id");
         if (!id) {
             OS_LOG_ERROR("Missing id property in bin...");
             return OS_STS_FAILED;
@@ -95,7 +90,6 @@ public:
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbEnterAccess)
-    EOSSTS DbEnterAccess(OsXmlCallback* a_callback)
     {
         int& access = m_bins[m_bin].access;
         access =
@@ -106,7 +100,6 @@ public:
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbEnterDefault)
-    EOSSTS DbEnterDefault(OsXmlCallback* a_callback)
     {
         constexpr const char* message = "Unrecognized default value: %s";
         int& value = m_bins[m_bin].numbers[a_callback->name];
@@ -115,7 +108,6 @@ public:
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbEnterListed)
-    EOSSTS DbEnterListed(OsXmlCallback* a_callback)
     {
         constexpr const char* message = "Unrecognized enumeration: %s";
         if (const auto value = m_symbols.Find(a_callback->content, message, message)) {
@@ -126,7 +118,6 @@ public:
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbEnterNumber)
-    EOSSTS DbEnterNumber(OsXmlCallback* a_callback)
     {
         m_bins[m_bin].numbers[a_callback->name] =
             static_cast<int>(std::strtoll(a_callback->content, nullptr, 10));
@@ -134,7 +125,6 @@ public:
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbEnterDefaultString)
-    EOSSTS DbEnterDefaultString(OsXmlCallback* a_callback)
     {
         constexpr size_t most = 1023; // what a capability holds
         if (std::strlen(a_callback->content) > most) {
@@ -146,7 +136,6 @@ public:
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbExitEnum)
-    EOSSTS DbExitEnum(OsXmlCallback*)
     {
         return WriteContainer("E", [](Bin& a_bin) {
             std::string text = WriteNumbers('d', {a_bin.access, a_bin.numbers["default"]});
@@ -160,7 +149,6 @@ public:
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbExitRange)
-    EOSSTS DbExitRange(OsXmlCallback*)
     {
         return WriteContainer("R", [](Bin& a_bin) {
             auto& numbers = a_bin.numbers;
@@ -170,7 +158,6 @@ public:
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbExitString)
-    EOSSTS DbExitString(OsXmlCallback*)
     {
         return WriteContainer("S", [](Bin& a_bin) {
             return WriteNumbers('d', {a_bin.access, a_bin.numbers["maxstringsize"]}) +
@@ -179,7 +166,6 @@ public:
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbExitDb)
-    EOSSTS DbExitDb(OsXmlCallback*)
     {
         m_output.Finish("db");
         return OS_STS_SUCCESS;

@@ -75,8 +75,8 @@ EOSSTS CDbc::ParseTask(const char* a_task)
         return OS_STS_FAILED;
     }
     for (EOSSTS status = xml.NodeChild(); status == OS_STS_SUCCESS; status = xml.NodeSibling()) {
-        const std::string name = DbcName(xml);
-        const std::string content = DbcContent(xml);
+        const std::string name = OsXmlName(xml);
+        const std::string content = OsXmlContent(xml);
         if (name == "include") {
             m_include = content;
         } else if (name == "source") {

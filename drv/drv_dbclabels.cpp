@@ -1,8 +1,6 @@
 // The step that makes the LABELS resource: one column for the names of the labels, then one for
 // each language.
 
-#define OS_SOURCE "drv_dbcentry"
-
 #include <cstdio>
 #include <map>
 
@@ -55,7 +53,6 @@ public:
     const std::string& GetText() const { return m_text; }
 
     OS_XML_HANDLER(CDbcLabels, EnterLabelLabel)
-    EOSSTS EnterLabelLabel(OsXmlCallback* a_callback)
     {
         m_label = a_callback->content;
         m_expected = s_firstLanguage;
@@ -65,7 +62,6 @@ public:
     }
 
     OS_XML_HANDLER(CDbcLabels, EnterLabelText)
-    EOSSTS EnterLabelText(OsXmlCallback* a_callback)
     {
         constexpr size_t most = 8191; // what readers have room for
         const std::string source = a_callback->content;
@@ -91,7 +87,6 @@ public:
 
     // Readers count columns: they need every language that any label has.
     OS_XML_HANDLER(CDbcLabels, ExitLabelItem)
-    EOSSTS ExitLabelItem(OsXmlCallback*)
     {
         for (const auto& [letter, column] : m_columns) {
             if (column.count != m_columns['a'].count) {
@@ -102,7 +97,6 @@ public:
     }
 
     OS_XML_HANDLER(CDbcLabels, ExitLabelLabels)
-    EOSSTS ExitLabelLabels(OsXmlCallback*)
     {
         constexpr int digits = 6;
         m_text += "</labels>";

@@ -1,7 +1,5 @@
 // The step that makes the LOOKUP resource.
 
-#define OS_SOURCE "drv_dbcentry"
-
 #include "drv/drv_dbcsteps.h"
 #include "drv/drv_dbcsymbols.h"
 #include "drv/drv_dbctext.h"
@@ -22,14 +20,12 @@ public:
     const std::string& GetText() const { return m_output.text; }
 
     OS_XML_HANDLER(CDbcLookup, EnterLookupItem)
-    EOSSTS EnterLookupItem(OsXmlCallback*)
     {
         m_item = {};
         return OS_STS_SUCCESS;
     }
 
     OS_XML_HANDLER(CDbcLookup, EnterDbId)
-    EOSSTS EnterDbId(OsXmlCallback* a_callback)
     {
         if (*a_callback->content == '\0') {
             OS_LOG_SEVERE("Every item must have an EDBID value...");
@@ -41,13 +37,11 @@ public:
     }
 
     OS_XML_HANDLER(CDbcLookup, EnterLexiconId)
-    EOSSTS EnterLexiconId(OsXmlCallback* a_callback)
     {
         return Add(FIELD_LEXICON, "c", a_callback->content);
     }
 
     OS_XML_HANDLER(CDbcLookup, EnterTwainGroup)
-    EOSSTS EnterTwainGroup(OsXmlCallback* a_callback)
     {
         if (*a_callback->content == '\0') {
             OS_LOG_SEVERE("Item must have a group...");
@@ -58,20 +52,17 @@ public:
     }
 
     OS_XML_HANDLER(CDbcLookup, EnterTwainLexicon)
-    EOSSTS EnterTwainLexicon(OsXmlCallback* a_callback)
     {
         return Add(FIELD_TWAINLEXICON, "l", a_callback->content);
     }
 
     OS_XML_HANDLER(CDbcLookup, EnterEnum)
-    EOSSTS EnterEnum(OsXmlCallback*)
     {
         m_output.text += "<Z>";
         return OS_STS_SUCCESS;
     }
 
     OS_XML_HANDLER(CDbcLookup, EnterDbIdEnum)
-    EOSSTS EnterDbIdEnum(OsXmlCallback* a_callback)
     {
         ++m_item.enumNames;
         ++m_output.enums;
@@ -80,7 +71,6 @@ public:
     }
 
     OS_XML_HANDLER(CDbcLookup, EnterLexiconIdEnum)
-    EOSSTS EnterLexiconIdEnum(OsXmlCallback* a_callback)
     {
         ++m_item.enumWords;
         m_output.text += DbcElement("n", a_callback->content);
@@ -88,14 +78,12 @@ public:
     }
 
     OS_XML_HANDLER(CDbcLookup, ExitEnum)
-    EOSSTS ExitEnum(OsXmlCallback*)
     {
         m_output.text += "</Z>";
         return OS_STS_SUCCESS;
     }
 
     OS_XML_HANDLER(CDbcLookup, ExitLookupItem)
-    EOSSTS ExitLookupItem(OsXmlCallback*)
     {
         if (m_item.fields != FIELD_ALL) {
             OS_LOG_SEVERE("Missing field...0x%0x", m_item.fields);
@@ -110,7 +98,6 @@ public:
     }
 
     OS_XML_HANDLER(CDbcLookup, ExitLookup)
-    EOSSTS ExitLookup(OsXmlCallback*)
     {
         m_output.Finish("lookup");
         return OS_STS_SUCCESS;

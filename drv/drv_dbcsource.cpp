@@ -1,7 +1,5 @@
 // Reads sources with their includes, and merges them.
 
-#define OS_SOURCE "drv_dbcentry"
-
 #include "drv/drv_dbcsource.h"
 
 #include <algorithm>
@@ -33,7 +31,7 @@ EOSSTS CDbcSource::Read(const fs::path& a_path, std::string* a_text)
         OS_LOG_SEVERE("DocumentLoad failed...<%s>", a_path.c_str());
         return OS_STS_FAILED;
     }
-    return ReadIncludes(a_path, DbcProperty(xml, "include").value_or(""));
+    return ReadIncludes(a_path, OsXmlAttribute(xml, "include").value_or(""));
 }
 
 EOSSTS CDbcSource::ReadIncludes(const fs::path& a_path, std::string_view a_names)
@@ -80,7 +78,7 @@ EOSSTS CDbcSource::MergeSource(const char* a_root)
                                                     "<range enter='this.MergeDbEnterDbId'/>");
     m_includes.push_back(std::move(m_text));
     for (auto text = m_includes.rbegin(); text != m_includes.rend(); ++text) {
-        if (DbcDispatch(this, handlers, *text) != OS_STS_SUCCESS) {
+        if (OsXmlWalk(this, handlers, *text) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("DocumentLoadAndDispatch failed...");
             return OS_STS_FAILED;
         }
@@ -94,7 +92,7 @@ bool CDbcSource::IsNew(const std::string& a_id) { return m_seen.insert(OsStrLowe
 
 EOSSTS CDbcSource::MergeDbEnterDbId(OsXmlCallback* a_callback)
 {
-    const std::optional<std::string> id = DbcProperty(*a_callback->xml, "id");
+    const std::optional<std::string> id = OsXmlAttribute(*a_callback->xml, "id");
     if (!id) {
         OS_LOG_ERROR("Unable to get id property.");
         return OS_STS_FAILED;
@@ -105,7 +103,7 @@ EOSSTS CDbcSource::MergeDbEnterDbId(OsXmlCallback* a_callback)
     const std::string name = a_callback->name;
     m_merged += "<" + name;
     for (const std::string property : {"id", "type", "device"}) {
-        if (const auto value = DbcProperty(*a_callback->xml, property.c_str())) {
+        if (const auto value = OsXmlAttribute(*a_callback->xml, property.c_str())) {
             m_merged += " " + property + "='" + *value + "'";
         }
     }
@@ -119,7 +117,7 @@ EOSSTS CDbcSource::MergeLanguageEnterItem(OsXmlCallback* a_callback)
         OS_LOG_ERROR("Unable to get <item> child");
         return OS_STS_FAILED;
     }
-    if (IsNew(DbcContent(*a_callback->xml))) {
+    if (IsNew(OsXmlContent(*a_callback->xml))) {
         m_merged += DbcElement(a_callback->name, a_callback->content);
     }
     return OS_STS_SUCCESS;

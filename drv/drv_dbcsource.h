@@ -19,10 +19,8 @@ public:
     EOSSTS MergeSource(const char* a_root);
     const std::string& GetText() const { return m_text; }
 
-    OS_XML_HANDLER(CDbcSource, MergeDbEnterDbId)
-    EOSSTS MergeDbEnterDbId(OsXmlCallback* a_callback);
-    OS_XML_HANDLER(CDbcSource, MergeLanguageEnterItem)
-    EOSSTS MergeLanguageEnterItem(OsXmlCallback* a_callback);
+    OS_XML_HANDLER(CDbcSource, MergeDbEnterDbId);
+    OS_XML_HANDLER(CDbcSource, MergeLanguageEnterItem);
 
 private:
     EOSSTS Read(const std::filesystem::path& a_path, std::string* a_text);

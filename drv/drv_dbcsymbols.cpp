@@ -1,7 +1,5 @@
 // Reads the headers line by line: each name of interest stands on a line of its own, "NAME = 1,".
 
-#define OS_SOURCE "drv_dbcentry"
-
 #include "drv/drv_dbcsymbols.h"
 
 #include <algorithm>

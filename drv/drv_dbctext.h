@@ -1,31 +1,17 @@
-// What the parts of the database compiler share: reading elements, and writing them.
+// What the parts of the database compiler share: running a step, and writing records.
 
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 
-#include "os/document/os_cosxml.h"
+#include "os/document/os_xmlwalk.h"
 
-// Of the element under the cursor, whatever its length; empty when there is none.
-std::string DbcName(const COsXml& a_xml);
-std::string DbcContent(const COsXml& a_xml);
-std::optional<std::string> DbcProperty(const COsXml& a_xml, const char* a_name);
-
-// Walks a document through the handlers that a template names as "this.Handler".
-EOSSTS DbcDispatch(void* a_object, std::string_view a_class, const std::string& a_handlers,
-                   const std::string& a_document);
-template <class T>
-EOSSTS DbcDispatch(T* a_object, const std::string& a_handlers, const std::string& a_document)
-{
-    return DbcDispatch(a_object, OsClassName<T>(), a_handlers, a_document);
-}
 // The text that a step's handlers make of its source; empty when one of them fails.
 template <class Step>
 std::string DbcCompile(Step a_step, const std::string& a_handlers, const std::string& a_source)
 {
-    const EOSSTS status = DbcDispatch(&a_step, a_handlers, a_source);
+    const EOSSTS status = OsXmlWalk(&a_step, a_handlers, a_source);
     return status == OS_STS_SUCCESS ? a_step.GetText() : "";
 }
 

@@ -34,3 +34,41 @@ public:
 private:
     OsPtr<COsLnkImpl> m_impl;
 };
+
+// The records of a list, which stays locked as long as this lives:
+//     for (OsUsbFind& device : OsLnkWalk<OsUsbFind>(m_devices))
+template <class T>
+class OsLnkWalk {
+public:
+    explicit OsLnkWalk(COsLnk& a_list, const char* a_function = __builtin_FUNCTION(),
+                       int a_line = __builtin_LINE())
+        : m_list(a_list),
+          m_first(static_cast<T*>(a_list.GetFirstAndLock(a_function, OS_SOURCE, a_line)))
+    {
+    }
+    ~OsLnkWalk() { m_list.Unlock(); }
+    OsLnkWalk(const OsLnkWalk&) = delete;
+    OsLnkWalk& operator=(const OsLnkWalk&) = delete;
+
+    class Iterator {
+    public:
+        Iterator(COsLnk& a_list, T* a_at) : m_list(a_list), m_at(a_at) {}
+        T& operator*() const { return *m_at; }
+        Iterator& operator++()
+        {
+            m_at = static_cast<T*>(m_list.GetNext(m_at));
+            return *this;
+        }
+        bool operator!=(const Iterator& a_other) const { return m_at != a_other.m_at; }
+
+    private:
+        COsLnk& m_list;
+        T* m_at;
+    };
+    Iterator begin() { return {m_list, m_first}; }
+    Iterator end() { return {m_list, nullptr}; }
+
+private:
+    COsLnk& m_list;
+    T* m_first;
+};

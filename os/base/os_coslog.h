@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <memory>
 
+#include "os/base/os_source.h"
 #include "os/base/os_status.h"
 
 // The kind of a line. Its bits decide what is kept, flushed and echoed.
@@ -93,12 +94,6 @@ int LogSStrCatf(char* a_destination, size_t a_size, const char* a_format, ...)
     __attribute__((format(printf, 3, 4)));
 int LogSStrPrintf(char* a_destination, size_t a_size, const char* a_format, ...)
     __attribute__((format(printf, 3, 4)));
-
-// The name under which a source logs. A file that was split off a larger source
-// defines it as that source's name before its includes: people filter by it.
-#ifndef OS_SOURCE
-#define OS_SOURCE __FILE__
-#endif
 
 #define OS_LOG_AT(a_file, a_line, a_flag, ...)                                                     \
     do {                                                                                           \

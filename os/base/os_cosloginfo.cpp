@@ -2,8 +2,6 @@
 //
 // The caller of the log may hold the locks of other classes, so nothing here may take one.
 
-#define OS_SOURCE "os_coslog"
-
 #include <cstdlib>
 #include <dlfcn.h>
 #include <mutex>

@@ -3,8 +3,6 @@
 // The file is opened for every line, so that it can be moved or deleted at any time. What goes
 // there with one write stays one piece, whoever else appends.
 
-#define OS_SOURCE "os_coslog"
-
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>

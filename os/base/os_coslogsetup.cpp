@@ -1,7 +1,5 @@
 // Where the log goes and what it keeps: read from the texts of the start and the configuration.
 
-#define OS_SOURCE "os_coslog"
-
 #include <algorithm>
 #include <cstdlib>
 #include <dlfcn.h>

@@ -1,8 +1,6 @@
 // Bounded text for the log itself: what goes wrong here is told on standard error, since the log
 // can't be asked to write while it writes.
 
-#define OS_SOURCE "os_coslog"
-
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>

@@ -1,7 +1,5 @@
 // Timers: a thread that calls back once a period.
 
-#define OS_SOURCE "os_costime"
-
 #include <cxxabi.h>
 
 #include "os/base/os_costime.h"

@@ -9,7 +9,7 @@
 #include <unistd.h>
 #include <utility>
 
-#include "os/process/os_cosspin.h"
+#include "os/base/os_cosspin.h"
 
 class OsFd {
 public:

@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "os/base/os_coslog.h"
-#include "os/process/os_cosspin.h"
+#include "os/base/os_cosspin.h"
 
 // The name of a class, as the compiler knows it.
 template <class T>

@@ -2,7 +2,7 @@
 
 #pragma once
 
-enum EOSSTS : int {
+enum [[nodiscard]] EOSSTS : int {
     OS_STS_SUCCESS = 0,
     OS_STS_FAILED = 1,        // anything without a code of its own
     OS_STS_NOROOM = 2,        // no memory, a buffer that is too small, a table that is full

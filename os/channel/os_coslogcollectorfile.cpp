@@ -1,6 +1,5 @@
 // Opens the log files that the collector appends to.
 
-#define OS_SOURCE "os_coslogcollector"
 #include "os/channel/os_coslogcollectorfile.h"
 
 #include <fcntl.h>

@@ -1,6 +1,5 @@
 // The file names of local channels.
 
-#define OS_SOURCE "os_cossocket"
 #include "os/channel/os_cossocketchannel.h"
 
 #include <cstdlib>

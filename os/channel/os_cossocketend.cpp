@@ -1,6 +1,5 @@
 // How the ends of a stream wait, and how their waits are ended.
 
-#define OS_SOURCE "os_cossocket"
 #include "os/channel/os_cossocketend.h"
 
 #include <algorithm>
@@ -59,6 +58,7 @@ OsWait::~OsWait()
 EOSSTS OsWaitGate::Poll(int a_descriptor, short a_events, int a_milliseconds) const
 {
     pollfd descriptors[] = {{m_wake.Get(), POLLIN, 0}, {a_descriptor, a_events, 0}};
+    OsCancelPoint();
     const int ready = poll(descriptors, std::size(descriptors), a_milliseconds);
     if (ready < 0 && errno != EINTR) {
         return OS_STS_FAILED;

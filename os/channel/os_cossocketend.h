@@ -14,7 +14,7 @@
 #include "os/base/os_fd.h"
 #include "os/base/os_status.h"
 #include "os/channel/os_cossocket.h"
-#include "os/process/os_cosspin.h"
+#include "os/base/os_cosspin.h"
 
 enum OsSocketWay { OS_SOCKETWAY_IN, OS_SOCKETWAY_OUT };
 

@@ -1,6 +1,5 @@
 // The HTTP client. libcurl is optional on the machines of our users, so nothing links it.
 
-#define OS_SOURCE "os_cossocket"
 #include "os/channel/os_cossockethttp.h"
 
 #include <algorithm>

@@ -1,6 +1,5 @@
 // The echo probe, and names for addresses.
 
-#define OS_SOURCE "os_cossocket"
 #include "os/channel/os_cossocket.h"
 
 #include <algorithm>

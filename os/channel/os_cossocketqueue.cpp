@@ -1,6 +1,5 @@
 // Message queues: a stream cut into messages of a fixed size at most.
 
-#define OS_SOURCE "os_cossocket"
 #include "os/channel/os_cossocketqueue.h"
 
 #include <algorithm>

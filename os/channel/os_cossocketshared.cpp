@@ -1,7 +1,6 @@
 // Shared memory: a ring of bytes for each direction, and events for whoever finds it empty or
 // full.
 
-#define OS_SOURCE "os_cossocket"
 #include "os/channel/os_cossocketshared.h"
 
 #include "os/base/os_coslog.h"

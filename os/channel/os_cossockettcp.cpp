@@ -1,6 +1,5 @@
 // TCP: connections that are complete or fail, and waits that end on request.
 
-#define OS_SOURCE "os_cossocket"
 #include "os/channel/os_cossockettcp.h"
 
 #include <algorithm>

@@ -1,8 +1,6 @@
 // The services arguments on their way from a program to the programs and libraries that it
 // starts: children get them in their environment, libraries read them in ours.
 
-#define OS_SOURCE "os_coscfg"
-
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>

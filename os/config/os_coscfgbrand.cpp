@@ -1,7 +1,5 @@
 // Brand and version.
 
-#define OS_SOURCE "os_coscfg"
-
 #include "os/config/os_coscfgbrand.h"
 
 #include <cstdio>

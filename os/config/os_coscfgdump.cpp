@@ -1,7 +1,5 @@
 // The configuration as a text file, for people who look for the reason of something.
 
-#define OS_SOURCE "os_coscfg"
-
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>

@@ -1,7 +1,5 @@
 // The environment of the process.
 
-#define OS_SOURCE "os_coscfg"
-
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>

@@ -1,8 +1,6 @@
 // The folders of the configuration: computed once, while it loads, from the place of the library
 // and the kind of program.
 
-#define OS_SOURCE "os_coscfg"
-
 #include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>

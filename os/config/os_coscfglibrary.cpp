@@ -1,7 +1,5 @@
 // The file that this library was loaded from, and the module that holds it.
 
-#define OS_SOURCE "os_coscfg"
-
 #include <climits>
 #include <cstdio>
 #include <cstdlib>

@@ -1,7 +1,5 @@
 // How the configuration fills: folders, built-in values, files, brand, and what the system tells.
 
-#define OS_SOURCE "os_coscfg"
-
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>

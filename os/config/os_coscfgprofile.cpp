@@ -1,7 +1,5 @@
 // INI files, read and edited through a cache of eight.
 
-#define OS_SOURCE "os_coscfg"
-
 #include <algorithm>
 #include <cctype>
 #include <cstring>

@@ -1,7 +1,5 @@
 // Finds the installed tree and the root of the data, for this process or for another user.
 
-#define OS_SOURCE "os_coscfg"
-
 #include "os/config/os_coscfgroots.h"
 
 #include <algorithm>

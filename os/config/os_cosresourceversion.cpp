@@ -1,7 +1,5 @@
 // The part of COsResource that reads the version of a program or library.
 
-#define OS_SOURCE "os_cosresource"
-
 #include "os/config/os_cosresource.h"
 
 #include <string>

@@ -1,7 +1,5 @@
 // The <arguments> text: reading its elements, and writing the one that started programs inherit.
 
-#define OS_SOURCE "os_services"
-
 #include <cstdlib>
 #include <cstring>
 #include <string>

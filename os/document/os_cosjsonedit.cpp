@@ -1,7 +1,5 @@
 // The edit list: the values of the document as JSON text, one a line.
 
-#define OS_SOURCE "os_cosjson"
-
 #include <algorithm>
 
 #include "os/base/text/os_coslocale.h"

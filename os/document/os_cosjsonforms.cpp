@@ -1,7 +1,5 @@
 // The other forms of a JSON document: simple XML, and lines for a reader of the log.
 
-#define OS_SOURCE "os_cosjson"
-
 #include <cstdio>
 
 #include "os/base/text/os_cosstring.h"

@@ -24,16 +24,16 @@ struct OsXmlCallback {
     void* argument;      // from the caller of the dispatch
 };
 
-// Makes a member function reachable by name from a template:
-//     OS_XML_HANDLER(CDrvDispatchImpl, EnterTask)
-//     EOSSTS EnterTask(OsXmlCallback* a_callback);
+// A member function that a template can name. It is written once, here or behind a ';':
+//     OS_XML_HANDLER(CDrvDispatchImpl, EnterTask) { return Begin(a_callback->content); }
 // The class stands at global scope and has no '_' in its name.
 #define OS_XML_HANDLER(a_class, a_function)                                                        \
     __attribute__((used, visibility("default"))) static EOSSTS a_class##_##a_function(             \
         OsXmlCallback* a_callback)                                                                 \
     {                                                                                              \
         return static_cast<a_class*>(a_callback->object)->a_function(a_callback);                  \
-    }
+    }                                                                                              \
+    EOSSTS a_function([[maybe_unused]] OsXmlCallback* a_callback)
 
 enum EOSXMLSTATE : int { OS_XMLSTATE_FREE = 1, OS_XMLSTATE_LOADED = 2, OS_XMLSTATE_SKIP = 3 };
 

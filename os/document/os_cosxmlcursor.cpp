@@ -1,7 +1,5 @@
 // The part of COsXml that reads a loaded document with a cursor.
 
-#define OS_SOURCE "os_cosxml"
-
 #include "os/document/os_cosxmlimpl.h"
 
 #include <algorithm>

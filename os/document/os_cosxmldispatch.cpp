@@ -1,7 +1,5 @@
 // The part of COsXml that walks a document against a template and calls the handlers.
 
-#define OS_SOURCE "os_cosxml"
-
 #include "os/document/os_cosxmlimpl.h"
 
 int COsXmlImpl::SetDispatchAtomIncrement(int a_count)

@@ -1,7 +1,5 @@
 // Reads an XML text in one pass into a flat list of atoms.
 
-#define OS_SOURCE "os_cosxml"
-
 #include "os/document/os_cosxmldocument.h"
 
 #include <algorithm>

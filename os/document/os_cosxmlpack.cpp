@@ -1,8 +1,6 @@
 // The part of COsXml that packs a document into tokens, and unpacks it. The scan history keeps
 // documents in this form: names and contents only, attributes have no place in it.
 
-#define OS_SOURCE "os_cosxml"
-
 #include "os/document/os_cosxml.h"
 
 #include <algorithm>

@@ -1,8 +1,6 @@
 // Task texts that need no writer of their own: ready replies, the number of a task, and replies
 // of components that are passed on.
 
-#define OS_SOURCE "os_cosxmltask"
-
 #include <array>
 #include <atomic>
 #include <charconv>

@@ -1,7 +1,5 @@
 // Writes tags and values at the end of the text; only the numbers of the envelope change later.
 
-#define OS_SOURCE "os_cosxmltask"
-
 #include "os/document/os_cosxmltasktext.h"
 
 #include <algorithm>

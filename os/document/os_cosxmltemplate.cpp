@@ -1,7 +1,5 @@
 // Reads a handler template and binds the functions that it names.
 
-#define OS_SOURCE "os_cosxml"
-
 #include "os/document/os_cosxmltemplate.h"
 
 #include <bit>

@@ -1,7 +1,5 @@
 // The part of COsXml that searches raw text: the fast road to one value of a task or reply.
 
-#define OS_SOURCE "os_cosxml"
-
 #include "os/document/os_cosxml.h"
 
 #include <algorithm>

@@ -1,7 +1,5 @@
 // Reads JSON in one pass: each step leaves m_at behind what it took, or on what is wrong.
 
-#define OS_SOURCE "os_cosjson"
-
 #include "os/document/os_jsontree.h"
 
 #include <algorithm>

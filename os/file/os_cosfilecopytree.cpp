@@ -1,6 +1,5 @@
 // COsFile::CopyDirectory: a folder with all that it holds, or with what the caller chooses.
 
-#define OS_SOURCE "os_cosfile"
 #include <filesystem>
 
 #include "os/file/os_treewalk.h"

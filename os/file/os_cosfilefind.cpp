@@ -1,6 +1,5 @@
 // Listing folders: the record that FindFirst and FindNext fill, and the plain walk.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/os_cosfileimpl.h"
 
 #include <cerrno>

@@ -1,4 +1,3 @@
-#define OS_SOURCE "os_cosfile"
 #include "os/file/os_cosfileinuse.h"
 
 #include <algorithm>

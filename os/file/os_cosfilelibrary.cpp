@@ -1,6 +1,5 @@
 // The shared library of a COsFile, and the functions found in it by name.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/os_cosfileimpl.h"
 
 #include <cerrno>
@@ -8,7 +7,7 @@
 #include <dlfcn.h>
 
 #include "os/config/os_coscfg.h"
-#include "os/process/os_cosspin.h"
+#include "os/base/os_cosspin.h"
 
 // The linker's name of the static member Class::Class_Function, inside a scope if there is one,
 // that takes one pointer to the named class. Empty when the name has another form.

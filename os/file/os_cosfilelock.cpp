@@ -1,7 +1,6 @@
 // Byte ranges of a COsFile that are locked against every other open of the file. The locks
 // belong to the open file, not to the process: closing another descriptor keeps them.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/os_cosfileimpl.h"
 
 #include <algorithm>

@@ -1,7 +1,6 @@
 // The open file of a COsFile. It works on the descriptor: what was written is in the file at
 // once, and a read sees what others wrote before it.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/os_cosfileimpl.h"
 
 #include <cerrno>
@@ -12,7 +11,7 @@
 #include <unistd.h>
 
 #include "os/base/text/os_cosstring.h"
-#include "os/process/os_cosspin.h"
+#include "os/base/os_cosspin.h"
 
 namespace {
 

@@ -1,6 +1,5 @@
 // The path operations of COsFile: one form of a path, joined and split in bounded buffers.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/os_cosfileimpl.h"
 
 #include <cerrno>

@@ -1,7 +1,6 @@
 // Replacing the content of a file that people keep: at every moment there is the whole old
 // content or the whole new one, also after a crash or on a full disk.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/os_cosfileimpl.h"
 
 #include <atomic>

@@ -1,6 +1,5 @@
 // Playing a sound, with the player that the machine has.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/os_cosfileimpl.h"
 
 #include <string>

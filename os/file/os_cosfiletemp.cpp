@@ -1,7 +1,6 @@
 // Names that COsFile makes up: of temporary files, of files in the log folder, and of files
 // called after any text.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/os_cosfile.h"
 
 #include <algorithm>

@@ -1,6 +1,5 @@
 // Folders with everything below them: made, deleted, opened and closed to others.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/os_cosfileimpl.h"
 
 #include <cerrno>
@@ -11,7 +10,7 @@
 
 #include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
-#include "os/process/os_cosspin.h"
+#include "os/base/os_cosspin.h"
 
 // The type by which callers know a name: that of a link's target; a link to nothing is a file.
 static EOSFILETYPE TypeOf(const std::string& a_path)

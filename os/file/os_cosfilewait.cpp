@@ -1,6 +1,5 @@
 // Waiting until a file has a wanted length, or is gone.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/os_cosfile.h"
 
 #include <chrono>

@@ -1,6 +1,5 @@
 // Whole files in one call: read, written, copied, moved.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/os_cosfileimpl.h"
 
 #include <algorithm>

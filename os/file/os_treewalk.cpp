@@ -1,6 +1,5 @@
 // Walks through folder trees that others change at the same time.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/os_treewalk.h"
 
 #include <memory>

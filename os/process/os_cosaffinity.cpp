@@ -1,6 +1,5 @@
 // On which processors threads run.
 
-#define OS_SOURCE "os_costhread"
 #include <atomic>
 #include <sched.h>
 #include <unistd.h>

@@ -1,7 +1,6 @@
 // Child processes: started from argument lists, and collected without taking a status that
 // somebody else waits for.
 
-#define OS_SOURCE "os_costhread"
 #include "os/process/os_coschild.h"
 
 #include <algorithm>
@@ -13,7 +12,7 @@
 #include <unistd.h>
 
 #include "os/base/os_coslog.h"
-#include "os/process/os_cosspin.h"
+#include "os/base/os_cosspin.h"
 #include "os/process/os_costhread.h"
 
 namespace {

@@ -1,6 +1,5 @@
 // Processes and threads as /proc shows them.
 
-#define OS_SOURCE "os_costhread"
 #include "os/process/os_cosprocess.h"
 
 #include <algorithm>

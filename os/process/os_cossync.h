@@ -17,7 +17,7 @@
 
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
-#include "os/process/os_cosspin.h"
+#include "os/base/os_cosspin.h"
 
 enum EOSSYNCTYPE : int { OS_SYNCTYPE_UNDEFINED, OS_SYNCTYPE_EVENT, OS_SYNCTYPE_MUTEX };
 

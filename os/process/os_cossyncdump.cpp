@@ -1,6 +1,5 @@
 // Reports about events and mutexes, written into the log folder for whoever hunts a hang.
 
-#define OS_SOURCE "os_cossync"
 #include "os/process/os_cossyncdump.h"
 
 #include <atomic>

@@ -1,6 +1,5 @@
 // The files in which processes share events and mutexes: made, mapped and removed.
 
-#define OS_SOURCE "os_cossync"
 #include "os/process/os_cossyncfile.h"
 
 #include <cerrno>

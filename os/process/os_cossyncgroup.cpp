@@ -1,6 +1,5 @@
 // The lock of a group of events and mutexes, and the wait for a change in it.
 
-#define OS_SOURCE "os_cossync"
 #include "os/process/os_cossyncgroup.h"
 
 #include <cerrno>
@@ -68,7 +67,7 @@ bool OsSyncGroupLock::WaitForChange(int a_milliseconds)
     const long time[2] = {a_milliseconds / 1000, a_milliseconds % 1000 * 1'000'000L};
     const bool isOver = syscall(SYS_futex, &m_group.changes, FUTEX_WAIT, seen, time, 0, 0) != 0 &&
                         errno == ETIMEDOUT;
-    pthread_testcancel();
+    OsCancelPoint();
     Lock();
     return !isOver;
 }

@@ -1,6 +1,5 @@
 // Who uses the events and mutexes of a group, and who owns its mutexes.
 
-#define OS_SOURCE "os_cossync"
 #include <algorithm>
 #include <cstring>
 

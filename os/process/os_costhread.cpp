@@ -90,6 +90,7 @@ void CallProcedure(const ThreadRecord& a_record, COsThread* a_thread)
 
 void RunThread(const std::shared_ptr<ThreadRecord>& a_record, COsThread* a_thread)
 {
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr); // but where it waits
     ThreadRecord& record = *a_record;
     const ThreadEnd end(record);
     OsApplyGlobalAffinity();

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <type_traits>
 
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
@@ -25,6 +26,14 @@ enum : unsigned {
 
 // Receives the COsThread that runs it; GetArg gives the argument of Start.
 using OsThreadProc = void* (*)(void* a_thread);
+
+template <class T, class Result>
+T* OsClassOf(Result (T::*)());
+
+// A member function as the procedure of a thread; the argument of Start is its object:
+//     m_thread.Start("LogAccept", OsThreadMethod<&COsLogCollectorImpl::Run>, this)
+template <auto t_method>
+void* OsThreadMethod(void* a_thread);
 
 class COsThreadImpl;
 class COsSpawnImpl;
@@ -100,6 +109,14 @@ private:
     OsPtr<COsThreadImpl> m_impl;
     OsPtr<COsSpawnImpl> m_child;
 };
+
+template <auto t_method>
+void* OsThreadMethod(void* a_thread)
+{
+    using Class = std::remove_pointer_t<decltype(OsClassOf(t_method))>;
+    (static_cast<Class*>(static_cast<COsThread*>(a_thread)->GetArg())->*t_method)();
+    return nullptr;
+}
 
 void OsThreadCleanupStatic();
 

@@ -17,13 +17,11 @@
 class CAddition {
 public:
     OS_XML_HANDLER(CAddition, EnterNumber)
-    EOSSTS EnterNumber(OsXmlCallback* a_callback)
     {
         m_sum += std::atoi(a_callback->content);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(CAddition, ExitAdd)
-    EOSSTS ExitAdd(OsXmlCallback*)
     {
         m_reply.StartTask(1, 7, "success");
         m_reply.StartCommand("sum", 1);

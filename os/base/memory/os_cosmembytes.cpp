@@ -1,7 +1,5 @@
 // Plain helpers for bytes and bits: checksums, searches, runs of bits.
 
-#define OS_SOURCE "os_cosmem"
-
 #include <algorithm>
 #include <cinttypes>
 #include <cstring>

@@ -1,8 +1,6 @@
 // Pictures of the memory for people: the traces of single blocks, the table, and the map of
 // the whole process.
 
-#define OS_SOURCE "os_cosmem"
-
 #include <cerrno>
 #include <cstdio>
 #include <fcntl.h>

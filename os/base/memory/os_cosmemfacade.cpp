@@ -1,7 +1,5 @@
 // COsMem as its callers see it: every operation goes to the implementation.
 
-#define OS_SOURCE "os_cosmem"
-
 #include <unistd.h>
 
 #include "os/base/memory/os_cosmemimpl.h"

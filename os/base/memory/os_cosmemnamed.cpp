@@ -1,8 +1,6 @@
 // What the memory manager keeps by name: one block for each thread, and the pointers that
 // modules share. And the memory of host modules, which the manager does not keep at all.
 
-#define OS_SOURCE "os_cosmem"
-
 #include <algorithm>
 #include <cstdio>
 #include <cstring>

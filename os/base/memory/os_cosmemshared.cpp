@@ -1,8 +1,6 @@
 // Shared blocks: windows of files that several processes map. The lock on a file's first byte
 // is all that they agree on.
 
-#define OS_SOURCE "os_cosmem"
-
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>

@@ -1,7 +1,5 @@
 // Shared blocks that are there: their lock, their way to the disk, and what is known of them.
 
-#define OS_SOURCE "os_cosmem"
-
 #include <fcntl.h>
 #include <sys/mman.h>
 

@@ -1,7 +1,5 @@
 // Bytes as text: percent escapes, Base64, and a scramble for the eyes.
 
-#define OS_SOURCE "os_cosmem"
-
 #include <array>
 #include <cctype>
 #include <cstring>

@@ -1,7 +1,5 @@
 // Conversions between UTF-8, wide characters, 16-bit units and the text of the process's locale.
 
-#define OS_SOURCE "os_coslocale"
-
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>

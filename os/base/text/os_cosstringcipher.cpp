@@ -1,7 +1,5 @@
 // The digest as text, and the ciphers that this platform does not have.
 
-#define OS_SOURCE "os_cosstring"
-
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_sha256.h"

@@ -1,7 +1,5 @@
 // Finding, comparing, splitting and replacing text.
 
-#define OS_SOURCE "os_cosstring"
-
 #include "os/base/text/os_cosstring.h"
 
 #include <algorithm>

@@ -1,7 +1,5 @@
 // GUIDs as text: writing, reading and making them.
 
-#define OS_SOURCE "os_cosstring"
-
 #include <cctype>
 #include <cstring>
 #include <sys/random.h>

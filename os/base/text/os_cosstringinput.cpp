@@ -1,7 +1,5 @@
 // Text from the standard input.
 
-#define OS_SOURCE "os_cosstring"
-
 #include <cstdio>
 #include <cstring>
 #include <poll.h>

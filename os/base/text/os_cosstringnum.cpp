@@ -1,7 +1,5 @@
 // Numbers and pointers as text, and back.
 
-#define OS_SOURCE "os_cosstring"
-
 #include "os/base/text/os_cosstring.h"
 
 #include <algorithm>

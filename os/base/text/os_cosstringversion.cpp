@@ -1,7 +1,5 @@
 // Versions as text, either 3.2 or 03020000.
 
-#define OS_SOURCE "os_cosstring"
-
 #include <algorithm>
 #include <charconv>
 #include <cstring>

@@ -1,6 +1,5 @@
 // The facade of COsInstall, and its walks.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/install/os_cosinstallimpl.h"
 
 // Takes the next place of a walk; null at the end of the list.

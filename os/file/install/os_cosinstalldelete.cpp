@@ -1,7 +1,6 @@
 // Removing drivers. This runs as root on people's machines: every step is written down, and what
 // isn't surely ours stays.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/install/os_cosinstallimpl.h"
 
 #include <algorithm>

@@ -1,6 +1,5 @@
 // The inventory of a COsInstall: which drivers are on this machine.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/install/os_cosinstallimpl.h"
 
 #include <algorithm>

@@ -2,7 +2,6 @@
 // how many others came since it was last seen, and the many runs that this gives are shortened.
 // Blocks of other files only have their runs shortened.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/package/os_chunkcoder.h"
 
 #include <algorithm>

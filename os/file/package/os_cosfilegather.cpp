@@ -1,7 +1,6 @@
 // Packages of many parts, as the logs of a driver are: first all files are listed, so that a caller
 // can show how far the work is, then they are packed. They may change, and vanish, in between.
 
-#define OS_SOURCE "os_cosfile"
 #include <algorithm>
 #include <strings.h>
 #include <utility>

@@ -1,6 +1,5 @@
 // COsFile::Package: a folder tree, a file, or the files that match a pattern, in one package.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/package/os_cosfilepackage.h"
 
 #include "os/file/os_treewalk.h"

@@ -1,6 +1,5 @@
 // COsFile::Unpackage: brings back the folders and files of a package, which may come from anybody.
 
-#define OS_SOURCE "os_cosfile"
 #include <algorithm>
 #include <fcntl.h>
 #include <filesystem>

@@ -1,7 +1,6 @@
 // Behind the header come the pieces, each a length as a u32 and a compressed stream. A file of one
 // byte or none is too small for a stream: its piece size is 0, and its only piece is what it holds.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/package/os_filecompressor.h"
 
 #include <algorithm>

@@ -1,6 +1,5 @@
 // Packages, byte for byte: all numbers are little-endian, all texts end with a NUL.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/package/os_packageformat.h"
 
 #include <algorithm>

@@ -1,13 +1,12 @@
 // Writes packages entry by entry. The header gets the total at the end, so that a package to which
 // something is added stays whole until then.
 
-#define OS_SOURCE "os_cosfile"
 #include "os/file/package/os_packagewriter.h"
 
 #include <algorithm>
 
 #include "os/config/os_coscfg.h"
-#include "os/process/os_cosspin.h"
+#include "os/base/os_cosspin.h"
 
 OsPackageWriter::~OsPackageWriter()
 {

@@ -1,6 +1,5 @@
 // Opening packages and scripts, and the questions about them.
 
-#define OS_SOURCE "pg_cpackage"
 #include "os/file/package/pg_cpackage.h"
 
 #include <algorithm>

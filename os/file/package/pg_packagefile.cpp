@@ -1,6 +1,5 @@
 // Package files: written from the files beside a script, and taken apart again.
 
-#define OS_SOURCE "pg_cpackage"
 #include "os/file/package/pg_cpackage.h"
 
 #include <algorithm>

@@ -1,6 +1,5 @@
 // The script of a package: a section [PACKAGE], a section [FILE] for each file, KEY=value lines.
 
-#define OS_SOURCE "pg_cpackage"
 #include "os/file/package/pg_package.h"
 
 #include <algorithm>

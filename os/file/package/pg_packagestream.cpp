@@ -1,6 +1,5 @@
 // Streaming the files of a package that are meant for one destination.
 
-#define OS_SOURCE "pg_cpackage"
 #include "os/file/package/pg_cpackage.h"
 
 #include <algorithm>

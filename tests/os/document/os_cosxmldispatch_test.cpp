@@ -11,14 +11,10 @@
 // Writes down which handler was called for which element.
 class XmlRecorder {
 public:
-    OS_XML_HANDLER(XmlRecorder, Enter)
-    EOSSTS Enter(OsXmlCallback* a_callback) { return Note("+", a_callback); }
-    OS_XML_HANDLER(XmlRecorder, Exit)
-    EOSSTS Exit(OsXmlCallback* a_callback) { return Note("-", a_callback); }
-    OS_XML_HANDLER(XmlRecorder, Unknown)
-    EOSSTS Unknown(OsXmlCallback* a_callback) { return Note("?", a_callback); }
-    OS_XML_HANDLER(XmlRecorder, Unordered)
-    EOSSTS Unordered(OsXmlCallback* a_callback) { return Note("~", a_callback); }
+    OS_XML_HANDLER(XmlRecorder, Enter) { return Note("+", a_callback); }
+    OS_XML_HANDLER(XmlRecorder, Exit) { return Note("-", a_callback); }
+    OS_XML_HANDLER(XmlRecorder, Unknown) { return Note("?", a_callback); }
+    OS_XML_HANDLER(XmlRecorder, Unordered) { return Note("~", a_callback); }
 
     std::string Take() { return std::exchange(m_calls, {}); }
 

@@ -10,8 +10,7 @@
 
 class CFileTestHandler {
 public:
-    OS_XML_HANDLER(CFileTestHandler, EnterTask)
-    EOSSTS EnterTask(OsXmlCallback*) { return OS_STS_UPDATE; }
+    OS_XML_HANDLER(CFileTestHandler, EnterTask) { return OS_STS_UPDATE; }
 };
 
 // What the simulator's library has at global scope.

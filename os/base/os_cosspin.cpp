@@ -1,6 +1,6 @@
 // Spin locks. A thread that holds one must not be cancelled: nobody could ever take it again.
 
-#include "os/process/os_cosspin.h"
+#include "os/base/os_cosspin.h"
 
 #include <pthread.h>
 #include <sched.h>
@@ -49,4 +49,17 @@ void OsSpinWord::unlock()
 {
     m_word.store(0, std::memory_order_release);
     CancelRestore();
+}
+
+OsMayCancel::OsMayCancel()
+{
+    pthread_setcancelstate(t_noCancelDepth == 0 ? PTHREAD_CANCEL_ENABLE : PTHREAD_CANCEL_DISABLE,
+                           &m_before);
+}
+OsMayCancel::~OsMayCancel() { pthread_setcancelstate(m_before, nullptr); }
+
+void OsCancelPoint()
+{
+    const OsMayCancel here;
+    pthread_testcancel();
 }

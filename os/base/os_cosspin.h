@@ -28,3 +28,17 @@ public:
     OsNoCancel(const OsNoCancel&) = delete;
     OsNoCancel& operator=(const OsNoCancel&) = delete;
 };
+
+// The one place at which a thread of ours can be cancelled: called by whatever waits. Foreign code
+// that may hang, such as a device library, is called while an OsMayCancel lives.
+void OsCancelPoint();
+class OsMayCancel {
+public:
+    OsMayCancel();
+    ~OsMayCancel();
+    OsMayCancel(const OsMayCancel&) = delete;
+    OsMayCancel& operator=(const OsMayCancel&) = delete;
+
+private:
+    int m_before = 0;
+};

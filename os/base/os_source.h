@@ -1,0 +1,83 @@
+// The name under which a source logs. People filter by it, so it is part of the product: a file
+// that was split off a larger source keeps that source's name.
+
+#pragma once
+
+#include <stdexcept>
+#include <string_view>
+
+struct OsSource {
+    std::string_view file; // how the names of its files begin; the longest row counts
+    const char* name = nullptr;
+};
+
+// One row for each source, then the files that are called otherwise.
+inline constexpr OsSource g_sources[] = {
+    {"drv_dbcentry", "drv_dbcentry"},
+    {"os_coscfg", "os_coscfg"},
+    {"os_cosfile", "os_cosfile"},
+    {"os_cosjson", "os_cosjson"},
+    {"os_coslnk", "os_coslnk"},
+    {"os_coslocale", "os_coslocale"},
+    {"os_coslog", "os_coslog"},
+    {"os_coslogcollector", "os_coslogcollector"},
+    {"os_cosmem", "os_cosmem"},
+    {"os_cosresource", "os_cosresource"},
+    {"os_cosringbuffer", "os_cosringbuffer"},
+    {"os_cossocket", "os_cossocket"},
+    {"os_cosstring", "os_cosstring"},
+    {"os_cossync", "os_cossync"},
+    {"os_costhread", "os_costhread"},
+    {"os_costime", "os_costime"},
+    {"os_cosxml", "os_cosxml"},
+    {"os_cosxmltask", "os_cosxmltask"},
+    {"os_logdirectories", "os_logdirectories"},
+    {"os_services", "os_services"},
+    {"pg_cpackage", "pg_cpackage"},
+
+    {"drv_dbc", "drv_dbcentry"},
+    {"os_chunkcoder", "os_cosfile"},
+    {"os_cosaffinity", "os_costhread"},
+    {"os_coschild", "os_costhread"},
+    {"os_cosinstall", "os_cosfile"},
+    {"os_cosprocess", "os_costhread"},
+    {"os_cosspawn", "os_costhread"},
+    {"os_fd", "os_fd"},
+    {"os_filecompressor", "os_cosfile"},
+    {"os_filewatch", "os_cosfile"},
+    {"os_jsontree", "os_cosjson"},
+    {"os_lineeditor", "os_cosfile"},
+    {"os_packageformat", "os_cosfile"},
+    {"os_packagewriter", "os_cosfile"},
+    {"os_treewalk", "os_cosfile"},
+    {"os_xmlelement", "os_xmlelement"},
+    {"os_xmlwalk", "os_cosxml"},
+    {"pg_package", "pg_cpackage"},
+};
+
+// Works at compile time, where an unknown file of the product ends the build. Tests, and programs
+// that use the library, log under the names of their own files.
+consteval const char* OsSourceName(const char* a_path)
+{
+    std::string_view file = a_path;
+    file.remove_prefix(file.rfind('/') + 1);
+    if (file.ends_with("_test.cpp")) {
+        return a_path;
+    }
+    OsSource best;
+    for (const OsSource& source : g_sources) {
+        if (file.starts_with(source.file) && source.file.size() >= best.file.size()) {
+            best = source;
+        }
+    }
+    if (best.name != nullptr) {
+        return best.name;
+    }
+    for (const std::string_view room : {"os_", "pg_", "db_", "dev_", "drv_"}) {
+        if (file.starts_with(room)) {
+            throw std::logic_error("this file is missing in g_sources");
+        }
+    }
+    return a_path;
+}
+#define OS_SOURCE OsSourceName(__BASE_FILE__)
