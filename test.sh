@@ -5,7 +5,7 @@ cd "$(dirname "$0")"
 
 preset=${1:-native}
 packages=(cmake ninja-build g++ ccache python3 googletest procps xdg-user-dirs libcurl4 libedit2 lsof
-    alsa-utils)
+    alsa-utils libtiff-tools netpbm imagemagick libjpeg-turbo-progs)
 case $preset in
 native) packages+=(libbenchmark-dev libpugixml-dev) ;;
 x86-32) packages+=(g++-multilib libcurl4:i386 libedit2:i386) ;;

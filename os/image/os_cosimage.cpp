@@ -1,0 +1,37 @@
+// The facade of the image object: one line for each operation.
+
+#include "os/image/os_cosimage.h"
+
+#include "os/image/os_cosimageimpl.h"
+
+static std::string ToText(const char* a_text) { return a_text == nullptr ? "" : a_text; }
+
+COsImage::COsImage() : m_impl(OS_NEW(COsImageImpl)) {}
+COsImage::~COsImage() = default;
+
+EOSSTS COsImage::Create(const char* a_fileName, const char* a_reportImage, bool a_isTemporary,
+                        bool a_keepMapped, EOSIMAGEFILEFORMAT a_format,
+                        EOSIMAGEMULTIPAGE a_multipage, bool a_throughFile, bool a_embedIccProfile,
+                        uint32_t a_dataOffset, const char* a_certificateFile,
+                        const char* a_certificatePassword, const char* a_encryptionProfile,
+                        bool a_signAsConfigured)
+{
+    const OsImageRequest request = {
+        .isTemporary = a_isTemporary,
+        .keepsMapped = a_keepMapped,
+        .goesThroughFile = a_throughFile,
+        .embedsIccProfile = a_embedIccProfile,
+        .multipage = a_multipage,
+        .dataOffset = a_dataOffset,
+        .certificateFile = ToText(a_certificateFile),
+        .certificatePassword = ToText(a_certificatePassword),
+        .encryptionProfile = ToText(a_encryptionProfile),
+        .signsAsConfigured = a_signAsConfigured,
+    };
+    return Forward(m_impl, &COsImageImpl::Create, a_fileName, a_reportImage, a_format, request);
+}
+
+EOSSTS COsImage::Close(bool a_deleteInput, bool a_deleteOutput, bool)
+{
+    return Forward(m_impl, &COsImageImpl::Close, a_deleteInput, a_deleteOutput);
+}

@@ -1,0 +1,36 @@
+// JFIF files, which are JPEG streams as they come.
+
+#include "os/image/os_cosimageimpl.h"
+#include "os/image/os_imageoutput.h"
+#include "os/image/os_jpegheader.h"
+
+EOSSTS COsImageImpl::CreateJfif(const OsImageRequest& a_request, std::string_view a_data)
+{
+    m_pageOffset = 0;
+    m_headerBytes = 0;
+    // Who wants to read the file can't do it without its header.
+    if (!a_request.goesThroughFile && ParseJfifHeader(a_data) != OS_STS_SUCCESS) {
+        OS_LOG_SEVERE("ParseJfifHeader failed...");
+        return OS_STS_FAILED;
+    }
+    OsImageOutput output;
+    const bool isWritten =
+        output.Create(m_fileName, m_image.file) && output.Put(a_data) && output.Finish();
+    return isWritten ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
+EOSSTS COsImageImpl::ParseJfifHeader(std::string_view a_file)
+{
+    OsJpegHeader header;
+    if (header.ReadJfif(a_file) != OS_STS_SUCCESS) {
+        return OS_STS_FAILED;
+    }
+    m_headerBytes = 0;
+    m_image.compression = OS_IMAGECOMPRESSION_JPEG;
+    m_image.format = header.components == 1 ? OS_IMAGEFORMAT_GRAY8 : OS_IMAGEFORMAT_RGB24;
+    m_image.width = header.width;
+    m_image.height = header.height;
+    m_image.resolution = header.resolution;
+    m_image.bytes = static_cast<uint32_t>(a_file.size());
+    return OS_STS_SUCCESS;
+}

@@ -1,0 +1,141 @@
+// TIFF files: one page, or page behind page.
+
+#include <algorithm>
+#include <optional>
+
+#include "os/config/os_coscfg.h"
+#include "os/image/os_cosimageimpl.h"
+#include "os/image/os_imageoutput.h"
+#include "os/image/os_jpegheader.h"
+#include "os/image/os_tiffdirectory.h"
+
+namespace {
+
+bool CanBeTiff(const OsReportImage& a_image)
+{
+    const bool isBw = a_image.format == OS_IMAGEFORMAT_BW;
+    if (a_image.compression == (isBw ? OS_IMAGECOMPRESSION_JPEG : OS_IMAGECOMPRESSION_GROUP4)) {
+        OS_LOG_SEVERE("Unrecognized pod.m_eosimagecompression...%d", a_image.compression);
+        return false;
+    }
+    return true;
+}
+
+EOSTIFFCOMPRESSION ToTiff(EOSIMAGECOMPRESSION a_compression)
+{
+    if (a_compression == OS_IMAGECOMPRESSION_JPEG) {
+        const long version = COsCfg::GetLong(OS_CFGTAG_FORCE_TIFF_VERSION, OS_TIFFCOMPRESSION_JPEG);
+        return version == OS_TIFFCOMPRESSION_OLDJPEG ? OS_TIFFCOMPRESSION_OLDJPEG
+                                                     : OS_TIFFCOMPRESSION_JPEG;
+    }
+    return a_compression == OS_IMAGECOMPRESSION_GROUP4 ? OS_TIFFCOMPRESSION_GROUP4
+                                                       : OS_TIFFCOMPRESSION_NONE;
+}
+
+uint32_t Photometric(const OsReportImage& a_image)
+{
+    enum : uint32_t { WHITE_IS_ZERO, BLACK_IS_ZERO, RGB, YCBCR = 6 };
+    if (a_image.format == OS_IMAGEFORMAT_RGB24) {
+        return a_image.compression == OS_IMAGECOMPRESSION_JPEG ? YCBCR : RGB;
+    }
+    return a_image.compression == OS_IMAGECOMPRESSION_GROUP4 ? WHITE_IS_ZERO : BLACK_IS_ZERO;
+}
+
+// Readers want to know how a JPEG stream stores its colours, and refuse it when that is wrong.
+void AddJpeg(const OsReportImage& a_image, std::string_view a_data, OsTiffDirectory* a_directory)
+{
+    OsJpegHeader jpeg;
+    const bool isColour = a_image.format == OS_IMAGEFORMAT_RGB24;
+    if (!jpeg.ReadFrame(a_data) && isColour) {
+        jpeg.samplingX = jpeg.samplingY = 2; // as most are
+    }
+    a_directory->Add(OS_TIFFTAG_YCBCRSUBSAMPLING, OS_TIFFTYPE_SHORT,
+                     {jpeg.samplingX, jpeg.samplingY});
+    if (isColour) {
+        a_directory->Add(OS_TIFFTAG_REFERENCEBLACKWHITE, OS_TIFFTYPE_LONG,
+                         {0, 255, 128, 255, 128, 255});
+    }
+}
+
+OsTiffDirectory Describe(const OsReportImage& a_image, std::string_view a_data,
+                         std::string_view a_profile, bool a_isOneOfMany)
+{
+    constexpr EOSTIFFTYPE SHORT = OS_TIFFTYPE_SHORT;
+    constexpr EOSTIFFTYPE LONG = OS_TIFFTYPE_LONG;
+    constexpr EOSTIFFTYPE RATIONAL = OS_TIFFTYPE_RATIONAL;
+    const bool isBw = a_image.format == OS_IMAGEFORMAT_BW;
+    const bool isColour = a_image.format == OS_IMAGEFORMAT_RGB24;
+    const EOSTIFFCOMPRESSION compression = ToTiff(a_image.compression);
+    const uint32_t bytes = static_cast<uint32_t>(a_data.size());
+
+    OsTiffDirectory directory;
+    directory.Add(OS_TIFFTAG_NEWSUBFILETYPE, LONG, {a_isOneOfMany ? 2U : 0U});
+    directory.Add(OS_TIFFTAG_SUBFILETYPE, SHORT, {1});
+    directory.Add(OS_TIFFTAG_WIDTH, LONG, {a_image.width});
+    directory.Add(OS_TIFFTAG_HEIGHT, LONG, {a_image.height});
+    directory.Add(OS_TIFFTAG_BITSPERSAMPLE, SHORT,
+                  isColour ? std::vector<uint32_t>{8, 8, 8}
+                           : std::vector<uint32_t>{isBw ? 1U : 8U});
+    directory.Add(OS_TIFFTAG_COMPRESSION, SHORT, {compression});
+    directory.Add(OS_TIFFTAG_PHOTOMETRIC, SHORT, {Photometric(a_image)});
+    if (isBw) {
+        directory.Add(OS_TIFFTAG_FILLORDER, SHORT, {1});
+    }
+    directory.Add(OS_TIFFTAG_STRIPOFFSETS, LONG, {0}); // known when the directory is complete
+    directory.Add(OS_TIFFTAG_SAMPLESPERPIXEL, SHORT, {isColour ? 3U : 1U});
+    directory.Add(OS_TIFFTAG_ROWSPERSTRIP, LONG, {a_image.height});
+    directory.Add(OS_TIFFTAG_STRIPBYTECOUNTS, LONG, {bytes});
+    directory.Add(OS_TIFFTAG_XRESOLUTION, RATIONAL, {a_image.resolution, 1});
+    directory.Add(OS_TIFFTAG_YRESOLUTION, RATIONAL, {a_image.resolution, 1});
+    if (isBw) {
+        const bool isGroup4 = compression == OS_TIFFCOMPRESSION_GROUP4;
+        directory.Add(isGroup4 ? OS_TIFFTAG_T6OPTIONS : OS_TIFFTAG_T4OPTIONS, LONG, {0});
+    }
+    directory.Add(OS_TIFFTAG_RESOLUTIONUNIT, SHORT, {2}); // inch
+    if (compression == OS_TIFFCOMPRESSION_OLDJPEG) {
+        directory.Add(OS_TIFFTAG_JPEGPROC, SHORT, {1}); // baseline
+    }
+    if (a_image.compression == OS_IMAGECOMPRESSION_JPEG) {
+        AddJpeg(a_image, a_data, &directory);
+    }
+    if (!a_profile.empty() && !isBw && compression == OS_TIFFCOMPRESSION_NONE) {
+        directory.AddBytes(OS_TIFFTAG_ICCPROFILE, a_profile);
+    }
+    return directory;
+}
+
+} // namespace
+
+EOSSTS COsImageImpl::CreateTiff(const OsImageRequest& a_request, std::string_view a_data)
+{
+    if (!CanBeTiff(m_image)) {
+        return OS_STS_FAILED;
+    }
+    std::optional<OsMappedFile> profile;
+    if (a_request.embedsIccProfile && !m_image.iccProfile.empty() &&
+        !profile.emplace(m_image.iccProfile.c_str())) {
+        OS_LOG_SEVERE("icc profile not found...<%s>", m_image.iccProfile.c_str());
+        return OS_STS_FAILED;
+    }
+    const OsTiffDirectory directory =
+        Describe(m_image, a_data, profile ? profile->GetContent() : std::string_view(), false);
+    OsImageOutput output;
+    const bool isWritten = output.Create(m_fileName, m_image.file) && output.Put(g_osTiffStart) &&
+                           PutTiffPage(&output, g_osTiffStart.size(), directory, a_data) &&
+                           output.Finish();
+    return isWritten ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
+bool COsImageImpl::PutTiffPage(OsImageOutput* a_output, uint64_t a_place,
+                               const OsTiffDirectory& a_directory, std::string_view a_data)
+{
+    const std::string header = a_directory.ToBytes(static_cast<uint32_t>(a_place));
+    if (a_place + header.size() + a_data.size() > UINT32_MAX) {
+        OS_LOG_SEVERE("a TIFF file can't have more than 4 GB...<%s>", m_fileName.c_str());
+        return false;
+    }
+    // The start of the file belongs to the header of its first page.
+    m_pageOffset = a_place == g_osTiffStart.size() ? 0 : a_place;
+    m_headerBytes = a_place + header.size() - m_pageOffset;
+    return a_output->Put(header) && a_output->Put(a_data);
+}

@@ -1,0 +1,87 @@
+// Walks through the segments of JPEG streams.
+
+#include "os/image/os_jpegheader.h"
+
+#include <algorithm>
+
+#include "os/base/os_coslog.h"
+
+static uint32_t Byte(std::string_view a_bytes, size_t a_place)
+{
+    return static_cast<uint8_t>(a_bytes[a_place]);
+}
+static uint32_t Number16(std::string_view a_bytes, size_t a_place)
+{
+    return Byte(a_bytes, a_place) << 8 | Byte(a_bytes, a_place + 1);
+}
+
+// Frames have the markers C0 to CF, but for the three among them that are tables.
+static bool IsFrame(uint32_t a_marker)
+{
+    return a_marker >= 0xC0 && a_marker <= 0xCF && a_marker != 0xC4 && a_marker != 0xC8 &&
+           a_marker != 0xCC;
+}
+
+bool OsJpegHeader::ReadFrame(std::string_view a_stream)
+{
+    constexpr size_t markerBytes = 2;
+    constexpr size_t frameBytes = 8; // from the segment's length to the number of components
+    constexpr uint32_t scan = 0xDA;
+    for (size_t place = markerBytes; place + markerBytes + frameBytes <= a_stream.size();) {
+        const uint32_t marker = Byte(a_stream, place + 1);
+        if (Byte(a_stream, place) != 0xFF || marker == scan) {
+            return false;
+        }
+        if (marker == 0xFF) { // a filler
+            ++place;
+            continue;
+        }
+        const std::string_view segment = a_stream.substr(place + markerBytes);
+        if (!IsFrame(marker)) {
+            place += markerBytes + Number16(segment, 0);
+            continue;
+        }
+        isBaseline = marker == 0xC0;
+        height = Number16(segment, 3);
+        width = Number16(segment, 5);
+        components = Byte(segment, 7);
+        // Each component: its name, its two sampling factors in one byte, its table.
+        if (components == 3 && segment.size() >= frameBytes + 3 * 3) {
+            const uint32_t brightness = Byte(segment, frameBytes + 1);
+            const uint32_t colour = Byte(segment, frameBytes + 4);
+            samplingX = (brightness >> 4) / std::max(colour >> 4, 1U);
+            samplingY = (brightness & 15) / std::max(colour & 15, 1U);
+        }
+        return true;
+    }
+    return false;
+}
+
+EOSSTS OsJpegHeader::ReadJfif(std::string_view a_stream)
+{
+    constexpr size_t densityEnd = 16;
+    if (a_stream.size() < densityEnd || !ReadFrame(a_stream) || !isBaseline) {
+        OS_LOG_ERROR("failed to find SOF marker...");
+        return OS_STS_FAILED;
+    }
+    if (components != 1 && components != 3) {
+        OS_LOG_ERROR("unrecognized id...%u", components);
+        return OS_STS_FAILED;
+    }
+    const uint32_t units = Byte(a_stream, 13);
+    const uint32_t density = Number16(a_stream, 14);
+    switch (units) {
+    case 0: // only the shape of a pixel
+        resolution = 1;
+        return OS_STS_SUCCESS;
+    case 1:
+        resolution = density;
+        return OS_STS_SUCCESS;
+    case 2: // dots per centimetre
+        resolution = density * 100 / 254;
+        return OS_STS_SUCCESS;
+    default:
+        OS_LOG_SEVERE("unrecognized units...%u", units);
+        return OS_STS_FAILED;
+    }
+}

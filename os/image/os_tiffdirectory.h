@@ -1,0 +1,68 @@
+// The directory of a TIFF page: the fields that describe its image.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+enum EOSTIFFTAG : uint16_t {
+    OS_TIFFTAG_NEWSUBFILETYPE = 254,
+    OS_TIFFTAG_SUBFILETYPE = 255,
+    OS_TIFFTAG_WIDTH = 256,
+    OS_TIFFTAG_HEIGHT = 257,
+    OS_TIFFTAG_BITSPERSAMPLE = 258,
+    OS_TIFFTAG_COMPRESSION = 259,
+    OS_TIFFTAG_PHOTOMETRIC = 262,
+    OS_TIFFTAG_FILLORDER = 266,
+    OS_TIFFTAG_STRIPOFFSETS = 273,
+    OS_TIFFTAG_SAMPLESPERPIXEL = 277,
+    OS_TIFFTAG_ROWSPERSTRIP = 278,
+    OS_TIFFTAG_STRIPBYTECOUNTS = 279,
+    OS_TIFFTAG_XRESOLUTION = 282,
+    OS_TIFFTAG_YRESOLUTION = 283,
+    OS_TIFFTAG_T4OPTIONS = 292,
+    OS_TIFFTAG_T6OPTIONS = 293,
+    OS_TIFFTAG_RESOLUTIONUNIT = 296,
+    OS_TIFFTAG_JPEGPROC = 512,
+    OS_TIFFTAG_YCBCRSUBSAMPLING = 530,
+    OS_TIFFTAG_REFERENCEBLACKWHITE = 532,
+    OS_TIFFTAG_ICCPROFILE = 34675,
+};
+enum EOSTIFFTYPE : uint16_t {
+    OS_TIFFTYPE_SHORT = 3,
+    OS_TIFFTYPE_LONG = 4,
+    OS_TIFFTYPE_RATIONAL = 5, // two numbers: over and below the line
+    OS_TIFFTYPE_UNDEFINED = 7,
+};
+enum EOSTIFFCOMPRESSION : uint16_t {
+    OS_TIFFCOMPRESSION_NONE = 1,
+    OS_TIFFCOMPRESSION_GROUP4 = 4,
+    OS_TIFFCOMPRESSION_OLDJPEG = 6,
+    OS_TIFFCOMPRESSION_JPEG = 7,
+};
+
+// A file begins with this; its first directory follows. All numbers are little-endian, and places
+// in the file have 32 bits.
+inline constexpr std::string_view g_osTiffStart("II\x2A\0\x08\0\0\0", 8);
+
+class OsTiffDirectory {
+public:
+    // In the order of the tags.
+    void Add(EOSTIFFTAG a_tag, EOSTIFFTYPE a_type, const std::vector<uint32_t>& a_numbers);
+    void AddBytes(EOSTIFFTAG a_tag, std::string_view a_bytes);
+
+    // The directory as it stands at a_place in the file, with all that its fields refer to. The
+    // image follows it.
+    std::string ToBytes(uint32_t a_place) const;
+
+private:
+    struct Field {
+        EOSTIFFTAG tag;
+        EOSTIFFTYPE type;
+        uint32_t count;
+        std::string bytes;
+    };
+    std::vector<Field> m_fields;
+};
