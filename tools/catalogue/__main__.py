@@ -24,6 +24,8 @@ def main(data: Path, out: Path) -> None:
     for model in models:
         if model.devices:
             _write(out / f"deviceconfig_{model.name}.xml", writers.deviceconfig(model))
+        for name, report in writers.inquiries(model).items():
+            _write(out / f"inquiry_{name}.xml", report)
 
 
 def _write(path: Path, text: str) -> None:

@@ -146,12 +146,28 @@ def _columns(text: dict[str, str], languages: list[str]) -> list[str]:
 
 def dbconfig(models: list[Model]) -> str:
     """dbconfig.xml: what each model can do, in the form in which devices report it."""
-    sections = []
-    for model in models:
-        sorting = [_element(feature, _report(said)) for feature, said in model.sorting.items()]
-        report = _element("reportinquiry", _report(model.said) + sorting)
-        sections.append(_element(model.name, [report]))
-    return _element("dbconfig", sections)
+    return _element("dbconfig", [_element(model.name, [_inquiry(model)]) for model in models])
+
+
+def inquiries(model: Model) -> dict[str, str]:
+    """What each of the model's devices reports of itself, by the device's name."""
+    reports = {}
+    for device in model.devices:
+        is_feeder = device["devicetype"] == "adf"
+        name = device.get("model", model.name)
+        reports[name] = _inquiry(model) if is_feeder else _flatbed_inquiry(model)
+    return reports
+
+
+def _inquiry(model: Model) -> str:
+    sorting = [_element(feature, _report(said)) for feature, said in model.sorting.items()]
+    return _element("reportinquiry", _report(model.said) + sorting)
+
+
+def _flatbed_inquiry(model: Model) -> str:
+    end = "_flatbed"
+    own = {key.removesuffix(end): said for key, said in model.said.items() if key.endswith(end)}
+    return _element("reportinquiry", _report(own))
 
 
 def _report(said: Said) -> list[str]:

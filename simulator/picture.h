@@ -1,0 +1,52 @@
+// A page as one window sees it. It is drawn once; from sheet to sheet only the number changes.
+
+#pragma once
+
+#include <string>
+
+#include "simulator/canvas.h"
+#include "simulator/page.h"
+
+// What the driver asks of the images of one side.
+struct Window {
+    std::string id;
+    std::string camera;
+    std::string format = "bw";        // gray_8, rgb_24
+    std::string compression = "none"; // group4 for bw, jpeg for the others
+    int quality = 80;
+    int dpi = 200;
+    bool isInverted = false;
+    bool isFramed = false; // the frame is the image, not the sheet
+    int left = 0;
+    int top = 0;
+    int width = 0;
+    int height = 0;
+    std::string toggle = "off"; // on, alwayson
+
+    bool operator==(const Window&) const = default;
+};
+
+class Picture {
+public:
+    Picture(const Window& a_window, const Page& a_page);
+
+    // Writes the image of a sheet into a new file. Returns its size, 0 when that fails.
+    size_t Write(const std::string& a_path, int a_number) const;
+
+    bool Shows(const Window& a_window, const Page& a_page) const;
+    const Window& Seen() const { return m_window; } // with what the page lent it
+    int InkPercent() const { return m_inkPercent; }
+
+private:
+    std::string Encode(const Canvas& a_rows) const;
+
+    Window m_asked;
+    Window m_window;
+    Page m_page;
+    Raster m_raster;
+    int m_numberRow = 0;
+    std::string m_above; // the encoded rows above those of the number
+    Canvas m_number;     // these, without it
+    std::string m_below;
+    int m_inkPercent = 0;
+};

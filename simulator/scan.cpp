@@ -1,0 +1,139 @@
+#include "simulator/scan.h"
+
+#include <unistd.h>
+
+using Clock = std::chrono::steady_clock;
+
+static constexpr std::string_view s_togglePatch = "patchtype4";
+
+void Scan::Begin(Order a_order)
+{
+    End();
+    m_order = std::move(a_order);
+    m_isFeeding = true;
+    m_isStopping = m_isToggled = m_isParked = false;
+}
+
+void Scan::End()
+{
+    for (const Output& output : m_outputs) {
+        if (!output.file.empty()) {
+            unlink(output.file.c_str());
+        }
+    }
+    for (const std::string& file : m_delivered) {
+        unlink(file.c_str());
+    }
+    m_outputs.clear();
+    m_delivered.clear();
+    m_held = 0;
+    m_counts = {};
+    m_isFeeding = m_isWaiting = m_isInside = false;
+    ++m_scan;
+}
+
+bool Scan::TakeSheet(Feeder* a_feeder)
+{
+    const bool isEnough = (m_order.sheets > 0 && m_counts.sheets >= m_order.sheets) ||
+                          (m_order.images > 0 && m_counts.images >= m_order.images);
+    if (m_isStopping || isEnough || a_feeder->sheets == 0) {
+        m_isFeeding = false;
+        return false;
+    }
+    if (m_isParked || Clock::now() < m_nextSheet) {
+        return false;
+    }
+    m_nextSheet = Clock::now() + a_feeder->pace;
+    m_number = a_feeder->number++;
+    --a_feeder->sheets;
+    ++m_counts.sheets;
+    const auto special = a_feeder->special.find(m_number);
+    m_sheet = special == a_feeder->special.end() ? Sheet() : special->second;
+    m_isInside = true;
+    m_isParked = m_sheet.isParked;
+    m_counts.multifeeds += m_sheet.isDouble;
+    m_counts.patches += !m_sheet.patch.empty();
+
+    m_windows.clear();
+    for (const Window& window : m_order.windows) {
+        const bool isAwake = window.toggle == "alwayson" || (window.toggle == "on") != m_isToggled;
+        if (!m_order.isToggled || isAwake) {
+            m_windows.push_back(window);
+        }
+    }
+    m_isToggled ^= m_sheet.patch == s_togglePatch;
+    return true;
+}
+
+bool Scan::Next(Feeder* a_feeder, Shot* a_shot)
+{
+    while (m_isFeeding && (m_isInside || TakeSheet(a_feeder))) {
+        const bool isEnough = m_order.images > 0 && m_counts.images >= m_order.images;
+        if (m_windows.empty() || isEnough) {
+            m_outputs.push_back({"endofsheet", {}, {}});
+            m_isInside = false;
+        } else if (m_held >= m_order.buffer) {
+            return false;
+        } else {
+            *a_shot = {m_scan, m_number, m_windows.front(), m_sheet};
+            m_windows.pop_front();
+            ++m_counts.images;
+            ++m_held;
+            return true;
+        }
+    }
+    return false;
+}
+
+Clock::time_point Scan::Due() const
+{
+    const bool isPaced = m_isFeeding && !m_isInside && !m_isParked;
+    return isPaced ? m_nextSheet : Clock::time_point::max();
+}
+
+void Scan::Add(const Shot& a_shot, Output a_output)
+{
+    if (a_shot.scan == m_scan) {
+        m_outputs.push_back(std::move(a_output));
+    } else {
+        unlink(a_output.file.c_str());
+    }
+}
+
+bool Scan::HasOutput() const
+{
+    return m_delivered.size() < m_order.buffer && (!m_outputs.empty() || !m_isFeeding);
+}
+
+Output Scan::Take()
+{
+    if (!HasOutput()) {
+        m_isWaiting = true;
+        return {"noimageready", {}, {}};
+    }
+    if (m_outputs.empty()) {
+        return {"endofoutput", {}, {}};
+    }
+    Output output = std::move(m_outputs.front());
+    m_outputs.pop_front();
+    if (!output.file.empty()) {
+        m_delivered.insert(output.file);
+    }
+    return output;
+}
+
+bool Scan::Release(const std::string& a_file)
+{
+    if (m_delivered.erase(a_file) == 0) {
+        return false;
+    }
+    --m_held;
+    return unlink(a_file.c_str()) == 0;
+}
+
+bool Scan::ShallCall(bool a_isLost)
+{
+    const bool shallCall = m_isWaiting && (a_isLost || HasOutput());
+    m_isWaiting &= !shallCall;
+    return shallCall;
+}

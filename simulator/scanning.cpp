@@ -1,0 +1,135 @@
+// A scan, from its set-up to its end.
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "simulator/handlers.h"
+#include "simulator/xml.h"
+
+static int Number(std::string_view a_text, std::string_view a_name, int a_otherwise = 0)
+{
+    const std::string content(Content(a_text, a_name));
+    return content.empty() ? a_otherwise : atoi(content.c_str()); // 200_dpi is 200
+}
+
+static std::string Word(std::string_view a_text, std::string_view a_name, std::string a_otherwise)
+{
+    const std::string_view content = Content(a_text, a_name);
+    return content.empty() ? a_otherwise : std::string(content);
+}
+
+Reply SetupBegin(Device* a_device, std::string_view)
+{
+    a_device->windows.clear();
+    return {};
+}
+
+Reply WindowAdd(Device* a_device, std::string_view a_content)
+{
+    Window window;
+    window.id = Content(a_content, "windowid");
+    window.camera = Word(a_content, "cameraid", "front");
+    window.format = Word(a_content, "imageformat", window.format);
+    window.compression = Word(a_content, "compressionmode", window.compression);
+    window.quality = Number(a_content, "compressionjpegquality", window.quality);
+    window.dpi = std::clamp(Number(a_content, "imageresolutionx", window.dpi), 50, 1200);
+    window.isInverted = Content(a_content, "invertcolor") == "true";
+    const std::string_view cropping = Content(a_content, "imagecroppingmode");
+    window.isFramed = cropping == "fixed" || cropping == "relative";
+    window.left = Number(a_content, "imageoffsetx");
+    window.top = Number(a_content, "imageoffsety");
+    window.width = Number(a_content, "imagewidth");
+    window.height = Number(a_content, "imageheight");
+    window.toggle = Word(a_content, "patchtogglestate", window.toggle);
+    a_device->windows.push_back(window);
+    return {};
+}
+
+Reply SetWindowOrder(Device* a_device, std::string_view a_content)
+{
+    std::vector<Window> ordered;
+    for (const Element& id : Elements(a_content)) {
+        for (const Window& window : a_device->windows) {
+            if (window.id == id.content) {
+                ordered.push_back(window);
+            }
+        }
+    }
+    a_device->windows = std::move(ordered);
+    return {};
+}
+
+// Warm lamps stay warm.
+static Reply WarmUp(Device* a_device)
+{
+    using Clock = std::chrono::steady_clock;
+    if (a_device->warm == Clock::time_point()) {
+        a_device->warm = Clock::now() + a_device->warmup;
+    }
+    const auto rest =
+        std::chrono::ceil<std::chrono::seconds>(a_device->warm - Clock::now()).count();
+    if (rest <= 0) {
+        return {};
+    }
+    return {"lampswarming", Tag("reportlampstatus", Tag("lampwarmuptime", rest))};
+}
+
+static int Setting(const Device& a_device, std::string_view a_name)
+{
+    const auto setting = a_device.config.find(a_name);
+    return setting == a_device.config.end() ? 0 : atoi(setting->second.c_str());
+}
+
+Reply ScanBegin(Device* a_device, std::string_view a_content)
+{
+    if (Content(a_content, "notificationonly") == "true") {
+        return {}; // the other device scans
+    }
+    const Reply lamps = WarmUp(a_device);
+    if (lamps.status != "success") {
+        return lamps;
+    }
+    if (a_device->IsFlatbed()) {
+        a_device->feeder.sheets = 1; // what lies on the glass
+    }
+    const auto toggle = a_device->config.find("patchtogglemode");
+    Order order;
+    order.windows = a_device->windows;
+    order.isToggled = toggle != a_device->config.end() && toggle->second != "none" &&
+                      toggle->second != "detectonly";
+    order.sheets = Setting(*a_device, "sheetcount");
+    order.images = Setting(*a_device, "imagecount");
+    order.buffer = static_cast<size_t>(std::max(Number(a_content, "imagebuffercount"), 1));
+    a_device->scan.Begin(std::move(order));
+    return {};
+}
+
+Reply GetOutput(Device* a_device, std::string_view)
+{
+    Output output = a_device->scan.Take();
+    return {std::move(output.status), std::move(output.report)};
+}
+
+Reply ImageEnd(Device* a_device, std::string_view a_content)
+{
+    const std::string file(Content(a_content, "imagefilename"));
+    return {a_device->scan.Release(file) ? "success" : "fail", {}};
+}
+
+Reply ScanRequestStop(Device* a_device, std::string_view)
+{
+    a_device->scan.StopFeeding();
+    return {};
+}
+
+Reply ScanEnd(Device* a_device, std::string_view)
+{
+    const Scan::Counts& counts = a_device->scan.Counted();
+    const std::string report = Tag("multifeedcount", counts.multifeeds) +
+                               Tag("patchcountfront", counts.patches) + Tag("patchcountrear", 0) +
+                               Tag("stampcount", 0);
+    a_device->config["meterpagecount"] =
+        std::to_string(Setting(*a_device, "meterpagecount") + counts.sheets);
+    a_device->scan.End();
+    return {"success", Tag("reportscanend", report)};
+}

@@ -1,0 +1,92 @@
+// Opening, closing, and what the driver learns of the scanner in between.
+
+#include <charconv>
+#include <cstdlib>
+
+#include "simulator/handlers.h"
+#include "simulator/script.h"
+#include "simulator/xml.h"
+
+// What a network scanner says when it is only asked whether it is there.
+static Reply ReportDevices(const Device& a_device, std::string_view a_address)
+{
+    return {"success",
+            Tag("reportdevicelist",
+                Tag("device", Tag("wire", "staticip") + Tag("devicetype", "adf") +
+                                  Tag("model", a_device.model) +
+                                  Tag("staticip", TagText("ipdns", Content(a_address, "ipdns")))))};
+}
+
+Reply InterfaceOpen(Device* a_device, std::string_view a_content)
+{
+    if (Has(a_content, "staticip")) {
+        return ReportDevices(*a_device, Content(a_content, "staticip"));
+    }
+    for (const Element& flag : Elements(Content(a_content, "simulate"))) {
+        const std::string line = std::string(Content(flag.content, "id")) + " " +
+                                 std::string(Content(flag.content, "value"));
+        if (flag.name == "simflag" && !DoLines(a_device, line).empty()) {
+            return {"fail", {}};
+        }
+    }
+    if (!a_device->isOpen) {
+        const char* temporary = getenv("TMPDIR");
+        std::string folder = temporary == nullptr || *temporary == '\0' ? "/tmp" : temporary;
+        folder += "/simulator-XXXXXX";
+        if (mkdtemp(folder.data()) == nullptr) {
+            return {"fail", {}};
+        }
+        a_device->folder = folder;
+        a_device->isOpen = true;
+    }
+    if (!a_device->hasFlatbed) {
+        return {};
+    }
+    return {"success",
+            Tag("reportresource", Tag("flatbed", a_device->model + "flatbed") +
+                                      Tag("resource", Tag("devicetype", "flatbedaccessory") +
+                                                          Tag("devicefilename", "simulated")))};
+}
+
+Reply InterfaceClose(Device* a_device, std::string_view)
+{
+    a_device->scan.End();
+    a_device->callbacks.clear();
+    a_device->calls.clear();
+    a_device->isOpen = false;
+    return {};
+}
+
+Reply ResourceLock(Device* a_device, std::string_view)
+{
+    ++a_device->locks;
+    return {};
+}
+
+Reply ResourceUnlock(Device* a_device, std::string_view)
+{
+    a_device->locks -= a_device->locks > 0;
+    return {};
+}
+
+Reply QuerySupport(Device* a_device, std::string_view)
+{
+    std::string config;
+    for (const std::string_view element : {"model", "wire", "serialnumber"}) {
+        config += Tag(element, a_device->config.find(element)->second);
+    }
+    return {"success", Tag("reportconfig", config) + a_device->inquiry};
+}
+
+Reply RegisterCallback(Device* a_device, std::string_view a_content)
+{
+    const std::string name(Content(a_content, "callbackname"));
+    const std::string procedure(Content(a_content, "functionptr"));
+    const auto address = static_cast<uintptr_t>(strtoull(procedure.c_str(), nullptr, 16));
+    if (name.empty() || address == 0) {
+        return {"fail", {}};
+    }
+    a_device->callbacks[name] = {reinterpret_cast<void (*)(void*, void*)>(address),
+                                 std::string(Content(a_content, "userargumentptr"))};
+    return {};
+}

@@ -1,0 +1,91 @@
+#include "simulator/tasks.h"
+
+#include <algorithm>
+
+#include "simulator/handlers.h"
+
+struct TaskRow {
+    std::string_view task;
+    Reply (*handler)(Device* a_device, std::string_view a_content);
+    bool isForLost = false; // done while the scanner is offline, too
+};
+
+static constexpr TaskRow s_tasks[] = {
+    {"interfaceopen", InterfaceOpen},
+    {"interfaceclose", InterfaceClose, true},
+    {"resourcelock", ResourceLock},
+    {"resourceunlock", ResourceUnlock, true},
+    {"querysupport", QuerySupport},
+    {"registercallback", RegisterCallback},
+    {"setupbegin", SetupBegin},
+    {"windowadd", WindowAdd},
+    {"setwindoworder", SetWindowOrder},
+    {"scanbegin", ScanBegin},
+    {"getoutput", GetOutput},
+    {"imageend", ImageEnd, true},
+    {"scanrequeststop", ScanRequestStop},
+    {"scanend", ScanEnd, true},
+    {"getconfig", GetConfig},
+    {"setconfig", SetConfig},
+    {"getlog", GetLog},
+    {"getdebuglog", GetDebugLog},
+    {"getocpbutton", GetOcpButton},
+    {"diagnosticrun", DiagnosticRun},
+    {"passthroughtesselin", PassThrough},
+};
+
+// Tasks that always have the same answer.
+struct FixedReply {
+    std::string_view task;
+    std::string_view status;
+    std::string_view reports;
+};
+
+static constexpr FixedReply s_fixedReplies[] = {
+    {"getversionuser", "success",
+     "<reportversionuser><versiontesselin>3.2.0</versiontesselin>"
+     "<versionfirmware>1.4.2</versionfirmware><versionfirmwaretcm>1.1.0</versionfirmwaretcm>"
+     "<versiondevice>3.2.0</versiondevice></reportversionuser>"},
+    {"getecdo", "success",
+     "<reportecdo><ecdo>red</ecdo><text>Red</text><algorithm>normal</algorithm>"
+     "<ecdo>green</ecdo><text>Green</text><algorithm>normal</algorithm>"
+     "<ecdo>blue</ecdo><text>Blue</text><algorithm>normal</algorithm>"
+     "<ecdo>redgreen</ecdo><text>Red And Green</text><algorithm>mmcdo</algorithm></reportecdo>"},
+    {"getcartridgedetected", "success",
+     "<reportcartridgedetected><printer><value>preimagefront</value></printer>"
+     "</reportcartridgedetected>"},
+    {"getconsumablemeters", "success",
+     "<reportconsumablemeters><feedroller>1200</feedroller>"
+     "<separationroller>1200</separationroller></reportconsumablemeters>"},
+    {"calibratebegin", "success",
+     "<reportlampstatus><lampwarmuptime>0</lampwarmuptime></reportlampstatus>"},
+    {"calibrateend", "success",
+     "<reportcalibrateend><magnificationtestresultfront>10000</magnificationtestresultfront>"
+     "<magnificationtestresultrear>10000</magnificationtestresultrear></reportcalibrateend>"},
+    {"messagerelay", "endofmessages", ""},
+};
+
+template <class Table>
+static auto Find(const Table& a_table, std::string_view a_task)
+{
+    const auto* row = std::find_if(std::begin(a_table), std::end(a_table),
+                                   [&](const auto& each) { return each.task == a_task; });
+    return row == std::end(a_table) ? nullptr : row;
+}
+
+Reply DoTask(Device* a_device, std::string_view a_task, std::string_view a_content)
+{
+    const TaskRow* task = Find(s_tasks, a_task);
+    if (!a_device->isOnline) {
+        if (task != nullptr && task->isForLost) {
+            task->handler(a_device, a_content);
+        }
+        return {"disconnected", {}};
+    }
+    if (task != nullptr) {
+        return task->handler(a_device, a_content);
+    }
+    const FixedReply* reply = Find(s_fixedReplies, a_task);
+    return reply == nullptr ? Reply()
+                            : Reply{std::string(reply->status), std::string(reply->reports)};
+}

@@ -1,0 +1,89 @@
+#include "simulator/xml.h"
+
+#include <algorithm>
+
+static constexpr std::string_view s_textBegin = "<![CDATA[";
+static constexpr std::string_view s_textEnd = "]]>";
+
+// Reads the element that begins at the start of the text, and moves the text behind it. False when
+// it never ends.
+static bool Take(std::string_view* a_text, Element* a_element)
+{
+    const size_t tagEnd = a_text->find('>');
+    if (tagEnd == a_text->npos) {
+        return false;
+    }
+    const std::string_view tag = a_text->substr(1, tagEnd - 1);
+    *a_element = {tag.substr(0, tag.find_first_of(" \t\r\n/")), {}};
+    a_text->remove_prefix(tagEnd + 1);
+    if (tag.ends_with('/')) {
+        return true;
+    }
+    size_t from = 0;
+    if (a_text->starts_with(s_textBegin)) {
+        from = a_text->find(s_textEnd);
+        if (from == a_text->npos) {
+            return false;
+        }
+        a_element->content = a_text->substr(s_textBegin.size(), from - s_textBegin.size());
+    }
+    const std::string endTag = "</" + std::string(a_element->name) + ">";
+    const size_t end = a_text->find(endTag, from);
+    if (end == a_text->npos) {
+        return false;
+    }
+    if (from == 0) {
+        a_element->content = a_text->substr(0, end);
+    }
+    a_text->remove_prefix(end + endTag.size());
+    return true;
+}
+
+std::vector<Element> Elements(std::string_view a_text)
+{
+    std::vector<Element> elements;
+    Element element;
+    for (size_t at; (at = a_text.find('<')) != a_text.npos;) {
+        a_text.remove_prefix(at);
+        if (!Take(&a_text, &element)) {
+            break;
+        }
+        elements.push_back(element);
+    }
+    return elements;
+}
+
+Element First(std::string_view a_text)
+{
+    Element element;
+    a_text.remove_prefix(std::min(a_text.find('<'), a_text.size()));
+    return !a_text.empty() && Take(&a_text, &element) ? element : Element();
+}
+
+std::string_view Content(std::string_view a_text, std::string_view a_name)
+{
+    const size_t at = a_text.find("<" + std::string(a_name) + ">");
+    if (at == a_text.npos) {
+        return {};
+    }
+    a_text.remove_prefix(at);
+    Element element;
+    return Take(&a_text, &element) ? element.content : std::string_view();
+}
+
+bool Has(std::string_view a_text, std::string_view a_name)
+{
+    return a_text.find("<" + std::string(a_name) + ">") != a_text.npos;
+}
+
+std::string Tag(std::string_view a_name, std::string_view a_content)
+{
+    std::string text;
+    text.append("<").append(a_name).append(">").append(a_content);
+    return text.append("</").append(a_name).append(">");
+}
+
+std::string TagText(std::string_view a_name, std::string_view a_text)
+{
+    return Tag(a_name, std::string(s_textBegin).append(a_text).append(s_textEnd));
+}

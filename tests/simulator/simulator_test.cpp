@@ -1,0 +1,255 @@
+// The scanner in software, as a driver sees it.
+
+#include <dlfcn.h>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <thread>
+#include <unistd.h>
+
+#include "tests/simulator/device_library.h"
+#include "tests/support/installed_tree.h"
+#include "tests/support/thread_count.h"
+#include "tests/support/wait_until.h"
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+
+static std::string Window(const std::string& a_camera, const std::string& a_format,
+                          const std::string& a_more = "")
+{
+    return "<cameraid>" + a_camera + "</cameraid><imageformat>" + a_format + "</imageformat>" +
+           a_more;
+}
+
+static std::vector<std::string> Statuses(const std::vector<DeviceReply>& a_replies)
+{
+    std::vector<std::string> statuses;
+    for (const DeviceReply& reply : a_replies) {
+        statuses.push_back(reply.status);
+    }
+    return statuses;
+}
+
+class SimulatorTest : public testing::Test {
+protected:
+    SimulatorTest()
+    {
+        fs::create_directory(m_tree.Path("tmp"));
+        setenv("TMPDIR", m_tree.Path("tmp").c_str(), 1);
+    }
+    void TearDown() override
+    {
+        EXPECT_TRUE(fs::is_empty(m_tree.Path("tmp"))) << "images are left";
+        EXPECT_TRUE(AreThreadsDownTo(m_threads));
+    }
+
+    InstalledTree m_tree;
+    int m_threads = CountThreads();
+};
+
+TEST_F(SimulatorTest, TellsWhatItIs)
+{
+    DeviceLibrary device("tav900", {"flatbed", "config serialnumber AB-12"});
+    const DeviceReply support = device.Do("querysupport");
+    EXPECT_EQ(support["model"], "tav900");
+    EXPECT_EQ(support["serialnumber"], "AB-12");
+    EXPECT_THAT(support["reportinquiry"], testing::HasSubstr("<id>papersource</id>"));
+    EXPECT_EQ(support.text.size(), std::stoul(support.text.substr(support.text.find('\'') + 1)));
+    EXPECT_THAT(support.text, testing::HasSubstr(" reply='00000000000000000007'>"));
+    EXPECT_EQ(device.Do("interfaceopen")["flatbed"], "tav900flatbed");
+
+    DeviceLibrary flatbed("tav900flatbed");
+    EXPECT_EQ(flatbed.Do("querysupport")["model"], "tav900flatbed");
+}
+
+TEST_F(SimulatorTest, ScansSheetsOnBothSides)
+{
+    DeviceLibrary device("tav100", {"sheets 2"});
+    const std::string color =
+        Window("front", "rgb_24", "<imageresolutionx>100_dpi</imageresolutionx>");
+    ASSERT_EQ(device.Begin({color, Window("rear", "bw")}).status, "success");
+    std::vector<std::string> images;
+    std::vector<std::string> statuses;
+    for (DeviceReply reply; reply.status != "endofoutput";) {
+        reply = device.Next();
+        statuses.push_back(reply.status);
+        if (reply.status == "success") {
+            images.push_back(InstalledTree::Read(reply["imagefilename"]));
+            EXPECT_EQ(std::to_string(images.back().size()), reply["imagesize"]);
+            EXPECT_EQ(device.Release(reply).status, "success");
+            EXPECT_FALSE(fs::exists(reply["imagefilename"]));
+        }
+    }
+    EXPECT_THAT(statuses, ElementsAre("success", "success", "endofsheet", "success", "success",
+                                      "endofsheet", "endofoutput"));
+    ASSERT_EQ(images.size(), 4);
+    EXPECT_EQ(images[0].size(), 850 * 1100 * 3);
+    EXPECT_EQ(images[1].size(), (1700 + 7) / 8 * 2200);
+
+    // The sheets differ in their number only, which stands near the top.
+    const size_t row = 850 * 3;
+    EXPECT_NE(images[0], images[2]);
+    EXPECT_EQ(images[0].substr(140 * row), images[2].substr(140 * row));
+}
+
+TEST_F(SimulatorTest, FindsOnSheetsWhatTheScriptPutsThere)
+{
+    DeviceLibrary device("tav100", {"sheets 4", "sheet 1 blank rear", "sheet 2 size 6000 9000",
+                                    "sheet 3 multifeed", "sheet 3 patch patchtype2",
+                                    "sheet 4 barcode code128 INV-2026"});
+    device.Begin({Window("front", "gray_8"), Window("rear", "gray_8")});
+    std::string barcode;
+    std::vector<DeviceReply> images;
+    for (DeviceReply reply; reply.status != "endofoutput";) {
+        reply = device.Next();
+        if (reply.status == "success") {
+            images.push_back(reply);
+            barcode = InstalledTree::Read(Content(reply["barcode"], "filename"));
+            device.Release(reply);
+        }
+    }
+    ASSERT_EQ(images.size(), 8);
+    EXPECT_NE(images[0]["blankimagecontent"], "0");
+    EXPECT_EQ(images[1]["blankimagecontent"], "0");
+    EXPECT_EQ(images[2]["imagewidth"] + "x" + images[2]["imageheight"], "6000x9000");
+    EXPECT_EQ(images[2]["imagesize"], std::to_string(1000 * 1500));
+    EXPECT_EQ(images[4]["multifeed"] + " " + images[4]["patchtype"], "true patchtype2");
+    EXPECT_EQ(images[6]["multifeed"], "");
+    EXPECT_EQ(barcode, "INV-2026");
+    const DeviceReply end = device.Do("scanend");
+    EXPECT_EQ(end["multifeedcount"] + " " + end["patchcountfront"], "1 1");
+}
+
+TEST_F(SimulatorTest, FailsWhenTheScriptWantsIt)
+{
+    DeviceLibrary device("tav100",
+                         {"on getoutput 4 answer paperjam", "on resourcelock answer busy"});
+    EXPECT_EQ(device.Do("resourcelock").status, "busy");
+    device.Begin({Window("front", "bw"), Window("rear", "bw")});
+    EXPECT_THAT(Statuses(device.Finish()),
+                ElementsAre("success", "success", "endofsheet", "paperjam"));
+    device.Do("scanend");
+
+    EXPECT_EQ(device.Control("sheets 1"), "");
+    EXPECT_EQ(device.Control("sheets 1\nshets 2\nsheets 3"), "can't do: shets 2");
+    device.Control("warmup 1");
+    const DeviceReply lamps = device.Begin({Window("front", "bw")});
+    EXPECT_EQ(lamps.status + " " + lamps["lampwarmuptime"], "lampswarming 1");
+    EXPECT_TRUE(WaitUntil([&] { return device.Do("scanbegin").status == "success"; }));
+    EXPECT_THAT(Statuses(device.Finish()), ElementsAre("success", "endofsheet", "endofoutput"));
+}
+
+TEST_F(SimulatorTest, HoldsNoMoreImagesThanTheDriverAllows)
+{
+    DeviceLibrary device("tav100");
+    device.Begin({Window("front", "bw"), Window("rear", "bw")}, 2);
+    const DeviceReply first = device.Next();
+    const DeviceReply second = device.Next();
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(device.Do("getoutput").status, "noimageready");
+    }
+    EXPECT_EQ(device.Release(first).status, "success");
+    EXPECT_EQ(device.Release(first).status, "fail");
+    EXPECT_EQ(device.Next().status, "endofsheet");
+    EXPECT_EQ(device.Next().status, "success");
+    EXPECT_EQ(device.Release(second).status, "success");
+
+    // What is scanned is delivered after a stop, and nothing else.
+    device.Do("scanrequeststop");
+    const std::vector<DeviceReply> rest = device.Finish();
+    EXPECT_LE(rest.size(), 5);
+    EXPECT_EQ(rest.back().status, "endofoutput");
+}
+
+struct Heard {
+    DeviceLibrary* device;
+    std::atomic<int> calls;
+    std::string text;
+    std::string answer;
+    pid_t thread;
+};
+static Heard s_heard;
+
+static void Hear(void* a_text, void* a_record)
+{
+    EXPECT_EQ(a_record, nullptr);
+    s_heard.text = static_cast<const char*>(a_text);
+    s_heard.thread = gettid();
+    s_heard.answer = s_heard.device->Do("getocpbutton")["ocpbutton"]; // nothing is locked
+    ++s_heard.calls;
+}
+
+TEST_F(SimulatorTest, CallsBackFromAThreadOfItsOwn)
+{
+    DeviceLibrary device("tav100");
+    s_heard.device = &device;
+    for (const char* name : {"buttonevent", "connectionchange", "pnpchange"}) {
+        device.Register(name, Hear, &s_heard);
+    }
+    const auto hear = [&](const std::string& line) {
+        s_heard.calls = 0;
+        EXPECT_EQ(device.Control(line), "");
+        EXPECT_TRUE(WaitUntil([] { return s_heard.calls == 1; })) << line;
+        return Content(s_heard.text, "callbackname");
+    };
+    EXPECT_EQ(hear("button 3"), "buttonevent");
+    EXPECT_EQ(s_heard.answer, "3");
+    EXPECT_EQ(Content(s_heard.text, "button") + Content(s_heard.text, "buttonnumber"), "33");
+    EXPECT_NE(s_heard.thread, gettid());
+    EXPECT_EQ(hear("offline"), "connectionchange");
+    EXPECT_EQ(Content(s_heard.text, "deviceonline"), "false");
+    EXPECT_EQ(device.Do("querysupport").status, "disconnected");
+    EXPECT_EQ(hear("online"), "connectionchange");
+    EXPECT_EQ(device.Do("querysupport").status, "success");
+    InstalledTree::Write(m_tree.Path("pnp.xml"), "<device><pnp>removed</pnp></device>");
+    EXPECT_EQ(hear("pnp " + m_tree.Path("pnp.xml")), "pnpchange");
+    EXPECT_EQ(Content(s_heard.text, "pnp"), "removed");
+}
+
+TEST_F(SimulatorTest, WakesADriverThatWaitsWhenTheScannerIsLost)
+{
+    DeviceLibrary device("tav100", {"pace 60000", "sheets 5"});
+    device.Begin({Window("front", "bw")});
+    EXPECT_EQ(device.Next().status, "success");
+    EXPECT_EQ(device.Next().status, "endofsheet");
+    std::thread cable([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        device.Control("offline");
+    });
+    EXPECT_EQ(device.Next().status, "disconnected");
+    cable.join();
+}
+
+// Whoever takes the images, somebody else stops the scan, asks for settings and pulls the cable.
+TEST_F(SimulatorTest, ServesThreadsAtTheSameTime)
+{
+    DeviceLibrary device("tav100", {"sheets 1000", "log " + m_tree.Path("tasks.log")});
+    for (int round = 0; round < 5; ++round) {
+        device.Begin({Window("front", "bw"), Window("rear", "bw")});
+        std::thread other([&] {
+            for (int i = 0; i < 50; ++i) {
+                EXPECT_EQ(device.Do("getconfig", "<id>timedate</id>")["timedate"].size(), 23);
+                device.Control("button 1");
+            }
+            device.Do("scanrequeststop");
+        });
+        EXPECT_EQ(device.Finish().back().status, "endofoutput");
+        other.join();
+        device.Do("scanend");
+    }
+    const std::string log = InstalledTree::Read(m_tree.Path("tasks.log"));
+    EXPECT_THAT(log, testing::ContainsRegex("tav100 getconfig success <id>timedate</id>"));
+}
+
+TEST_F(SimulatorTest, LeavesNothingWhenItIsClosedInTheMiddle)
+{
+    for (int round = 0; round < 3; ++round) {
+        DeviceLibrary device("tav100", {"sheets 100"});
+        device.Begin({Window("front", "rgb_24"), Window("rear", "rgb_24")});
+        EXPECT_EQ(device.Next().status, "success");
+        EXPECT_FALSE(fs::is_empty(m_tree.Path("tmp")));
+    }
+    // Nothing of it stays in the process either: the next opening finds a scanner as at the start.
+    EXPECT_EQ(dlopen(DeviceLibrary::Path("tav100").c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);
+}
