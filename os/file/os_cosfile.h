@@ -169,12 +169,14 @@ public:
                                 EOSSTS (*a_callback)(OsFileCopyDirectoryInfo*), void* a_argument);
 
     // Packages: trees in one compressed file. The source is a folder, a file or a pattern; it lies
-    // in the folder a_root of the package when that is not null. a_callback is never called.
+    // in the folder a_root of the package when that is not null. a_callback is never called. What
+    // can't be read is missing in the package, and gives the status.
     static EOSSTS Package(const char* a_package, const char* a_source, bool a_withImages,
                           EOSFILEPACKAGE a_mode, bool a_recurse, EOSFILECOMPRESSION a_method,
                           EOSSTS (*a_callback)(OsFilePackageProgress*), const char* a_root);
-    // Writes nothing outside a_folder. The first folder of the package replaces one that is there,
-    // or with a_keep adds to it. What was unpacked before a failure stays.
+    // Writes nothing outside a_folder. The first folder of the package replaces one that is there
+    // when all is unpacked, or with a_keep adds to it. Else what was unpacked before a failure
+    // stays.
     static EOSSTS Unpackage(const char* a_folder, const char* a_package, bool a_keep,
                             EOSSTS (*a_callback)(OsFilePackageProgress*), bool a_dump);
 
@@ -241,6 +243,10 @@ private:
 // For a callback of MonitorStart, which receives the COsFile: the argument that was given there.
 // Null in the first call, which only says that the watch stands.
 void* OsMonitorOwner(void* a_file);
+
+// True when there is a file or folder of exactly this name, which COsFile::Exists would take for a
+// pattern when it holds '*' or '?'.
+bool OsIsThere(const std::string& a_path);
 
 // Calls a_visit for every entry of a folder but "." and "..", links to nothing included, in the
 // order of the system, until it gives false. The folder is read to its end first, so a_visit may

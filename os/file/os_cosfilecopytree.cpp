@@ -22,7 +22,8 @@ private:
     EOSSTS EnterFolder(const OsWalkEntry& a_entry);
     void CopyFile(const OsWalkEntry& a_entry);
     bool Asks() const { return m_callback != nullptr && m_wholeLevel == ms_none; }
-    EOSSTS Ask(const OsFileInfo* a_info, const char* a_path) const;
+    EOSSTS Ask(const OsFileInfo* a_info, const std::string& a_path) const;
+    EOSSTS AskForFile(const OsFoundFile& a_file) const;
     void CreateFolder(const fs::path& a_folder);
     void Keep(EOSSTS a_status) { m_status = m_status == OS_STS_SUCCESS ? a_status : m_status; }
 
@@ -34,14 +35,14 @@ private:
     EOSSTS m_status = OS_STS_SUCCESS;
 };
 
-EOSSTS TreeCopier::Ask(const OsFileInfo* a_info, const char* a_path) const
+EOSSTS TreeCopier::Ask(const OsFileInfo* a_info, const std::string& a_path) const
 {
     if (!Asks()) {
         return OS_STS_SUCCESS;
     }
     OsFileCopyDirectoryInfo question;
     question.info = a_info;
-    question.path = a_path;
+    question.path = a_path.c_str();
     question.argument = m_argument;
     const EOSSTS answer = m_callback(&question);
     const bool isFolder = a_info == nullptr;
@@ -52,9 +53,16 @@ EOSSTS TreeCopier::Ask(const OsFileInfo* a_info, const char* a_path) const
     return answer;
 }
 
+EOSSTS TreeCopier::AskForFile(const OsFoundFile& a_file) const
+{
+    OsFileInfo info;
+    const EOSSTS status = Asks() ? OsGiveInfo(a_file, &info) : OS_STS_SUCCESS;
+    return status == OS_STS_SUCCESS ? Ask(&info, a_file.path) : status;
+}
+
 void TreeCopier::CreateFolder(const fs::path& a_folder)
 {
-    const EOSSTS status = COsFile::Create(a_folder.c_str());
+    const EOSSTS status = OsCreateFolder(a_folder);
     if (status != OS_STS_SUCCESS && status != OS_STS_ALREADYEXISTS) {
         OS_LOG_ERROR("OsFileCreateDirectory failed...<%s>", a_folder.c_str());
         Keep(status);
@@ -64,18 +72,18 @@ void TreeCopier::CreateFolder(const fs::path& a_folder)
 void TreeCopier::CopyFile(const OsWalkEntry& a_entry)
 {
     const fs::path target = m_destination / a_entry.path;
-    EOSSTS status = Ask(&a_entry.info, a_entry.info.fullPath);
+    EOSSTS status = AskForFile(a_entry.file);
     if (status == OS_STS_CANCELLED) {
         return;
     }
     if (status == OS_STS_SUCCESS) {
-        if (m_callback != nullptr && !COsFile::Exists(target.parent_path().c_str())) {
+        if (m_callback != nullptr && !OsIsThere(target.parent_path())) {
             CreateFolder(target.parent_path());
         }
-        status = COsFile::Copy(a_entry.info.fullPath, target.c_str());
+        status = COsFile::Copy(a_entry.file.path.c_str(), target.c_str());
     }
     if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("OsFileCopy failed...<%s> <%s>", a_entry.info.fullPath, target.c_str());
+        OS_LOG_ERROR("OsFileCopy failed...<%s> <%s>", a_entry.file.path.c_str(), target.c_str());
         Keep(status);
     }
 }
@@ -83,10 +91,10 @@ void TreeCopier::CopyFile(const OsWalkEntry& a_entry)
 EOSSTS TreeCopier::EnterFolder(const OsWalkEntry& a_entry)
 {
     std::error_code missing;
-    if (fs::equivalent(a_entry.info.fullPath, m_destination, missing)) {
+    if (fs::equivalent(a_entry.file.path, m_destination, missing)) {
         return OS_STS_NOTHING; // a copy in its own source would never end
     }
-    const EOSSTS answer = Ask(nullptr, a_entry.info.fullPath);
+    const EOSSTS answer = Ask(nullptr, a_entry.file.path);
     if (answer == OS_STS_NOTHING) {
         m_wholeLevel = a_entry.level;
     } else if (answer != OS_STS_SUCCESS) {
@@ -119,7 +127,8 @@ EOSSTS TreeCopier::Run(const char* a_source, bool a_recurse)
         }
         return OS_STS_SUCCESS;
     };
-    walk.Run(); // a source that can't be listed has nothing to copy
+    std::ignore = walk.Run(); // a source that isn't there has nothing to copy
+    Keep(walk.GetMissing());
     return m_status;
 }
 

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
 
 EOSFILETYPE OsFileTypeFromMode(mode_t a_mode)
@@ -21,29 +22,58 @@ EOSFILETYPE OsFileTypeFromMode(mode_t a_mode)
     return isOther ? OS_FILETYPE_OTHER : OS_FILETYPE_FILE;
 }
 
-static bool IsPattern(const char* a_name) { return std::strpbrk(a_name, "*?") != nullptr; }
+bool OsIsPattern(const std::string& a_name)
+{
+    return a_name.find_first_of("*?", a_name.rfind('/') + 1) != std::string::npos; // npos + 1 is 0
+}
 
-// Fills the record for the file at a_path; false when there is none, or no room for its path. The
-// name is the one that led there: a link to a folder has another.
-static bool Fill(OsFileInfo* a_info, const std::string& a_path, const char* a_name)
+EOSSTS OsLookAt(const std::string& a_path, OsFoundFile* a_file)
 {
     struct stat state;
-    if (a_path.size() >= sizeof(a_info->fullPath) || stat(a_path.c_str(), &state) != 0) {
+    if (stat(a_path.c_str(), &state) != 0) {
+        const bool leadsNowhere = errno == ELOOP || errno == ENOTDIR;
+        const EOSSTS status = leadsNowhere ? OS_STS_FILENOTFOUND : OsStatusFromErrno(errno);
         OS_LOG_DEBUG("stat failed...<%s>", a_path.c_str());
-        return false;
+        return status;
     }
     OS_LOG_DEBUG("Found...<%s>", a_path.c_str());
-    std::strcpy(a_info->fullPath, a_path.c_str());
-    OsStrCut(a_info->name, sizeof(a_info->name), a_name);
-    std::strcpy(a_info->lowerName, OsStrLower(a_info->name).c_str());
-    a_info->size = static_cast<uint32_t>(state.st_size);
-    a_info->type = OsFileTypeFromMode(state.st_mode);
-    a_info->access = (state.st_mode & 0222) != 0 ? OS_FILEACCESS_READWRITE : OS_FILEACCESS_READ;
+    a_file->path = a_path;
+    a_file->size = static_cast<uint64_t>(state.st_size);
+    a_file->type = OsFileTypeFromMode(state.st_mode);
+    a_file->access = (state.st_mode & 0222) != 0 ? OS_FILEACCESS_READWRITE : OS_FILEACCESS_READ;
     const int64_t accessed = state.st_atime;
     const int64_t modified = state.st_mtime;
-    COsTime::ConvertTimetToSystem(&accessed, &a_info->accessed);
-    COsTime::ConvertTimetToSystem(&modified, &a_info->modified);
-    return true;
+    std::ignore = COsTime::ConvertTimetToSystem(&accessed, &a_file->accessed); // or they stay 0
+    std::ignore = COsTime::ConvertTimetToSystem(&modified, &a_file->modified);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS OsFindFile(const std::string& a_name, OsFoundFile* a_file)
+{
+    std::string path;
+    const EOSSTS status = OsAbsolutePath(a_name, &path);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("OsFilePathAbsolute failed...<%s>", a_name.c_str());
+        return status;
+    }
+    a_file->name = a_name.substr(a_name.rfind('/') + 1); // npos + 1 is 0
+    return OsLookAt(path, a_file);
+}
+
+EOSSTS OsGiveInfo(const OsFoundFile& a_file, OsFileInfo* a_info)
+{
+    if (OsStrGive(a_info->fullPath, sizeof(a_info->fullPath), a_file.path) != OS_STS_SUCCESS ||
+        OsStrGive(a_info->name, sizeof(a_info->name), a_file.name) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("the path is too long for its record...<%s>", a_file.path.c_str());
+        return OS_STS_NOROOM;
+    }
+    std::strcpy(a_info->lowerName, OsStrLower(a_info->name).c_str());
+    a_info->size = static_cast<uint32_t>(a_file.size);
+    a_info->type = a_file.type;
+    a_info->access = a_file.access;
+    a_info->accessed = a_file.accessed;
+    a_info->modified = a_file.modified;
+    return OS_STS_SUCCESS;
 }
 
 static void CloseListing(OsFileInfo* a_info)
@@ -54,13 +84,16 @@ static void CloseListing(OsFileInfo* a_info)
     }
 }
 
-// Goes on to the next entry that matches. One that vanished meanwhile, or a link to nothing, is
-// passed over.
+// Goes on to the next entry that matches. One that vanished meanwhile, a link to nothing, or one
+// whose path has no room is passed over.
 static EOSSTS NextMatch(OsFileInfo* a_info, const std::string& a_folder)
 {
     while (const dirent* entry = readdir(static_cast<DIR*>(a_info->folder))) {
+        OsFoundFile file;
+        file.name = entry->d_name;
         if (COsString::StrWildCmp(a_info->pattern, entry->d_name) == 0 &&
-            Fill(a_info, a_folder + '/' + entry->d_name, entry->d_name)) {
+            OsLookAt(a_folder + '/' + file.name, &file) == OS_STS_SUCCESS &&
+            OsGiveInfo(file, a_info) == OS_STS_SUCCESS) {
             return OS_STS_SUCCESS;
         }
     }
@@ -72,13 +105,12 @@ static EOSSTS NextMatch(OsFileInfo* a_info, const std::string& a_folder)
 static EOSSTS FindPattern(const std::string& a_name, OsFileInfo* a_info)
 {
     const auto [folder, pattern] = OsSplitPath(a_name);
-    if (pattern.size() >= sizeof(a_info->pattern) ||
+    if (OsStrGive(a_info->pattern, sizeof(a_info->pattern), pattern) != OS_STS_SUCCESS ||
         COsFile::PathAbsolute(a_info->fullPath, sizeof(a_info->fullPath), folder.c_str()) !=
             OS_STS_SUCCESS) {
         OS_LOG_DEBUG("OsFilePathAbsolute failed...<%s>", folder.c_str());
         return OS_STS_FILENOTFOUND;
     }
-    std::strcpy(a_info->pattern, pattern.c_str());
     OS_LOG_DEBUG("FindFirst...<%s> <%s>", a_info->fullPath, a_info->pattern);
     a_info->folder = opendir(a_info->fullPath);
     if (a_info->folder == nullptr) {
@@ -100,16 +132,13 @@ EOSSTS COsFile::FindFirst(const char* a_name, OsFileInfo* a_info)
         return OS_STS_BADARGUMENT;
     }
     OS_LOG_DEBUG("FindFirst...<%s>", name.c_str());
-    if (IsPattern(name.c_str())) {
+    if (OsIsPattern(name)) {
         return FindPattern(name, a_info);
     }
-    char path[g_osPathSize] = {};
-    if (PathAbsolute(path, sizeof(path), name.c_str()) != OS_STS_SUCCESS) {
-        OS_LOG_DEBUG("OsFilePathAbsolute failed...<%s>", name.c_str());
-        return OS_STS_FILENOTFOUND;
-    }
-    const char* const last = name.c_str() + name.rfind('/') + 1; // npos + 1 is 0
-    return Fill(a_info, path, last) ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND;
+    OsFoundFile file;
+    const bool isFound =
+        OsFindFile(name, &file) == OS_STS_SUCCESS && OsGiveInfo(file, a_info) == OS_STS_SUCCESS;
+    return isFound ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND;
 }
 
 EOSSTS COsFile::FindNext(OsFileInfo* a_info)
@@ -136,28 +165,34 @@ EOSSTS COsFile::FindClose(OsFileInfo* a_info)
     return OS_STS_SUCCESS;
 }
 
+bool OsIsThere(const std::string& a_path)
+{
+    struct stat state;
+    return stat(a_path.c_str(), &state) == 0;
+}
+
 bool COsFile::Exists(const char* a_name)
 {
     if (a_name == nullptr) {
         OS_LOG_ERROR("a_szFilename is NULL");
         return false;
     }
-    if (!IsPattern(a_name)) {
-        struct stat state;
-        return stat(a_name, &state) == 0;
+    if (!OsIsPattern(a_name)) {
+        return OsIsThere(a_name);
     }
     OsFileInfo info;
     const bool found = FindFirst(a_name, &info) == OS_STS_SUCCESS;
-    FindClose(&info);
+    std::ignore = FindClose(&info); // fails only without a record
     return found;
 }
 
-static bool ReadFolder(const std::string& a_folder, std::vector<OsFolderEntry>* a_entries)
+EOSSTS OsListFolder(const std::string& a_folder, std::vector<OsFolderEntry>* a_entries)
 {
     const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(a_folder.c_str()), closedir);
     if (folder == nullptr) {
+        const EOSSTS status = OsStatusFromErrno(errno);
         OS_LOG_DEBUG("opendir failed...<%s>", a_folder.c_str());
-        return false;
+        return status;
     }
     errno = 0;
     while (const dirent* entry = readdir(folder.get())) {
@@ -176,17 +211,18 @@ static bool ReadFolder(const std::string& a_folder, std::vector<OsFolderEntry>* 
             {name, path, OsFileTypeFromMode(state.st_mode), S_ISLNK(state.st_mode)});
     }
     if (errno != 0) {
+        const EOSSTS status = OsStatusFromErrno(errno);
         OS_LOG_DEBUG("readdir failed...<%s>", a_folder.c_str());
-        return false;
+        return status;
     }
-    return true;
+    return OS_STS_SUCCESS;
 }
 
 bool OsForEachEntry(const std::string& a_folder,
                     const std::function<bool(const OsFolderEntry&)>& a_visit)
 {
     std::vector<OsFolderEntry> entries;
-    if (!ReadFolder(a_folder, &entries)) {
+    if (OsListFolder(a_folder, &entries) != OS_STS_SUCCESS) {
         return false;
     }
     for (const OsFolderEntry& entry : entries) {

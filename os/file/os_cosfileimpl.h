@@ -96,7 +96,39 @@ private:
     std::shared_ptr<OsLineEditor> m_lineEditor;
 };
 
+// What is known of a file or folder, however long its path is. As in OsFileInfo, all but the name
+// and the path are those of a link's target.
+struct OsFoundFile {
+    std::string name;
+    std::string path; // absolute
+    uint64_t size = 0;
+    EOSFILETYPE type = OS_FILETYPE_UNDEFINED;
+    EOSFILEACCESS access = OS_FILEACCESS_READ;
+    OsTimeRecord accessed = {};
+    OsTimeRecord modified = {};
+};
+EOSSTS OsLookAt(const std::string& a_path, OsFoundFile* a_file);
+// The same for any name, which need not be absolute.
+EOSSTS OsFindFile(const std::string& a_name, OsFoundFile* a_file);
+// OS_STS_NOROOM, with a line in the log, when the path is too long for the record.
+EOSSTS OsGiveInfo(const OsFoundFile& a_file, OsFileInfo* a_info);
+// Appends the entries of a folder but "." and "..": all that could be read, whatever the result.
+EOSSTS OsListFolder(const std::string& a_folder, std::vector<OsFolderEntry>* a_entries);
+
 // The type that a file's mode stands for. A link itself counts as a file.
 EOSFILETYPE OsFileTypeFromMode(mode_t a_mode);
 // The folder of a path, with its slash, or "." when it names none; and the name in that folder.
 std::pair<std::string, std::string> OsSplitPath(const std::string& a_path);
+// Callers may name many files by one pattern; folders in front of it are taken as they are.
+bool OsIsPattern(const std::string& a_name);
+EOSSTS OsAbsolutePath(const std::string& a_name, std::string* a_path); // of what exists
+bool OsLeadsTo(const std::string& a_name, int a_fd); // while nobody deleted or replaced the file
+
+// Opens the file and locks its first byte, by which all who share a file exclude each other. Waits
+// up to a_lock milliseconds; with -1 nothing is locked.
+EOSSTS OsOpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
+                    EOSFILEACCESS a_access, EOSLOGFLAG a_flag, int a_lock);
+
+// Callers' names may have other separators, and mean patterns. These take a path as it is.
+EOSSTS OsCreateFolder(const std::string& a_path); // with its parents, open to everybody
+EOSSTS OsSetFileAccess(const std::string& a_path, EOSFILEACCESS a_access, bool a_recurse);

@@ -10,8 +10,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "os/base/text/os_cosstring.h"
 #include "os/base/os_cosspin.h"
+#include "os/base/text/os_cosstring.h"
 
 namespace {
 
@@ -31,15 +31,6 @@ constexpr OpenMode s_modes[3][4] = {
     {{"w+", O_RDWR | O_CREAT}, {"r+", O_RDWR}, {"r+", O_RDWR | O_CREAT}, {"w+", O_RDWR | O_CREAT}},
 };
 
-// True while the name still leads to the open file.
-bool LeadsTo(const std::string& a_name, int a_fd)
-{
-    struct stat named;
-    struct stat opened;
-    return stat(a_name.c_str(), &named) == 0 && fstat(a_fd, &opened) == 0 &&
-           named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
-}
-
 // Opens the file and, for a share of NONE, takes it for us alone.
 EOSSTS OpenDescriptor(const char* a_name, int a_flags, EOSFILESHARE a_share, OsFd* a_file)
 {
@@ -55,7 +46,7 @@ EOSSTS OpenDescriptor(const char* a_name, int a_flags, EOSFILESHARE a_share, OsF
         if (flock(a_file->Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
             break;
         }
-        if (LeadsTo(a_name, a_file->Get())) {
+        if (OsLeadsTo(a_name, a_file->Get())) {
             return OS_STS_SUCCESS;
         }
         // Its last owner deleted it between our open and our lock.
@@ -84,6 +75,14 @@ EOSSTS CheckArguments(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_ac
 }
 
 } // namespace
+
+bool OsLeadsTo(const std::string& a_name, int a_fd)
+{
+    struct stat named;
+    struct stat opened;
+    return stat(a_name.c_str(), &named) == 0 && fstat(a_fd, &opened) == 0 &&
+           named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
+}
 
 COsFileImpl::~COsFileImpl()
 {
@@ -141,7 +140,7 @@ EOSSTS COsFileImpl::Close()
     return OS_STS_SUCCESS;
 }
 
-bool COsFileImpl::IsStillNamed() const { return LeadsTo(m_name, m_file.Get()); }
+bool COsFileImpl::IsStillNamed() const { return OsLeadsTo(m_name, m_file.Get()); }
 
 bool COsFileImpl::NeedsOpenFile() const
 {

@@ -11,6 +11,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "os/base/text/os_strgive.h"
+
 char* COsFile::PathNormalize(char* a_path, char a_separator)
 {
     if (a_path == nullptr) {
@@ -136,6 +138,17 @@ static EOSSTS Resolve(const std::string& a_name, std::string* a_path)
     return OS_STS_SUCCESS;
 }
 
+EOSSTS OsAbsolutePath(const std::string& a_name, std::string* a_path)
+{
+    const bool isParent = a_name == "..";
+    const EOSSTS status = Resolve(isParent ? "." : a_name, a_path);
+    // Without its slash the root is the empty text, to which the next component is appended.
+    if (status == OS_STS_SUCCESS && isParent) {
+        a_path->resize(a_path->rfind('/'));
+    }
+    return status;
+}
+
 EOSSTS COsFile::PathAbsolute(char* a_out, size_t a_size, const char* a_name)
 {
     if (a_out == nullptr || a_size == 0) {
@@ -153,20 +166,11 @@ EOSSTS COsFile::PathAbsolute(char* a_out, size_t a_size, const char* a_name)
     const std::string name = a_name; // may be the output itself
     a_out[0] = '\0';
     std::string path;
-    const bool isParent = name == "..";
-    const EOSSTS status = Resolve(isParent ? "." : name, &path);
+    const EOSSTS status = OsAbsolutePath(name, &path);
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    // Without its slash the root is the empty text, to which the next component is appended.
-    if (isParent) {
-        path.resize(path.rfind('/'));
-    }
-    if (path.size() >= a_size) {
-        return OS_STS_FAILED;
-    }
-    std::strcpy(a_out, path.c_str());
-    return OS_STS_SUCCESS;
+    return OsStrGive(a_out, a_size, path) == OS_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
 EOSSTS COsFile::GetCurrentDir(char* a_buffer, size_t a_size)
@@ -177,7 +181,11 @@ EOSSTS COsFile::GetCurrentDir(char* a_buffer, size_t a_size)
     if (getcwd(a_buffer, a_size) != nullptr) {
         return OS_STS_SUCCESS;
     }
-    return errno == ERANGE ? OS_STS_NOROOM : OS_STS_FAILED;
+    const bool isTooLong = errno == ERANGE;
+    if (a_size > 0) {
+        a_buffer[0] = '\0';
+    }
+    return isTooLong ? OS_STS_NOROOM : OS_STS_FAILED;
 }
 
 EOSSTS COsFile::SetCurrentDir(const char* a_folder)

@@ -8,9 +8,9 @@
 #include <filesystem>
 #include <sys/stat.h>
 
+#include "os/base/os_cosspin.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
-#include "os/base/os_cosspin.h"
 
 // The type by which callers know a name: that of a link's target; a link to nothing is a file.
 static EOSFILETYPE TypeOf(const std::string& a_path)
@@ -37,8 +37,9 @@ static void TraceExisting(const char* a_folder)
     }
     const std::string noCaller(32, ' '); // two columns that other systems fill
     const std::string line = "exists: " + noCaller + a_folder + "\r\n";
-    file.SetFilePointer(OS_FILEPOINTER_END, 0);
-    file.Write(line.data(), line.size(), nullptr);
+    if (file.SetFilePointer(OS_FILEPOINTER_END, 0) == OS_STS_SUCCESS) {
+        std::ignore = file.Write(line.data(), line.size(), nullptr); // only a trace
+    }
 }
 
 // Open to everybody, whatever the mask of the process: users and services share the folders.
@@ -56,29 +57,34 @@ static EOSSTS MakeFolder(const std::string& a_path)
     return error == EEXIST ? OS_STS_FAILED : OsStatusFromErrno(error);
 }
 
+EOSSTS OsCreateFolder(const std::string& a_path)
+{
+    OS_LOG_DEBUG("Creating directory...<%s>", a_path.c_str());
+    size_t end = a_path.find_first_not_of("./");
+    if (end == std::string::npos) {
+        return OS_STS_ALREADYEXISTS;
+    }
+    EOSSTS status = OS_STS_SUCCESS;
+    while (status == OS_STS_SUCCESS && end != std::string::npos) {
+        end = a_path.find('/', end + 1);
+        status = MakeFolder(a_path.substr(0, end));
+    }
+    return status;
+}
+
 EOSSTS COsFile::Create(const char* a_folder, void*)
 {
     if (a_folder == nullptr) {
         OS_LOG_ERROR("a_szDirectory is NULL...");
         return OS_STS_FAILED;
     }
-    if (Exists(a_folder)) {
+    if (OsIsThere(a_folder)) {
         TraceExisting(a_folder);
         return OS_STS_ALREADYEXISTS;
     }
-    OS_LOG_DEBUG("Creating directory...<%s>", a_folder);
     std::string path = a_folder;
     path.resize(static_cast<size_t>(PathNormalize(path.data(), '/') - path.data()));
-    size_t end = path.find_first_not_of("./");
-    if (end == std::string::npos) {
-        return OS_STS_ALREADYEXISTS;
-    }
-    EOSSTS status = OS_STS_SUCCESS;
-    while (status == OS_STS_SUCCESS && end != std::string::npos) {
-        end = path.find('/', end + 1);
-        status = MakeFolder(path.substr(0, end));
-    }
-    return status;
+    return OsCreateFolder(path);
 }
 
 // Links below a_path, and a_path itself when it is one, go without what they lead to.
@@ -115,7 +121,7 @@ EOSSTS COsFile::Delete(const char* a_name, EOSFILETYPE a_type, EOSBOOL a_recurse
         const auto [folder, pattern] = OsSplitPath(name);
         OsForEachEntry(folder, [&](const OsFolderEntry& a_entry) {
             if (COsString::StrWildCmp(pattern.c_str(), a_entry.name.c_str()) == 0) {
-                DeleteOne(a_entry.path, a_type, recurse);
+                std::ignore = DeleteOne(a_entry.path, a_type, recurse); // the others go on
             }
             return true;
         });
@@ -128,29 +134,13 @@ EOSSTS COsFile::Delete(const char* a_name, EOSFILETYPE a_type, EOSBOOL a_recurse
     return DeleteOne(name, a_type, recurse);
 }
 
-EOSSTS COsFile::SetFileAccess(const char* a_path, EOSFILEACCESS a_access, bool a_recurse,
-                              int a_depth)
+EOSSTS OsSetFileAccess(const std::string& a_path, EOSFILEACCESS a_access, bool a_recurse)
 {
-    if (a_path == nullptr) {
-        OS_LOG_ERROR("a_szFilename is null...");
-        return OS_STS_BADARGUMENT;
-    }
-    std::string path = a_path;
-    path.resize(path.find_last_not_of("/\\") + 1); // npos + 1 is 0
-    const EOSFILETYPE type = TypeOf(path);
-    if (type == OS_FILETYPE_UNDEFINED) {
-        OS_LOG_ERROR("Can't find file to set its access: %s", a_path);
-        return OS_STS_FILENOTFOUND;
-    }
-    if (a_access != OS_FILEACCESS_READ && a_access != OS_FILEACCESS_READWRITE) {
-        OS_LOG_DEBUG("Invalid file access for SetFileAccess: %d", a_access);
-        return OS_STS_BADARGUMENT;
-    }
-    const bool isFolder = type == OS_FILETYPE_FOLDER;
+    const bool isFolder = TypeOf(a_path) == OS_FILETYPE_FOLDER;
     if (a_recurse && isFolder) {
-        OsForEachEntry(path, [&](const OsFolderEntry& a_entry) {
+        OsForEachEntry(a_path, [a_access](const OsFolderEntry& a_entry) {
             if (!a_entry.isLink) {
-                SetFileAccess(a_entry.path.c_str(), a_access, true, a_depth + 1);
+                std::ignore = OsSetFileAccess(a_entry.path, a_access, true); // the others go on
             }
             return true;
         });
@@ -158,7 +148,26 @@ EOSSTS COsFile::SetFileAccess(const char* a_path, EOSFILEACCESS a_access, bool a
     // A folder that can be read must also be entered, or nothing in it can.
     const mode_t readOnly = isFolder ? 0555 : 0444;
     const mode_t mode = a_access == OS_FILEACCESS_READ ? readOnly : 0770;
-    return chmod(path.c_str(), mode) == 0 ? OS_STS_SUCCESS : OS_STS_FAILED;
+    return chmod(a_path.c_str(), mode) == 0 ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
+EOSSTS COsFile::SetFileAccess(const char* a_path, EOSFILEACCESS a_access, bool a_recurse, int)
+{
+    if (a_path == nullptr) {
+        OS_LOG_ERROR("a_szFilename is null...");
+        return OS_STS_BADARGUMENT;
+    }
+    std::string path = a_path;
+    path.resize(path.find_last_not_of("/\\") + 1); // npos + 1 is 0
+    if (TypeOf(path) == OS_FILETYPE_UNDEFINED) {
+        OS_LOG_ERROR("Can't find file to set its access: %s", a_path);
+        return OS_STS_FILENOTFOUND;
+    }
+    if (a_access != OS_FILEACCESS_READ && a_access != OS_FILEACCESS_READWRITE) {
+        OS_LOG_DEBUG("Invalid file access for SetFileAccess: %d", a_access);
+        return OS_STS_BADARGUMENT;
+    }
+    return OsSetFileAccess(path, a_access, a_recurse);
 }
 
 EOSSTS COsFile::SetAccess(const char* a_path, EOSFILEACCESS a_access)

@@ -9,9 +9,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-// Opens the file and locks its first byte, by which all who share a file exclude each other.
-static EOSSTS OpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
-                         EOSFILEACCESS a_access, EOSLOGFLAG a_flag, int a_lock)
+EOSSTS OsOpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
+                    EOSFILEACCESS a_access, EOSLOGFLAG a_flag, int a_lock)
 {
     constexpr int tries = 100;
     for (int i = 0; i < tries; ++i) {
@@ -89,13 +88,13 @@ EOSSTS COsFile::ReadFile(const char* a_name, char** a_text, bool a_quiet, uint32
     if (a_length != nullptr) {
         *a_length = 0;
     }
-    if (!Exists(a_name)) {
+    if (!OsIsThere(a_name)) {
         return OS_STS_FILENOTFOUND;
     }
     const EOSLOGFLAG flag = a_quiet ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR;
     COsFileImpl file;
     const EOSSTS status =
-        OpenLocked(&file, a_name, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, flag, a_lock);
+        OsOpenLocked(&file, a_name, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, flag, a_lock);
     return status == OS_STS_SUCCESS ? ReadContent(&file, a_name, a_text, a_size, a_length, flag)
                                     : status;
 }
@@ -111,7 +110,7 @@ EOSSTS COsFile::WriteFile(const char* a_name, const char* a_text, bool a_quiet, 
     const EOSLOGFLAG flag = a_quiet ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR;
     COsFileImpl file;
     const EOSSTS status =
-        OpenLocked(&file, a_name, OS_FILEOPEN_ALWAYS, OS_FILEACCESS_WRITE, flag, a_lock);
+        OsOpenLocked(&file, a_name, OS_FILEOPEN_ALWAYS, OS_FILEACCESS_WRITE, flag, a_lock);
     if (status != OS_STS_SUCCESS) {
         return status;
     }

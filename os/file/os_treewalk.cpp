@@ -2,14 +2,13 @@
 
 #include "os/file/os_treewalk.h"
 
-#include <memory>
+#include "os/base/text/os_cosstring.h"
 
 struct OsWalk::Folder {
-    std::string pattern;
+    std::string realPath;
     std::string path; // of its entries, up to their names
     unsigned level = 0;
     const Folder* above = nullptr;
-    std::string realPath = {};
 
     bool IsBelow(const std::string& a_realPath) const
     {
@@ -17,52 +16,88 @@ struct OsWalk::Folder {
     }
 };
 
-EOSSTS OsWalk::Run() const { return List({pattern, ""}); }
-
-EOSSTS OsWalk::List(Folder a_folder) const
+// Only what has really vanished may be passed over in silence.
+void OsWalk::Miss(EOSSTS a_reason, const std::string& a_path)
 {
-    const auto info = std::make_unique<OsFileInfo>(); // too large for the stack of a deep tree
-    EOSSTS found = COsFile::FindFirst(a_folder.pattern.c_str(), info.get());
-    if (found != OS_STS_SUCCESS) {
-        return a_folder.level == 0 ? found : OS_STS_SUCCESS;
+    if (a_reason != OS_STS_SUCCESS && a_reason != OS_STS_FILENOTFOUND) {
+        OS_LOG_ERROR("this can't be read, and is left out...%d <%s>", a_reason, a_path.c_str());
+        m_missing = m_missing == OS_STS_SUCCESS ? a_reason : m_missing;
     }
-    a_folder.realPath = info->fullPath;
-    a_folder.realPath.resize(a_folder.realPath.rfind('/'));
-    EOSSTS status = OS_STS_SUCCESS;
-    if (a_folder.IsBelow(a_folder.realPath)) {
-        OS_LOG_DEBUG("a link leads back...<%s>", a_folder.pattern.c_str());
-        found = OS_STS_FILENOTFOUND;
-    }
-    while (found == OS_STS_SUCCESS && status == OS_STS_SUCCESS) {
-        const std::string_view name = info->name;
-        if (name != "." && name != "..") {
-            status = Visit(a_folder, *info);
-            status = status == OS_STS_NOTHING ? OS_STS_SUCCESS : status;
-        }
-        found = COsFile::FindNext(info.get());
-    }
-    COsFile::FindClose(info.get());
-    return status;
 }
 
-EOSSTS OsWalk::Visit(const Folder& a_folder, const OsFileInfo& a_info) const
+EOSSTS OsWalk::Run()
 {
-    const std::string path = a_folder.path + a_info.name;
-    if (a_info.type == OS_FILETYPE_FILE) {
-        return visit({OsWalkStep::FILE, a_info, path, a_folder.level});
+    const auto [folder, name] = OsSplitPath(pattern);
+    Folder first;
+    const EOSSTS status = OsAbsolutePath(folder, &first.realPath);
+    if (status != OS_STS_SUCCESS) {
+        return status;
     }
-    if (a_info.type != OS_FILETYPE_FOLDER || !recurse) {
+    return OsIsPattern(name) ? List(first, name) : VisitName(first, name);
+}
+
+EOSSTS OsWalk::List(const Folder& a_folder, const std::string& a_pattern)
+{
+    const auto matches = [&a_pattern](const std::string& a_name) {
+        return COsString::StrWildCmp(a_pattern.c_str(), a_name.c_str()) == 0;
+    };
+    std::vector<OsFolderEntry> entries;
+    Miss(OsListFolder(a_folder.realPath, &entries), a_folder.realPath);
+    bool hasMatch = matches("."); // each folder holds itself, also an empty one
+    for (const OsFolderEntry& entry : entries) {
+        if (!matches(entry.name)) {
+            continue;
+        }
+        hasMatch = true;
+        const EOSSTS status = VisitName(a_folder, entry.name);
+        if (status != OS_STS_SUCCESS) {
+            return status;
+        }
+    }
+    return hasMatch ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND;
+}
+
+EOSSTS OsWalk::VisitName(const Folder& a_folder, const std::string& a_name)
+{
+    OsFoundFile file;
+    file.name = a_name;
+    const bool isRoot = a_folder.realPath == "/";
+    const std::string path = (isRoot ? "" : a_folder.realPath) + '/' + a_name;
+    const EOSSTS found = OsLookAt(path, &file);
+    if (found != OS_STS_SUCCESS) {
+        Miss(found, path);
+        return OS_STS_SUCCESS;
+    }
+    const EOSSTS status = Visit(a_folder, file);
+    return status == OS_STS_NOTHING ? OS_STS_SUCCESS : status;
+}
+
+EOSSTS OsWalk::Visit(const Folder& a_folder, const OsFoundFile& a_file)
+{
+    const std::string path = a_folder.path + a_file.name;
+    if (a_file.type == OS_FILETYPE_FILE) {
+        return visit({OsWalkStep::FILE, a_file, path, a_folder.level});
+    }
+    if (a_file.type != OS_FILETYPE_FOLDER || !recurse) {
         return OS_STS_SUCCESS;
     }
     if (a_folder.level + 1 >= levels) {
         OS_LOG_ERROR("Directory depth overflow...<%s> %u", pattern.c_str(), levels);
         return OS_STS_FAILED;
     }
-    EOSSTS status = visit({OsWalkStep::ENTER, a_info, path, a_folder.level});
+    EOSSTS status = visit({OsWalkStep::ENTER, a_file, path, a_folder.level});
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    status = List({a_info.fullPath + std::string("/*"), path + '/', a_folder.level + 1, &a_folder});
-    return status == OS_STS_SUCCESS ? visit({OsWalkStep::LEAVE, a_info, path, a_folder.level})
+    Folder folder = {"", path + '/', a_folder.level + 1, &a_folder};
+    const EOSSTS found = OsAbsolutePath(a_file.path, &folder.realPath);
+    if (folder.IsBelow(folder.realPath)) {
+        OS_LOG_DEBUG("a link leads back...<%s>", a_file.path.c_str());
+    } else if (found == OS_STS_SUCCESS) {
+        status = List(folder, "*");
+    } else {
+        Miss(found, a_file.path);
+    }
+    return status == OS_STS_SUCCESS ? visit({OsWalkStep::LEAVE, a_file, path, a_folder.level})
                                     : status;
 }

@@ -3,9 +3,11 @@
 
 #include <algorithm>
 #include <strings.h>
+#include <unistd.h>
 #include <utility>
 #include <vector>
 
+#include "os/base/text/os_strlower.h"
 #include "os/file/os_treewalk.h"
 #include "os/file/package/os_packagewriter.h"
 
@@ -33,8 +35,8 @@ private:
     };
 
     EOSSTS AddItem(const Item& a_item);
-    EOSSTS AddListed(const OsFileInfo& a_info, const std::string& a_name, bool a_delete);
-    bool IsWanted(const OsFileInfo& a_file) const;
+    EOSSTS AddListed(const OsFoundFile& a_file, const std::string& a_name, bool a_delete);
+    bool IsWanted(const OsFoundFile& a_file) const;
     EOSSTS WriteItem(OsPackageWriter& a_package, const Item& a_item);
     EOSSTS WriteFolder(OsPackageWriter& a_package, OsPackageEntry a_entry, const Item& a_item);
     EOSSTS WriteFile(OsPackageWriter& a_package, OsPackageEntry a_entry, const Item& a_item);
@@ -59,22 +61,22 @@ EOSSTS OsFilePackageData::AddItem(const Item& a_item)
     return OS_STS_SUCCESS;
 }
 
-EOSSTS OsFilePackageData::AddListed(const OsFileInfo& a_info, const std::string& a_name,
+EOSSTS OsFilePackageData::AddListed(const OsFoundFile& a_file, const std::string& a_name,
                                     bool a_delete)
 {
     if (!OsFitsInPackage(a_name)) {
         return OS_STS_NOTHING;
     }
-    return AddItem({a_info.fullPath, a_name, a_info.size, a_info.type, a_info.access,
-                    a_delete && a_info.type == OS_FILETYPE_FILE});
+    return AddItem({a_file.path, a_name, a_file.size, a_file.type, a_file.access,
+                    a_delete && a_file.type == OS_FILETYPE_FILE});
 }
 
-bool OsFilePackageData::IsWanted(const OsFileInfo& a_file) const
+bool OsFilePackageData::IsWanted(const OsFoundFile& a_file) const
 {
-    const std::string_view path = a_file.fullPath;
+    const std::string& path = a_file.path;
     const bool isMoreStamps =
         path.find("profiles") != path.npos && path.find("more stamps") != path.npos;
-    return !isMoreStamps && std::string_view(a_file.lowerName) != "desktop.ini" &&
+    return !isMoreStamps && OsStrLower(a_file.name) != "desktop.ini" &&
            !OsIsLeftOut(a_file, m_withImages);
 }
 
@@ -84,7 +86,7 @@ static bool IsExcluded(const OsFilePackageData::Exclusions& a_exclusions,
     return std::any_of(std::begin(a_exclusions), std::end(a_exclusions), [&](const auto& a_one) {
         const bool isLevel =
             a_one.level == OsFilePackageDetails::ms_everyLevel || a_one.level == a_entry.level;
-        return isLevel && strcasecmp(a_one.name, a_entry.info.name) == 0;
+        return isLevel && strcasecmp(a_one.name, a_entry.file.name.c_str()) == 0;
     });
 }
 
@@ -102,31 +104,34 @@ EOSSTS OsFilePackageData::Add(const char* a_path, const char* a_folder, bool a_r
     walk.pattern = a_path;
     walk.recurse = a_recurse;
     walk.levels = 32;
-    OsFileInfo info;
-    if (status == OS_STS_SUCCESS && walk.pattern.find_first_of("*?") == std::string::npos) {
-        status = COsFile::FindFirst(a_path, &info);
+    OsFoundFile file;
+    if (status == OS_STS_SUCCESS && !OsIsPattern(walk.pattern)) {
+        status = OsFindFile(walk.pattern, &file);
     }
-    if (status == OS_STS_SUCCESS && info.type == OS_FILETYPE_FOLDER) {
-        walk.pattern = info.fullPath + std::string("/*");
-        const std::string name = OsNameInPackage(info);
+    if (status == OS_STS_SUCCESS && file.type == OS_FILETYPE_FOLDER) {
+        walk.pattern = file.path + "/*";
+        const std::string name = OsNameInPackage(file);
         if (!name.empty()) {
             front = isInFolder ? front + '/' + name : name;
-            status = AddListed(info, front, false);
+            status = AddListed(file, front, false);
         }
     }
     walk.visit = [&](const OsWalkEntry& a_entry) {
         const bool isFile = a_entry.step == OsWalkStep::FILE;
-        if (isFile ? !IsWanted(a_entry.info) : IsExcluded(a_exclusions, a_entry)) {
+        if (isFile ? !IsWanted(a_entry.file) : IsExcluded(a_exclusions, a_entry)) {
             return OS_STS_NOTHING;
         }
-        return AddListed(a_entry.info, front + '/' + a_entry.path, a_delete);
+        return AddListed(a_entry.file, front + '/' + a_entry.path, a_delete);
     };
     if (status == OS_STS_SUCCESS) {
         status = walk.Run();
     }
+    if (status == OS_STS_SUCCESS) {
+        return walk.GetMissing();
+    }
     if (status == OS_STS_FILENOTFOUND) {
         OS_LOG_ERROR("FindFirst failed...<%s>", a_path);
-    } else if (status != OS_STS_SUCCESS) {
+    } else {
         OS_LOG_ERROR("Unable to add directory...<%s>", a_path);
     }
     return status;
@@ -136,14 +141,12 @@ EOSSTS OsFilePackageData::WriteFolder(OsPackageWriter& a_package, OsPackageEntry
                                       const Item& a_item)
 {
     if (!a_item.source.empty()) {
-        OsFileInfo info;
-        const EOSSTS found = COsFile::FindFirst(a_item.source.c_str(), &info);
-        a_entry.accessed = a_entry.modified = info.modified;
-        COsFile::FindClose(&info); // a folder whose name looks like a pattern was listed
-        if (found != OS_STS_SUCCESS) {
+        OsFoundFile folder;
+        if (OsLookAt(a_item.source, &folder) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("Cannot find directory...<%s>", a_item.source.c_str());
             return m_progress.EndFile();
         }
+        a_entry.accessed = a_entry.modified = folder.modified;
     }
     const EOSSTS status = a_package.Add(a_entry);
     return status == OS_STS_SUCCESS ? m_progress.EndFile() : status;
@@ -152,23 +155,25 @@ EOSSTS OsFilePackageData::WriteFolder(OsPackageWriter& a_package, OsPackageEntry
 EOSSTS OsFilePackageData::WriteFile(OsPackageWriter& a_package, OsPackageEntry a_entry,
                                     const Item& a_item)
 {
-    const char* const source = a_item.source.c_str();
+    const std::string& source = a_item.source;
     if (a_package.IsPackage(source)) {
         return m_progress.EndFile();
     }
     COsFile content;
     if (OsOpenForPackage(&content, source) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Cannot get file contents...<%s>", source);
+        OS_LOG_ERROR("Cannot get file contents...<%s>", source.c_str());
         const EOSSTS status = a_package.Add(a_entry);
         return status == OS_STS_SUCCESS ? m_progress.EndFile() : status;
     }
     if (content.GetFileTimes(&a_entry.accessed, &a_entry.modified) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("GetFileTimes failed...<%s>", source);
+        OS_LOG_ERROR("GetFileTimes failed...<%s>", source.c_str());
     }
+    const EOSSTS status =
+        a_package.AddFile(a_entry, content, OS_FILECOMPRESSION_AUTOMATIC, m_progress);
     if (a_item.isTemporary && content.GetName() == source) {
-        m_finished.push_back(a_item.source);
+        m_finished.push_back(source);
     }
-    return a_package.AddFile(a_entry, content, OS_FILECOMPRESSION_AUTOMATIC, m_progress);
+    return status;
 }
 
 EOSSTS OsFilePackageData::WriteItem(OsPackageWriter& a_package, const Item& a_item)
@@ -182,7 +187,7 @@ EOSSTS OsFilePackageData::WriteItem(OsPackageWriter& a_package, const Item& a_it
     entry.name = a_item.name;
     entry.type = a_item.type;
     entry.access = a_item.access;
-    COsTime::GetLocalTime(&entry.modified); // where nothing better is known
+    std::ignore = COsTime::GetLocalTime(&entry.modified); // where nothing better is known
     entry.accessed = entry.modified;
     return a_item.type == OS_FILETYPE_FOLDER ? WriteFolder(a_package, entry, a_item)
                                              : WriteFile(a_package, entry, a_item);
@@ -193,26 +198,24 @@ EOSSTS OsFilePackageData::Create(const char* a_package, bool a_overwrite)
     m_record.filesDone = 0;
     m_record.bytesDone = 0;
     m_finished.clear();
-    EOSSTS status = OS_STS_SUCCESS;
-    if (COsFile::Exists(a_package)) {
-        status = a_overwrite ? COsFile::Delete(a_package, OS_FILETYPE_FILE) : OS_STS_ALREADYEXISTS;
-    }
-    if (status != OS_STS_SUCCESS) {
-        return status;
+    if (!a_overwrite && OsIsThere(a_package)) {
+        return OS_STS_ALREADYEXISTS;
     }
     OsPackageWriter package;
-    status = package.Create(a_package);
+    EOSSTS status = package.Create(a_package);
     for (auto item = m_items.begin(); status == OS_STS_SUCCESS && item != m_items.end(); ++item) {
         status = WriteItem(package, *item);
     }
     if (status == OS_STS_SUCCESS) {
-        status = package.Finish(0, true);
+        status = package.Finish(0, a_overwrite);
     }
     if (status != OS_STS_SUCCESS) {
         return status;
     }
     for (const std::string& file : m_finished) {
-        COsFile::Delete(file.c_str(), OS_FILETYPE_FILE);
+        if (unlink(file.c_str()) != 0) {
+            OS_LOG_ERROR("DeleteFile failed...%s", file.c_str());
+        }
     }
     return OS_STS_SUCCESS;
 }

@@ -16,12 +16,12 @@ public:
 
     EOSSTS Open(const char* a_package, EOSFILEPACKAGE a_mode, const std::string& a_root);
     EOSSTS Add(const char* a_source);
-    EOSSTS Finish() { return m_package.Finish(m_bytes, false); }
+    EOSSTS Finish();
 
 private:
-    EOSSTS AddFolder(const OsFileInfo& a_folder, const std::string& a_name);
+    EOSSTS AddFolder(const OsFoundFile& a_folder, const std::string& a_name);
     EOSSTS AddEntries(const std::string& a_pattern, const std::string& a_front);
-    EOSSTS AddFile(const OsFileInfo& a_file, const std::string& a_name);
+    EOSSTS AddFile(const OsFoundFile& a_file, const std::string& a_name);
 
     const bool m_withImages;
     const bool m_recurse;
@@ -30,6 +30,7 @@ private:
     std::string m_root;       // the folder in the package to which all is added
     std::string m_folderRoot; // the same for whole folders
     uint64_t m_bytes = 0;
+    EOSSTS m_missing = OS_STS_SUCCESS; // why something isn't in the package
     OsFilePackageProgress m_record;
     OsFileProgress m_progress{nullptr, &m_record};
 };
@@ -40,7 +41,7 @@ std::string Join(const std::string& a_folder, const std::string& a_name)
 }
 
 // Only the folder that was asked for keeps its access time: our own walk changes the others.
-OsPackageEntry Describe(const OsFileInfo& a_info, const std::string& a_name)
+OsPackageEntry Describe(const OsFoundFile& a_info, const std::string& a_name)
 {
     return {0, a_name, a_info.type, a_info.access, a_info.modified, a_info.modified};
 }
@@ -65,14 +66,14 @@ EOSSTS TreePackager::Open(const char* a_package, EOSFILEPACKAGE a_mode, const st
     return status;
 }
 
-EOSSTS TreePackager::AddFile(const OsFileInfo& a_file, const std::string& a_name)
+EOSSTS TreePackager::AddFile(const OsFoundFile& a_file, const std::string& a_name)
 {
-    if (OsIsLeftOut(a_file, true) || m_package.IsPackage(a_file.fullPath)) {
+    if (OsIsLeftOut(a_file, true) || m_package.IsPackage(a_file.path)) {
         return OS_STS_SUCCESS;
     }
     COsFile content;
     uint64_t size = 0;
-    EOSSTS status = OsOpenForPackage(&content, a_file.fullPath);
+    EOSSTS status = OsOpenForPackage(&content, a_file.path);
     if (status == OS_STS_SUCCESS) {
         status = content.Size64(&size);
     }
@@ -92,18 +93,19 @@ EOSSTS TreePackager::AddEntries(const std::string& a_pattern, const std::string&
     walk.visit = [&](const OsWalkEntry& a_entry) {
         const std::string name = a_front + '/' + a_entry.path;
         if (a_entry.step == OsWalkStep::FILE) {
-            return AddFile(a_entry.info, name);
+            return AddFile(a_entry.file, name);
         }
-        return OsFitsInPackage(name) ? m_package.Add(Describe(a_entry.info, name)) : OS_STS_NOTHING;
+        return OsFitsInPackage(name) ? m_package.Add(Describe(a_entry.file, name)) : OS_STS_NOTHING;
     };
     const EOSSTS status = walk.Run();
     if (status == OS_STS_FILENOTFOUND) {
         OS_LOG_ERROR("FindFirst failed...<%s>", a_pattern.c_str());
     }
+    m_missing = walk.GetMissing();
     return status;
 }
 
-EOSSTS TreePackager::AddFolder(const OsFileInfo& a_folder, const std::string& a_name)
+EOSSTS TreePackager::AddFolder(const OsFoundFile& a_folder, const std::string& a_name)
 {
     if (!OsFitsInPackage(a_name)) {
         return OS_STS_FAILED;
@@ -112,7 +114,7 @@ EOSSTS TreePackager::AddFolder(const OsFileInfo& a_folder, const std::string& a_
     entry.accessed = a_folder.accessed;
     EOSSTS status = m_package.Add(entry);
     if (status == OS_STS_SUCCESS) {
-        status = AddEntries(a_folder.fullPath + std::string("/*"), a_name);
+        status = AddEntries(a_folder.path + "/*", a_name);
     }
     return status == OS_STS_SUCCESS ? m_package.Add(entry) : status;
 }
@@ -121,21 +123,27 @@ EOSSTS TreePackager::Add(const char* a_source)
 {
     const std::string source = a_source;
     const std::string entries = m_root.empty() ? "." : m_root;
-    if (source.find_first_of("*?") != std::string::npos) {
+    if (OsIsPattern(source)) {
         return AddEntries(source, entries);
     }
-    OsFileInfo info;
-    const EOSSTS status = COsFile::FindFirst(a_source, &info);
+    OsFoundFile file;
+    const EOSSTS status = OsFindFile(source, &file);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("FindFirst failed...<%s>", a_source);
         return status;
     }
-    if (info.type != OS_FILETYPE_FOLDER) {
+    if (file.type != OS_FILETYPE_FOLDER) {
         return AddEntries(source, entries);
     }
-    const std::string name = OsNameInPackage(info);
-    return name.empty() ? AddEntries(info.fullPath + std::string("/*"), entries)
-                        : AddFolder(info, Join(m_folderRoot, name));
+    const std::string name = OsNameInPackage(file);
+    return name.empty() ? AddEntries(file.path + "/*", entries)
+                        : AddFolder(file, Join(m_folderRoot, name));
+}
+
+EOSSTS TreePackager::Finish()
+{
+    const EOSSTS status = m_package.Finish(m_bytes);
+    return status == OS_STS_SUCCESS ? m_missing : status;
 }
 
 } // namespace

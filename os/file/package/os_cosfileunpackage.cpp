@@ -6,6 +6,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfileimpl.h"
+#include "os/file/os_cosfilesuccessor.h"
 #include "os/file/package/os_filecompressor.h"
 #include "os/file/package/os_packageformat.h"
 
@@ -89,13 +90,17 @@ public:
     EOSSTS Run(PackageDump& a_dump);
 
 private:
-    fs::path FindPlace(std::string a_name) const;
+    fs::path FindPlace(const std::string& a_name) const;
+    fs::path FindWorkPlace(const fs::path& a_place) const;
     EOSSTS Unpack(const OsPackageEntry& a_entry);
     EOSSTS MakeFolder(const fs::path& a_path, const OsPackageEntry& a_entry);
     EOSSTS MakeFile(const fs::path& a_path, const OsPackageEntry& a_entry);
 
     const fs::path m_folder;
     bool m_keep;
+    // The first folder of the package, when there is an old one: it stays until all is unpacked.
+    std::string m_replaced;
+    OsSuccessor m_successor;
     OsFilePackageProgress m_record;
     OsFileProgress m_progress;
     COsFile m_package;
@@ -104,17 +109,23 @@ private:
 
 EOSSTS Unpackager::MakeFolder(const fs::path& a_path, const OsPackageEntry& a_entry)
 {
-    if (!m_keep && a_path != m_folder) {
-        COsFile::Delete(a_path.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
-    }
+    const bool replaces = !m_keep && a_path != m_folder && fs::is_directory(a_path);
     m_keep = true; // only the first folder is replaced
-    const EOSSTS status = COsFile::Create(a_path.c_str());
-    std::error_code missing;
-    if (status != OS_STS_SUCCESS && !fs::is_directory(a_path, missing)) {
-        OS_LOG_ERROR("OsFileCreateDirectory failed...<%s>", a_path.c_str());
-        return status;
+    if (replaces) {
+        m_replaced = a_path;
+        const EOSSTS status = m_successor.Begin(m_replaced, OS_FILETYPE_FOLDER);
+        if (status != OS_STS_SUCCESS) {
+            return status;
+        }
     }
-    const OsFd folder(open(a_path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const fs::path path = FindWorkPlace(a_path);
+    std::error_code error;
+    fs::create_directories(path, error); // as open as the process lets its folders be
+    if (error) {
+        OS_LOG_ERROR("OsFileCreateDirectory failed...<%s>", a_path.c_str());
+        return OsIsThere(path) ? OS_STS_ALREADYEXISTS : OsStatusFromErrno(error.value());
+    }
+    const OsFd folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (COsFileImpl::SetTimes(folder.Get(), &a_entry.accessed, &a_entry.modified) !=
         OS_STS_SUCCESS) {
         OS_LOG_ERROR("SetFileTimes failed...<%s>", a_path.c_str());
@@ -124,11 +135,10 @@ EOSSTS Unpackager::MakeFolder(const fs::path& a_path, const OsPackageEntry& a_en
 
 EOSSTS Unpackager::MakeFile(const fs::path& a_path, const OsPackageEntry& a_entry)
 {
-    if (!COsFile::Exists(a_path.parent_path().c_str())) {
-        COsFile::Create(a_path.parent_path().c_str()); // packages of single files have no folders
-    }
+    std::error_code ignored;                               // what can't be made fails below
+    fs::create_directories(a_path.parent_path(), ignored); // single files have no folders
     // A file that may not be written, or a link, makes room for ours.
-    COsFile::Delete(a_path.c_str(), OS_FILETYPE_FILE);
+    unlink(a_path.c_str());
     uint64_t written = 0;
     EOSSTS status = a_entry.size == 0
                         ? m_progress.EndFile()
@@ -143,7 +153,7 @@ EOSSTS Unpackager::MakeFile(const fs::path& a_path, const OsPackageEntry& a_entr
         OS_LOG_ERROR("Open failed...<%s>", a_path.c_str());
         return status;
     }
-    if (COsFile::SetFileAccess(a_path.c_str(), a_entry.access, false, 0) != OS_STS_SUCCESS) {
+    if (OsSetFileAccess(a_path, a_entry.access, false) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("SetAccess failed...<%s>", a_path.c_str());
     }
     if (file.SetFileTimes(&a_entry.accessed, &a_entry.modified) != OS_STS_SUCCESS) {
@@ -153,9 +163,8 @@ EOSSTS Unpackager::MakeFile(const fs::path& a_path, const OsPackageEntry& a_entr
 }
 
 // Where an entry goes; empty when that would be outside the folder.
-fs::path Unpackager::FindPlace(std::string a_name) const
+fs::path Unpackager::FindPlace(const std::string& a_name) const
 {
-    a_name.resize(static_cast<size_t>(COsFile::PathNormalize(a_name.data(), '/') - a_name.data()));
     fs::path place = m_folder;
     for (const fs::path& part : fs::path(a_name)) {
         if (part == ".." || part == "/") {
@@ -167,6 +176,14 @@ fs::path Unpackager::FindPlace(std::string a_name) const
         }
     }
     return place;
+}
+
+fs::path Unpackager::FindWorkPlace(const fs::path& a_place) const
+{
+    const std::string& place = a_place.native();
+    const bool isReplaced = !m_replaced.empty() && place.starts_with(m_replaced) &&
+                            (place.size() == m_replaced.size() || place[m_replaced.size()] == '/');
+    return isReplaced ? fs::path(m_successor.GetPath() + place.substr(m_replaced.size())) : a_place;
 }
 
 EOSSTS Unpackager::Open(const char* a_package)
@@ -198,7 +215,7 @@ EOSSTS Unpackager::Unpack(const OsPackageEntry& a_entry)
         return MakeFolder(place, a_entry);
     }
     // Packages had files whose names were too long for them.
-    return place == m_folder ? OS_STS_SUCCESS : MakeFile(place, a_entry);
+    return place == m_folder ? OS_STS_SUCCESS : MakeFile(FindWorkPlace(place), a_entry);
 }
 
 EOSSTS Unpackager::Run(PackageDump& a_dump)
@@ -218,7 +235,10 @@ EOSSTS Unpackager::Run(PackageDump& a_dump)
             return status;
         }
     }
-    return status == OS_STS_NOTHING ? OS_STS_SUCCESS : status;
+    if (status != OS_STS_NOTHING) {
+        return status;
+    }
+    return m_replaced.empty() ? OS_STS_SUCCESS : m_successor.TakePlace();
 }
 
 } // namespace

@@ -135,6 +135,7 @@ EOSSTS OsFileCompressor::CompressPiece(Job* a_job)
         const size_t wanted = static_cast<size_t>(
             std::min<uint64_t>(a_most, std::min(end, a_job->header.size) - a_job->done));
         const EOSSTS status = a_job->input.Read(a_to, wanted, a_count);
+        m_hasBadInput = status != OS_STS_SUCCESS;
         a_job->done += *a_count;
         if (*a_count < wanted) {
             a_job->header.size = a_job->done;
@@ -165,9 +166,12 @@ EOSSTS OsFileCompressor::WriteSmallFile(Job* a_job)
     uint8_t bytes[s_headerSize + s_lengthSize + 1];
     uint8_t* const length = bytes + s_headerSize;
     size_t count = 0;
-    a_job->input.SetFilePointer64(OS_FILEPOINTER_START, 0);
-    const EOSSTS status = a_job->input.Read(length + s_lengthSize, a_job->header.size, &count);
-    if (status != OS_STS_SUCCESS) {
+    EOSSTS status = a_job->input.SetFilePointer64(OS_FILEPOINTER_START, 0);
+    if (status == OS_STS_SUCCESS) {
+        status = a_job->input.Read(length + s_lengthSize, a_job->header.size, &count);
+    }
+    m_hasBadInput = status != OS_STS_SUCCESS;
+    if (m_hasBadInput) {
         OS_LOG_ERROR("Read failed...<%s>", a_job->input.GetName().c_str());
         return status;
     }
@@ -197,6 +201,7 @@ EOSSTS OsFileCompressor::Compress(COsFile& a_output, uint64_t* a_written, COsFil
                                   EOSFILECOMPRESSION a_method, OsFileProgress& a_progress)
 {
     *a_written = 0;
+    m_hasBadInput = false;
     Job job = {a_output, a_input, a_progress, a_method};
     EOSSTS status = a_input.Size64(&job.header.size);
     if (status != OS_STS_SUCCESS) {

@@ -12,6 +12,8 @@ public:
     // meanwhile: what comes back is what it held, up to the size that it had at first.
     EOSSTS Compress(COsFile& a_output, uint64_t* a_written, COsFile& a_input,
                     EOSFILECOMPRESSION a_method, OsFileProgress& a_progress);
+    // The last Compress failed because a_input can't be read.
+    bool HasBadInput() const { return m_hasBadInput; }
 
     // Makes the file a_output, which is gone again when this fails, and leaves a_input behind what
     // it read.
@@ -30,4 +32,5 @@ private:
 
     OsChunkCoder m_coder;
     OsBuffer<uint8_t> m_packed; // a piece
+    bool m_hasBadInput = false;
 };

@@ -1,74 +1,71 @@
-// Writes packages entry by entry. The header gets the total at the end, so that a package to which
-// something is added stays whole until then.
-
 #include "os/file/package/os_packagewriter.h"
 
 #include <algorithm>
 
-#include "os/config/os_coscfg.h"
 #include "os/base/os_cosspin.h"
+#include "os/base/text/os_strlower.h"
+#include "os/config/os_coscfg.h"
 
 OsPackageWriter::~OsPackageWriter()
 {
-    if (!m_isBegun) {
-        return;
-    }
     const OsNoCancel whole;
-    if (IsNew()) {
-        m_file.Close();
-        COsFile::Delete(m_path.c_str(), OS_FILETYPE_FILE);
-        return;
+    if (m_isMade && m_old.IsStillNamed()) {
+        std::ignore = COsFile::Delete(m_successor.GetTarget().c_str(), OS_FILETYPE_FILE);
     }
-    m_file.SetFilePointer64(OS_FILEPOINTER_START, 0);
-    OsWritePackageHeader(m_file, m_totalBytes);
-    m_file.SetFilePointer64(OS_FILEPOINTER_START, m_start);
-    m_file.SetEndOfFile();
 }
 
-EOSSTS OsPackageWriter::Open(const char* a_path, EOSFILEOPEN a_open)
+bool OsPackageWriter::IsPackage(const std::string& a_path) const
 {
-    const EOSSTS status =
-        m_file.Open(a_path, a_open, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
+    return a_path == m_successor.GetTarget() || a_path == m_successor.GetPath();
+}
+
+EOSSTS OsPackageWriter::Create(const char* a_path)
+{
+    EOSSTS status = m_successor.Begin(a_path, OS_FILETYPE_FILE);
+    if (status == OS_STS_SUCCESS) {
+        status = m_file.Open(m_successor.GetPath().c_str(), OS_FILEOPEN_EXISTING,
+                             OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
+    }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Open failed...<%s>", a_path);
         return status;
     }
-    char path[g_osPathSize] = {};
-    COsFile::PathAbsolute(path, sizeof(path), a_path);
-    m_path = path;
-    return OS_STS_SUCCESS;
-}
-
-EOSSTS OsPackageWriter::Begin()
-{
-    m_isBegun = true;
     m_end = OsPackageHeader::ms_size;
     return OsWritePackageHeader(m_file, 0);
 }
 
-bool OsPackageWriter::IsPackage(const char* a_path) const { return m_path == a_path; }
-
-EOSSTS OsPackageWriter::Create(const char* a_path)
-{
-    const EOSSTS status = Open(a_path, OS_FILEOPEN_CREATE);
-    return status == OS_STS_SUCCESS ? Begin() : status;
-}
-
 EOSSTS OsPackageWriter::Append(const char* a_path, std::string* a_firstFolder)
 {
+    constexpr int patience = 10 * 60 * 1'000; // large packages take minutes
     uint64_t size = 0;
-    EOSSTS status = Open(a_path, OS_FILEOPEN_ALWAYS);
+    const bool isThere = OsIsThere(a_path);
+    EOSSTS status = OsOpenLocked(&m_old, a_path, OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
+                                 OS_LOGFLAG_ERROR, patience);
+    if (status == OS_STS_SUCCESS) {
+        status = m_old.Size(&size);
+    }
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    if (m_file.Size64(&size) == OS_STS_SUCCESS && size == 0) {
-        return Begin();
-    }
+    m_isMade = !isThere && size == 0;
+    status = Create(a_path);
+    m_isNew = size == 0;
+    return status == OS_STS_SUCCESS && size > 0 ? CopyOld(a_firstFolder) : status;
+}
+
+EOSSTS OsPackageWriter::CopyOld(std::string* a_firstFolder)
+{
+    const std::string& old = m_successor.GetTarget();
+    EOSSTS status = COsFile::Copy(old.c_str(), m_successor.GetPath().c_str());
     OsPackageReader reader(m_file);
     OsPackageEntry entry;
-    for (status = reader.ReadHeader(); status == OS_STS_SUCCESS;
-         status = reader.ReadEntry(&entry)) {
-        if (a_firstFolder->empty() && entry.type == OS_FILETYPE_FOLDER) {
+    if (status == OS_STS_SUCCESS) {
+        status = reader.ReadHeader();
+    }
+    while (status == OS_STS_SUCCESS) {
+        status = reader.ReadEntry(&entry);
+        if (status == OS_STS_SUCCESS && a_firstFolder->empty() &&
+            entry.type == OS_FILETYPE_FOLDER) {
             *a_firstFolder = entry.name;
         }
     }
@@ -76,11 +73,10 @@ EOSSTS OsPackageWriter::Append(const char* a_path, std::string* a_firstFolder)
     const bool isLikeOurs = header.headerSize == OsPackageHeader::ms_size &&
                             header.entrySize == OsPackageEntry::ms_size;
     if (status != OS_STS_NOTHING || !isLikeOurs) {
-        OS_LOG_ERROR("Corrupt package file...%s", a_path);
+        OS_LOG_ERROR("Corrupt package file...%s", old.c_str());
         return OS_STS_FAILED;
     }
-    m_isBegun = true;
-    m_start = m_end = size;
+    m_end = reader.GetSize();
     m_totalBytes = header.totalBytes;
     return OS_STS_SUCCESS;
 }
@@ -93,15 +89,37 @@ EOSSTS OsPackageWriter::Add(const OsPackageEntry& a_entry)
         status = OsWritePackageEntry(m_file, a_entry);
     }
     if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Write failed...<%s>", m_path.c_str());
+        OS_LOG_ERROR("Write failed...<%s>", m_successor.GetTarget().c_str());
         return status;
     }
     m_end += OsPackageEntry::ms_size + a_entry.size;
     return OS_STS_SUCCESS;
 }
 
-EOSSTS OsPackageWriter::AddFile(OsPackageEntry a_entry, COsFile& a_content,
-                                EOSFILECOMPRESSION a_method, OsFileProgress& a_progress)
+// A file that says why there is no better one. It goes when it is closed.
+static EOSSTS OpenReason(COsFile* a_file, EOSSTS a_reason)
+{
+    char path[g_osPathSize] = {};
+    EOSSTS status = COsFile::GetTempName(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), path,
+                                         "package.proxy", sizeof(path));
+    if (status == OS_STS_SUCCESS) {
+        status = a_file->Open(path, OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_READWRITE,
+                              OS_FILESHARE_READWRITE);
+    }
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Open failed...<%s>", path);
+        return status;
+    }
+    if (a_file->Printf("Unable to package file: eossts=0x%x\r\n", a_reason) < 0) {
+        OS_LOG_ERROR("Write failed...<%s>", path);
+        return OS_STS_FAILED;
+    }
+    return a_file->SetFilePointer64(OS_FILEPOINTER_START, 0);
+}
+
+// Behind the place of the entry, which then tells the length.
+EOSSTS OsPackageWriter::Compress(OsPackageEntry* a_entry, COsFile& a_content,
+                                 EOSFILECOMPRESSION a_method, OsFileProgress& a_progress)
 {
     uint64_t size = 0;
     EOSSTS status = a_content.Size64(&size);
@@ -112,34 +130,49 @@ EOSSTS OsPackageWriter::AddFile(OsPackageEntry a_entry, COsFile& a_content,
         OS_LOG_ERROR("Size64 failed...<%s>", a_content.GetName().c_str());
         return status;
     }
-    if (size == 0) {
-        status = a_progress.EndFile();
-    } else {
-        status = m_compressor.Compress(m_file, &a_entry.size, a_content, a_method, a_progress);
+    return size == 0
+               ? a_progress.EndFile()
+               : m_compressor.Compress(m_file, &a_entry->size, a_content, a_method, a_progress);
+}
+
+EOSSTS OsPackageWriter::AddFile(OsPackageEntry a_entry, COsFile& a_content,
+                                EOSFILECOMPRESSION a_method, OsFileProgress& a_progress)
+{
+    EOSSTS status = Compress(&a_entry, a_content, a_method, a_progress);
+    if (status != OS_STS_SUCCESS && m_compressor.HasBadInput()) {
+        // One bad place on a disk must not cost all that can still be read.
+        status = OpenReason(&a_content, OS_STS_IOERROR);
+        if (status == OS_STS_SUCCESS) {
+            status = Compress(&a_entry, a_content, a_method, a_progress);
+        }
     }
     return status == OS_STS_SUCCESS ? Add(a_entry) : status;
 }
 
-EOSSTS OsPackageWriter::Finish(uint64_t a_bytes, bool a_flush)
+EOSSTS OsPackageWriter::Finish(uint64_t a_bytes, bool a_mayReplace)
 {
-    const bool isWritten = m_file.SetFilePointer64(OS_FILEPOINTER_START, 0) == OS_STS_SUCCESS &&
+    // Behind the end there may be what was left of a file that couldn't be read.
+    const bool isWritten = m_file.SetFilePointer64(OS_FILEPOINTER_START, m_end) == OS_STS_SUCCESS &&
+                           m_file.SetEndOfFile() == OS_STS_SUCCESS &&
+                           m_file.SetFilePointer64(OS_FILEPOINTER_START, 0) == OS_STS_SUCCESS &&
                            OsWritePackageHeader(m_file, m_totalBytes + a_bytes) == OS_STS_SUCCESS &&
-                           (!a_flush || m_file.Flush() == OS_STS_SUCCESS);
+                           m_file.Close() == OS_STS_SUCCESS;
     if (!isWritten) {
-        OS_LOG_ERROR("Write failed...<%s>", m_path.c_str());
+        OS_LOG_ERROR("Write failed...<%s>", m_successor.GetTarget().c_str());
         return OS_STS_FAILED;
     }
-    const EOSSTS status = m_file.Close();
-    m_isBegun = status != OS_STS_SUCCESS;
-    return status;
+    if (m_old.IsOpen() && !m_old.IsStillNamed()) {
+        OS_LOG_ERROR("somebody has replaced the package...<%s>", m_successor.GetTarget().c_str());
+        return OS_STS_BUSY;
+    }
+    return m_successor.TakePlace(a_mayReplace);
 }
 
 // No package can be unpacked in which "." or ".." is the name of a folder.
-std::string OsNameInPackage(const OsFileInfo& a_folder)
+std::string OsNameInPackage(const OsFoundFile& a_folder)
 {
-    const std::string name = a_folder.name;
-    const std::string path = a_folder.fullPath;
-    return name == "." || name == ".." ? path.substr(path.rfind('/') + 1) : name; // npos + 1 is 0
+    const std::string& name = a_folder.name;
+    return name == "." || name == ".." ? OsSplitPath(a_folder.path).second : name;
 }
 
 bool OsFitsInPackage(const std::string& a_name)
@@ -151,10 +184,10 @@ bool OsFitsInPackage(const std::string& a_name)
     return fits;
 }
 
-bool OsIsLeftOut(const OsFileInfo& a_file, bool a_withImages)
+bool OsIsLeftOut(const OsFoundFile& a_file, bool a_withImages)
 {
-    const std::string_view name = a_file.lowerName;
-    const std::string_view path = a_file.fullPath;
+    const std::string name = OsStrLower(a_file.name);
+    const std::string_view path = a_file.path;
     const auto isIn = [](std::string_view a_text) {
         return [a_text](std::string_view a_part) { return a_text.find(a_part) != a_text.npos; };
     };
@@ -165,25 +198,9 @@ bool OsIsLeftOut(const OsFileInfo& a_file, bool a_withImages)
            (isImage && !a_withImages && !isIn(path)("profiles"));
 }
 
-EOSSTS OsOpenForPackage(COsFile* a_file, const char* a_path)
+EOSSTS OsOpenForPackage(COsFile* a_file, const std::string& a_path)
 {
-    const EOSSTS reason =
-        a_file->Open(a_path, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE);
-    if (reason == OS_STS_SUCCESS) {
-        return OS_STS_SUCCESS;
-    }
-    char proxy[g_osPathSize] = {};
-    COsFile::GetTempName(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), proxy, "package.proxy",
-                         sizeof(proxy));
-    const EOSSTS status =
-        a_file->Open(proxy, OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
-    if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Open failed...<%s>", proxy);
-        return status;
-    }
-    if (a_file->Printf("Unable to package file: eossts=0x%x\r\n", reason) < 0) {
-        OS_LOG_ERROR("Write failed...<%s>", proxy);
-        return OS_STS_FAILED;
-    }
-    return a_file->SetFilePointer64(OS_FILEPOINTER_START, 0);
+    const EOSSTS status = a_file->Open(a_path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
+                                       OS_FILESHARE_READWRITE);
+    return status == OS_STS_SUCCESS ? status : OpenReason(a_file, status);
 }

@@ -1,26 +1,32 @@
 #include "os/file/os_cosfile.h"
 
 #include <csignal>
+#include <filesystem>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
+#include <set>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include "os/base/memory/os_cosmem.h"
+#include "tests/support/disk_faults.h"
 #include "tests/support/installed_tree.h"
+#include "tests/support/second_process.h"
 
 namespace {
+
+namespace fs = std::filesystem;
 
 class WholeFile : public testing::Test {
 protected:
     WholeFile() : m_name(m_tree.Path("file.txt")) {}
 
-    // From here on no file can grow above a_bytes, as on a full disk.
-    static void FillDisk(rlim_t a_bytes)
+    std::set<std::string> Files() const
     {
-        signal(SIGXFSZ, SIG_IGN);
-        const rlimit limit = {a_bytes, a_bytes};
-        setrlimit(RLIMIT_FSIZE, &limit);
+        std::set<std::string> names;
+        OsForEachEntry(m_tree.Root(), [&names](const OsFolderEntry& a_entry) {
+            return names.insert(a_entry.name).second;
+        });
+        return names;
     }
 
     InstalledTree m_tree;
@@ -56,13 +62,35 @@ TEST_F(WholeFile, ReplaceKeepsLinkAndPermissionsAndLeavesNothingBeside)
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(link.c_str(), "new", 3));
     EXPECT_EQ("new", InstalledTree::Read(m_name));
     EXPECT_EQ(0640u, InstalledTree::Mode(m_name));
-    EXPECT_TRUE(OsForEachEntry(m_tree.Root(), [](const OsFolderEntry& a_entry) {
-        EXPECT_TRUE(a_entry.name == "file.txt" || a_entry.name == "link.txt" ||
-                    a_entry.name == "override.ini")
-            << a_entry.name;
-        EXPECT_EQ(a_entry.name == "link.txt", a_entry.isLink);
-        return true;
-    }));
+    EXPECT_EQ("file.txt", fs::read_symlink(link));
+    EXPECT_EQ((std::set<std::string>{"file.txt", "link.txt", "override.ini"}), Files());
+
+    EXPECT_EQ(OS_STS_FAILED, COsFile::ReplaceFile("/dev/null", "new", 3)) << "this is no file";
+    const std::string longName = m_tree.Path(std::string(255, 'n'));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(longName.c_str(), "new", 3));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(longName.c_str(), "again", 5));
+    EXPECT_EQ("again", InstalledTree::Read(longName));
+}
+
+SECOND_PROCESS(KilledReplacer)
+{
+    const std::string large(100'000, 'x');
+    DieWhenWriting(50'000);
+    return COsFile::ReplaceFile(a_args[0].c_str(), large.data(), large.size());
+}
+
+TEST_F(WholeFile, WhatAKilledReplacementLeftGoesWithTheNextOne)
+{
+    InstalledTree::Write(m_name, "old");
+    InstalledTree::Write(m_tree.Path(".file.txt.new"), "somebody's own");
+    InstalledTree::Write(m_tree.Path("file.txt.2024.1"), "somebody's own");
+    const std::set<std::string> before = Files();
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(128 + SIGXFSZ, SecondProcess("KilledReplacer", {m_name}).Wait());
+    }
+    EXPECT_EQ("old", InstalledTree::Read(m_name));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(m_name.c_str(), "new", 3));
+    EXPECT_EQ(before, Files());
 }
 
 TEST_F(WholeFile, AFullDiskIsReportedAndLeavesTheOldContentOfAReplacedFile)
@@ -93,6 +121,11 @@ TEST_F(WholeFile, FoldersAreMadeWithTheirParentsAndOpenToEverybody)
     ASSERT_EQ(0, symlink("nothing", m_tree.Path("dead").c_str()));
     EXPECT_EQ(OS_STS_FAILED, COsFile::Create(m_tree.Path("dead").c_str()));
     EXPECT_EQ(OS_STS_FAILED, COsFile::Create(m_tree.Path("override.ini/x").c_str()));
+
+    // A name is no pattern for others.
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::Create(m_tree.Path("What1").c_str()));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::Create(m_tree.Path("What?").c_str()));
+    EXPECT_TRUE(fs::exists(m_tree.Path("What?")));
 }
 
 } // namespace

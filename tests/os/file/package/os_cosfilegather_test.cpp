@@ -5,6 +5,7 @@
 #include <thread>
 #include <vector>
 
+#include "tests/support/disk_faults.h"
 #include "tests/support/package_list.h"
 #include "tests/support/running_services.h"
 
@@ -129,13 +130,32 @@ TEST_F(GatherPackages, DeletesWhatIsSafeInThePackageAndNothingElse)
     m_tell = [&](const std::string& a_file) {
         return a_file == Path("keep/b") ? OS_STS_CANCELLED : OS_STS_SUCCESS;
     };
+    Write("logs.package", "the only copy of other logs");
     EXPECT_EQ(OS_STS_CANCELLED, Create());
-    EXPECT_FALSE(fs::exists(m_package));
+    EXPECT_EQ("the only copy of other logs", InstalledTree::Read(m_package));
     EXPECT_TRUE(fs::exists(Path("temp/a")));
     m_tell = [](const std::string&) { return OS_STS_SUCCESS; };
     EXPECT_EQ(OS_STS_SUCCESS, Create());
     EXPECT_FALSE(fs::exists(Path("temp/a")));
     EXPECT_TRUE(fs::exists(Path("keep/b")));
+}
+
+TEST_F(GatherPackages, ABadPlaceOnTheDiskCostsOneFile)
+{
+    Write("logs/a", std::string(100'000, 'a'));
+    Write("logs/broken", std::string(100'000, 'b'));
+    Write("logs/c", std::string(100'000, 'c'));
+    EXPECT_EQ(OS_STS_SUCCESS, Add("logs", nullptr, true));
+    BreakFile(Path("logs/broken"));
+    EXPECT_EQ(OS_STS_SUCCESS, Create());
+    EXPECT_EQ(m_last.totalBytes, m_last.bytesDone);
+    EXPECT_TRUE(fs::exists(Path("logs/broken")));
+    EXPECT_FALSE(fs::exists(Path("logs/c")));
+    EXPECT_EQ(OS_STS_SUCCESS,
+              COsFile::Unpackage(Path("back").c_str(), m_package.c_str(), false, nullptr, false));
+    EXPECT_EQ("Unable to package file: eossts=0x103\r\n",
+              InstalledTree::Read(Path("back/logs/broken")));
+    EXPECT_EQ(std::string(100'000, 'c'), InstalledTree::Read(Path("back/logs/c")));
 }
 
 // Other programs go on with their logs: they append, begin anew and delete.

@@ -1,5 +1,6 @@
 #include "os/file/package/os_cosfilepackage.h"
 
+#include <csignal>
 #include <fcntl.h>
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -10,8 +11,10 @@
 
 #include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
+#include "tests/support/disk_faults.h"
 #include "tests/support/package_list.h"
 #include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
 
 namespace {
 
@@ -74,7 +77,9 @@ TEST_F(PackageFiles, EveryFolderHasAnEntryAtBothEnds)
     EXPECT_THAT(List(), ElementsAre());
     EXPECT_EQ(OS_STS_SUCCESS, Package("logs/s/.."));
     EXPECT_THAT(List(), testing::Contains("2logs/a.txt"));
+    fs::remove(m_package);
     EXPECT_EQ(OS_STS_FILENOTFOUND, Package("logs/*.xml"));
+    EXPECT_EQ(OS_STS_FILENOTFOUND, Package("logs/*.xml", OS_FILEPACKAGE_APPEND));
     EXPECT_FALSE(fs::exists(m_package));
 }
 
@@ -126,6 +131,92 @@ TEST_F(PackageFiles, AddsToPackagesAndNeverSpoilsThem)
     EXPECT_EQ(before.size() - 1, fs::file_size(m_package));
 }
 
+EOSSTS AddTo(const std::string& a_package, const std::string& a_source)
+{
+    return COsFile::Package(a_package.c_str(), a_source.c_str(), true, OS_FILEPACKAGE_APPEND, true,
+                            OS_FILECOMPRESSION_RUNS, nullptr, nullptr);
+}
+
+SECOND_PROCESS(Packager)
+{
+    OsServicesStart(nullptr);
+    if (a_args.size() > 2) {
+        DieWhenWriting(fs::file_size(a_args[0]) + std::stoul(a_args[2]));
+    }
+    return AddTo(a_args[0], a_args[1]);
+}
+
+std::string Noise(size_t a_bytes)
+{
+    std::mt19937 random(7);
+    std::string noise(a_bytes, '\0');
+    std::generate(noise.begin(), noise.end(), [&random] { return static_cast<char>(random()); });
+    return noise;
+}
+
+TEST_F(PackageFiles, WhoeverIsKilledOrFailsLeavesTheOldPackage)
+{
+    Write("logs/a", "a");
+    Write("more/b", Noise(100'000));
+    EXPECT_EQ(OS_STS_SUCCESS, Package("logs"));
+    const std::string before = InstalledTree::Read(m_package);
+    EXPECT_EQ(OS_STS_FILENOTFOUND, Package("mistyped"));
+    for (const char* bytes : {"200", "400", "50000"}) {
+        SecondProcess killed("Packager", {m_package, Path("more"), bytes});
+        EXPECT_EQ(128 + SIGXFSZ, killed.Wait());
+        EXPECT_TRUE(before == InstalledTree::Read(m_package)) << bytes;
+    }
+    EXPECT_EQ(OS_STS_SUCCESS, Package("more", OS_FILEPACKAGE_APPEND));
+    EXPECT_THAT(List(), ElementsAre("1logs", "2logs/a", "1logs", "1more", "2more/b", "1more"));
+    const std::string after = InstalledTree::Read(m_package);
+    FillDisk(50'000);
+    EXPECT_EQ(OS_STS_FAILED, Package("more"));
+    EXPECT_TRUE(after == InstalledTree::Read(m_package));
+}
+
+TEST_F(PackageFiles, ManyAddAtTheSameTime)
+{
+    std::vector<std::unique_ptr<SecondProcess>> packagers;
+    for (const char* folder : {"a", "b", "c", "d", "e", "f"}) {
+        Write(folder + std::string("/file"), Noise(300'000));
+        packagers.push_back(std::make_unique<SecondProcess>(
+            "Packager", std::vector<std::string>{m_package, Path(folder)}));
+    }
+    for (const auto& packager : packagers) {
+        EXPECT_EQ(OS_STS_SUCCESS, packager->Wait());
+    }
+    EXPECT_THAT(List(), testing::IsSupersetOf(
+                            {"2a/file", "2b/file", "2c/file", "2d/file", "2e/file", "2f/file"}));
+}
+
+// What can't be read is said; the rest is there.
+TEST_F(PackageFiles, NothingIsLeftOutInSilence)
+{
+    const std::string logs = std::string(200, 'd') + '/' + std::string(200, 'e') + "/logs";
+    const std::string far = std::string(150, 'f');
+    Write(logs + '/' + far, "far down");
+    Write(logs + "/closed/x", "x");
+    ASSERT_GT(Path(logs + '/' + far).size(), g_osPathSize);
+    const auto copy = [&](OsFileCopyDirectoryCallback a_callback) {
+        fs::remove_all(Path("copy"));
+        return COsFile::CopyDirectory(Path(logs).c_str(), Path("copy").c_str(), true, a_callback,
+                                      nullptr);
+    };
+    EXPECT_EQ(OS_STS_SUCCESS, copy(nullptr));
+    EXPECT_EQ("far down", InstalledTree::Read(Path("copy/" + far)));
+    EXPECT_EQ(OS_STS_NOROOM, copy([](OsFileCopyDirectoryInfo*) { return OS_STS_SUCCESS; }))
+        << "the caller's record has no room for the path";
+
+    ObeyPermissions();
+    fs::permissions(Path(logs + "/closed"), fs::perms::none);
+    EXPECT_EQ(OS_STS_ACCESSDENIED, copy(nullptr));
+    EXPECT_EQ("far down", InstalledTree::Read(Path("copy/" + far)));
+    EXPECT_EQ(OS_STS_ACCESSDENIED, Package(logs));
+    EXPECT_THAT(List(), UnorderedElementsAre("1logs", "2logs/" + far, "1logs/closed",
+                                             "1logs/closed", "1logs"));
+    fs::permissions(Path(logs + "/closed"), fs::perms::owner_all);
+}
+
 // Whatever machine wrote it: another one reads it.
 TEST_F(PackageFiles, TheBytesAreTheSameEverywhere)
 {
@@ -149,22 +240,46 @@ TEST_F(PackageFiles, BringsBackContentTimesAndAccess)
     Write("logs/sub/a.txt", text);
     Write("logs/empty", "");
     Write("logs/back\\slash", "1");
+    const std::vector<std::string> odd = {"What?/x", "What1/x", "*/x*", "*/xy", "..\\x", "end\\"};
+    for (const std::string& name : odd) {
+        Write("logs/" + name, name);
+    }
     fs::permissions(Path("logs/sub/a.txt"), fs::perms::owner_read);
     const timespec times[2] = {{1'600'000'000, 0}, {1'600'000'000, 0}};
     utimensat(AT_FDCWD, Path("logs/sub").c_str(), times, 0);
     EXPECT_EQ(OS_STS_SUCCESS, Package("logs"));
 
     Write("back/logs/old", "");
+    umask(027);
     EXPECT_EQ(OS_STS_SUCCESS, Unpackage(true));
     EXPECT_TRUE(fs::exists(Path("back/logs/old")));
     EXPECT_EQ(OS_STS_SUCCESS, Unpackage());
     EXPECT_FALSE(fs::exists(Path("back/logs/old")));
+    for (const std::string& name : odd) {
+        EXPECT_EQ(name, InstalledTree::Read(Path("back/logs/" + name)));
+    }
+    EXPECT_EQ(0750u, InstalledTree::Mode(Path("back/logs")));
     EXPECT_EQ(text, InstalledTree::Read(Path("back/logs/sub/a.txt")));
     EXPECT_EQ(0u, fs::file_size(Path("back/logs/empty")));
     struct stat state = {};
     stat(Path("back/logs/sub").c_str(), &state);
     EXPECT_EQ(1'600'000'000, state.st_mtime);
     EXPECT_EQ(0444u, InstalledTree::Mode(Path("back/logs/sub/a.txt")));
+}
+
+TEST_F(PackageFiles, TheOldFolderStaysUntilTheNewOneIsWhole)
+{
+    Write("logs/a", "a");
+    Write("logs/b", Noise(100'000));
+    Write("back/logs/old", "old");
+    EXPECT_EQ(OS_STS_SUCCESS, Package("logs"));
+    FillDisk(50'000);
+    EXPECT_EQ(OS_STS_FAILED, Unpackage());
+    std::vector<std::string> left;
+    for (const auto& entry : fs::recursive_directory_iterator(Path("back"))) {
+        left.push_back(entry.path().lexically_relative(Path("back")));
+    }
+    EXPECT_THAT(left, UnorderedElementsAre("logs", "logs/old"));
 }
 
 TEST_F(PackageFiles, TheDumpTellsWhatIsInside)
@@ -220,8 +335,7 @@ TEST_F(ForeignPackages, NamesStayInTheFolder)
     Write("back/keep", "keep");
     MakePackage({});
     const auto before = ListRoot();
-    const std::vector<std::string> bad = {"../x",          "a/../../x", "..",
-                                          Path("outside"), "\\x",       "..\\x"};
+    const std::vector<std::string> bad = {"../x", "a/../../x", "..", Path("outside")};
     for (const std::string& name : bad) {
         for (const EOSFILETYPE type : {OS_FILETYPE_FILE, OS_FILETYPE_FOLDER}) {
             MakePackage({Entry("first", OS_FILETYPE_FILE), Entry(name, type)});

@@ -1,0 +1,185 @@
+#include "os/file/os_cosfilesuccessor.h"
+
+#include <atomic>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/file.h>
+
+#include "os/file/os_cosfileimpl.h"
+
+namespace {
+
+// The place itself, also when there is nothing yet and when the program changes its folder. A link
+// to a file stays, and what it leads to is replaced.
+std::string FindPlace(const std::string& a_target, bool a_isFile)
+{
+    char resolved[PATH_MAX];
+    if (a_isFile && realpath(a_target.c_str(), resolved) != nullptr) {
+        return resolved;
+    }
+    const auto [folder, name] = OsSplitPath(a_target);
+    return realpath(folder.c_str(), resolved) == nullptr ? a_target
+                                                         : resolved + std::string("/") + name;
+}
+
+void Remove(const std::string& a_path)
+{
+    std::error_code error;
+    std::filesystem::remove_all(a_path, error);
+    if (error) {
+        OS_LOG_ERROR("remove failed...%d <%s>", error.value(), a_path.c_str());
+    }
+}
+
+// Only the administrator can give a file away; the permissions hold in any case.
+bool KeepOwnerAndMode(const struct stat& a_old, int a_fd)
+{
+    [[maybe_unused]] const int refused = fchown(a_fd, a_old.st_uid, a_old.st_gid);
+    return fchmod(a_fd, a_old.st_mode & 07777) == 0;
+}
+
+// So that the new name outlives the system.
+void FlushFolder(const std::string& a_file)
+{
+    const OsFd folder(open(OsSplitPath(a_file).first.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    fsync(folder.Get());
+}
+
+// ".NAME.", then a process, a number and ".new": a name that nobody else gives, and never too long.
+std::string FrontOf(const std::string& a_name)
+{
+    constexpr size_t most = 200;
+    return '.' + a_name.substr(0, most) + '.';
+}
+
+bool IsSuccessor(const std::string& a_name, const std::string& a_front)
+{
+    if (!a_name.starts_with(a_front)) {
+        return false;
+    }
+    int length = 0; // stays 0 unless all of it is there
+    std::sscanf(a_name.c_str() + a_front.size(), "%*u.%*u.new%n", &length);
+    return length > 0 && a_name.size() == a_front.size() + static_cast<size_t>(length);
+}
+
+// What killed programs left. What is locked belongs to somebody who still works on it.
+void RemoveAbandoned(const std::string& a_folder, const std::string& a_front)
+{
+    OsForEachEntry(a_folder, [&a_front](const OsFolderEntry& a_entry) {
+        if (IsSuccessor(a_entry.name, a_front)) {
+            const OsFd file(
+                open(a_entry.path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+            if (file && flock(file.Get(), LOCK_EX | LOCK_NB) == 0) {
+                Remove(a_entry.path);
+            }
+        }
+        return true;
+    });
+}
+
+} // namespace
+
+OsSuccessor::~OsSuccessor()
+{
+    if (!m_path.empty()) {
+        const OsNoCancel whole;
+        Remove(m_path);
+    }
+}
+
+EOSSTS OsSuccessor::Begin(const std::string& a_target, EOSFILETYPE a_type)
+{
+    m_type = a_type;
+    m_target = FindPlace(a_target, a_type == OS_FILETYPE_FILE);
+    if (stat(m_target.c_str(), &m_old) != 0) {
+        m_old = {};
+    } else if (a_type == OS_FILETYPE_FILE && !S_ISREG(m_old.st_mode)) {
+        OS_LOG_ERROR("this is no file that can be replaced...<%s>", m_target.c_str());
+        return OS_STS_FAILED;
+    }
+    const EOSSTS status = Create();
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Open failed...<%s>", m_target.c_str());
+        return status;
+    }
+    if (a_type == OS_FILETYPE_FILE && !IsReplacing()) {
+        OsShareFile(m_target, m_fd.Get());
+    }
+    return OS_STS_SUCCESS;
+}
+
+// Until it has its owner and permissions, the successor of a file is open to us alone.
+OsFd OsSuccessor::Make(const std::string& a_path) const
+{
+    if (m_type == OS_FILETYPE_FOLDER) {
+        return OsFd(mkdir(a_path.c_str(), 0777) != 0
+                        ? -1
+                        : open(a_path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    }
+    const mode_t mode = IsReplacing() ? 0600 : 0666;
+    return OsFd(open(a_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+}
+
+EOSSTS OsSuccessor::Create()
+{
+    static std::atomic<unsigned> s_count{0};
+    const auto [folder, name] = OsSplitPath(m_target);
+    const std::string front = FrontOf(name);
+    RemoveAbandoned(folder, front);
+    for (;;) {
+        const std::string path =
+            folder + front + std::to_string(getpid()) + '.' + std::to_string(++s_count) + ".new";
+        m_fd = Make(path);
+        if (!m_fd && errno != EEXIST) {
+            return OsStatusFromErrno(errno);
+        }
+        // Somebody who cleans up may take it for abandoned before we have locked it.
+        if (m_fd && (flock(m_fd.Get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) &&
+            OsLeadsTo(path, m_fd.Get())) {
+            m_path = path;
+            return OS_STS_SUCCESS;
+        }
+    }
+}
+
+bool OsSuccessor::Rename(bool a_mayReplace) const
+{
+    const auto rename = [this](unsigned a_flags) {
+        return renameat2(AT_FDCWD, m_path.c_str(), AT_FDCWD, m_target.c_str(), a_flags) == 0;
+    };
+    // Not all file systems know more than the plain form.
+    const auto isUnknown = [] { return errno == EINVAL || errno == ENOSYS || errno == EXDEV; };
+    if (m_type == OS_FILETYPE_FILE) {
+        return a_mayReplace ? rename(0) : rename(RENAME_NOREPLACE) || (isUnknown() && rename(0));
+    }
+    if (rename(RENAME_EXCHANGE)) {
+        Remove(m_path); // the old one
+        return true;
+    }
+    if (errno != ENOENT && !isUnknown()) {
+        return false;
+    }
+    Remove(m_target);
+    return rename(0);
+}
+
+EOSSTS OsSuccessor::TakePlace(bool a_mayReplace)
+{
+    const bool isFile = m_type == OS_FILETYPE_FILE;
+    const bool isReady = !isFile || ((!IsReplacing() || KeepOwnerAndMode(m_old, m_fd.Get())) &&
+                                     fsync(m_fd.Get()) == 0);
+    if (!isReady || !Rename(a_mayReplace)) {
+        const EOSSTS status = OsStatusFromErrno(errno);
+        OS_LOG_ERROR("Write failed...%d <%s>", errno, m_target.c_str());
+        return status;
+    }
+    m_path.clear();
+    if (isFile) {
+        FlushFolder(m_target);
+    }
+    return OS_STS_SUCCESS;
+}

@@ -1,0 +1,37 @@
+// A new file or folder, made beside the one whose place it takes when it is complete: at every
+// moment there is the whole old one or the whole new one, also after a crash or on a full disk.
+
+#pragma once
+
+#include <string>
+#include <sys/stat.h>
+
+#include "os/base/os_fd.h"
+#include "os/file/os_cosfile.h"
+
+class OsSuccessor {
+public:
+    ~OsSuccessor(); // what hasn't taken its place goes
+
+    // Makes an empty one. Also removes what killed programs left of earlier ones for a_target.
+    EOSSTS Begin(const std::string& a_target, EOSFILETYPE a_type);
+    const std::string& GetPath() const { return m_path; }
+    const std::string& GetTarget() const { return m_target; } // absolute; of a file behind links
+    int GetFd() const { return m_fd.Get(); }
+
+    // A file is flushed, and has the permissions of the old one. Unless it may replace one, a file
+    // that others made meanwhile stays: OS_STS_ALREADYEXISTS.
+    EOSSTS TakePlace(bool a_mayReplace = true);
+
+private:
+    bool IsReplacing() const { return m_old.st_mode != 0; }
+    OsFd Make(const std::string& a_path) const;
+    EOSSTS Create();
+    bool Rename(bool a_mayReplace) const;
+
+    std::string m_target;
+    std::string m_path; // empty: there is none
+    EOSFILETYPE m_type = OS_FILETYPE_UNDEFINED;
+    struct stat m_old = {}; // all 0: there is nothing to replace
+    OsFd m_fd;              // locked, which says that somebody works on it
+};

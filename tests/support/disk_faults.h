@@ -1,0 +1,19 @@
+// What happens to files on real machines, for this process alone.
+
+#pragma once
+
+#include <string>
+#include <sys/resource.h>
+
+// From here on no file can grow above a_bytes, as on a full disk.
+void FillDisk(rlim_t a_bytes);
+
+// Whoever makes a file grow above a_bytes is killed half-way.
+void DieWhenWriting(rlim_t a_bytes);
+
+// The disk can't read this file any more, though it is there.
+void BreakFile(const std::string& a_path);
+
+// The administrator may read and write everything. After this the permissions hold for him too, in
+// this thread and those that it starts.
+void ObeyPermissions();
