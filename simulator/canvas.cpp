@@ -59,7 +59,9 @@ void Canvas::Stroke(double a_fromX, double a_fromY, double a_toX, double a_toY, 
         for (int column = box.left; column < box.right; ++column, pixel += 3) {
             const double x = (column + 0.5) / m_scale + m_raster.left - a_fromX;
             const double place = std::clamp((x * alongX + y * alongY) / square, 0.0, 1.0);
-            const double distance = std::hypot(x - place * alongX, y - place * alongY);
+            const double awayX = x - place * alongX;
+            const double awayY = y - place * alongY;
+            const double distance = std::sqrt(awayX * awayX + awayY * awayY);
             const double ink = std::clamp((radius - distance) * m_scale + 0.5, 0.0, 1.0);
             const auto mix = [ink](uint8_t below, uint8_t color) {
                 return static_cast<uint8_t>(below + (color - below) * ink);
@@ -135,20 +137,18 @@ std::string Canvas::Grays() const
 size_t Canvas::Ink() const
 {
     size_t ink = 0;
-    for (size_t pixel = 0; pixel < m_pixels.size() / 3; ++pixel) {
-        ink += Gray(pixel) < 128;
+    for (size_t green = 1; green < m_pixels.size(); green += 3) {
+        ink += static_cast<uint8_t>(m_pixels[green]) < 128;
     }
     return ink;
 }
 
-// Spreads the thresholds of a photo evenly over squares of eight pixels: neighbours differ most.
+// A photo becomes dots as in a newspaper: the darker, the larger.
 static int Threshold(int a_x, int a_y)
 {
-    int threshold = 0;
-    for (int bit = 0; bit < 3; ++bit) {
-        threshold = threshold * 4 + ((a_x ^ a_y) >> bit & 1) * 2 + (a_y >> bit & 1);
-    }
-    return threshold * 4 + 2;
+    const int x = a_x % 8 * 2 - 7; // from the middle of the dot, in half pixels
+    const int y = a_y % 8 * 2 - 7;
+    return 255 - (x * x + y * y) * 13 / 5;
 }
 
 std::string Canvas::Bits() const

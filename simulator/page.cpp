@@ -120,20 +120,28 @@ static int DrawColors(Canvas* a_canvas, int a_y, int a_width)
 
 static Color Mix(Color a_from, Color a_to, double a_share)
 {
-    const auto mix = [a_share](uint8_t from, uint8_t to) {
-        return static_cast<uint8_t>(from + (to - from) * std::clamp(a_share, 0.0, 1.0));
+    const int share = static_cast<int>(std::clamp(a_share, 0.0, 1.0) * 256);
+    const auto mix = [share](int from, int to) {
+        return static_cast<uint8_t>(from + (to - from) * share / 256);
     };
     return {mix(a_from.red, a_to.red), mix(a_from.green, a_to.green), mix(a_from.blue, a_to.blue)};
 }
 
-// Hills below a low sun.
+// Round hills, one after the other; each is 1 high and 1 wide.
+static double Hills(double a_x)
+{
+    const double x = a_x - static_cast<int>(a_x);
+    return 4 * x * (1 - x);
+}
+
+// Below a low sun.
 static Color Landscape(double a_x, double a_y)
 {
-    const double sun = std::hypot((a_x - 0.7) * 1.5, a_y - 0.38);
+    const double sun = std::sqrt((a_x - 0.7) * (a_x - 0.7) * 2 + (a_y - 0.38) * (a_y - 0.38));
     Color color = Mix({70, 120, 200}, {250, 200, 140}, a_y * 1.8);
     color = Mix({255, 245, 200}, color, (sun - 0.08) * 5);
-    const double far = 0.55 + 0.06 * std::sin(a_x * 9) + 0.03 * std::sin(a_x * 23);
-    const double near = 0.72 + 0.1 * std::sin(a_x * 5 + 2);
+    const double far = 0.66 - 0.12 * Hills(a_x * 2.3 + 0.4) - 0.04 * Hills(a_x * 5 + 0.7);
+    const double near = 0.86 - 0.14 * Hills(a_x * 0.9 + 0.3);
     if (a_y > near) {
         return Mix({70, 110, 60}, {20, 45, 30}, (a_y - near) * 3);
     }
@@ -176,7 +184,7 @@ void Page::Draw(Canvas* a_canvas) const
 void Page::DrawNumber(Canvas* a_canvas, int a_number) const
 {
     if (!isBlank) {
-        constexpr int letters = NumberBottom - NumberTop - 2 * 90;
+        constexpr int letters = 900;
         const std::string number = std::to_string(a_number);
         const int x = width - s_right - Canvas::TextWidth(letters, number);
         a_canvas->Text(x, NumberTop + 90, letters, number, s_ink);

@@ -22,7 +22,7 @@ struct Page {
 
     // The rows that the number needs, in 1/1200 inch.
     static constexpr int NumberTop = 560;
-    static constexpr int NumberBottom = 1640;
+    static constexpr int NumberEnd = 2000; // with room for a part that begins somewhat above
 
     // Where the barcode stands.
     static constexpr int BarcodeLeft = 800;

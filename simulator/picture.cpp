@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <fcntl.h>
+#include <future>
 #include <unistd.h>
+
+#include "simulator/group4.h"
 
 // What a missing frame or an odd wish leaves open, the sheet decides.
 static Window Complete(Window a_window, const Page& a_page)
@@ -28,47 +31,72 @@ static Raster RasterOf(const Window& a_window)
             a_window.top};
 }
 
-// The row of the image at that height of the sheet.
+// The row of the image at that height of the sheet, or one a little above, where a part may begin.
 static int RowAt(const Raster& a_raster, int a_y)
 {
-    return std::clamp((a_y - a_raster.top) * a_raster.dpi / UnitsPerInch, 0, a_raster.height);
+    const int row = (a_y - a_raster.top) * a_raster.dpi / UnitsPerInch;
+    return std::clamp(row / JpegEncoder::RowStep * JpegEncoder::RowStep, 0, a_raster.height);
 }
 
 Picture::Picture(const Window& a_window, const Page& a_page)
     : m_asked(a_window), m_window(Complete(a_window, a_page)), m_page(a_page),
       m_raster(RasterOf(m_window)), m_numberRow(RowAt(m_raster, Page::NumberTop)),
-      m_number(m_raster, m_numberRow, RowAt(m_raster, Page::NumberBottom))
+      m_number(m_raster, m_numberRow, RowAt(m_raster, Page::NumberEnd))
 {
-    constexpr int most = 256; // rows at a time, so that large pages don't need much memory
-    size_t ink = 0;
-    const auto encode = [&](int from, int to) {
-        std::string rows;
-        for (int row = from; row < to; row += most) {
-            Canvas canvas(m_raster, row, std::min(row + most, to));
-            m_page.Draw(&canvas);
-            ink += canvas.Ink();
-            rows += Encode(canvas);
-        }
-        return rows;
-    };
-    m_above = encode(0, m_numberRow);
+    if (m_window.compression == "jpeg") {
+        m_jpeg.emplace(m_raster.width, m_raster.height, m_raster.dpi, m_window.format == "rgb_24",
+                       m_window.quality);
+    }
     m_page.Draw(&m_number);
-    m_below = encode(RowAt(m_raster, Page::NumberBottom), m_raster.height);
+    std::atomic<size_t> ink = m_number.Ink();
+    m_above = Draw(0, m_numberRow, &ink);
+    m_below = Draw(RowAt(m_raster, Page::NumberEnd), m_raster.height, &ink);
     const size_t pixels =
-        std::max(static_cast<size_t>(m_raster.width) * m_raster.height, size_t{1});
-    m_inkPercent = static_cast<int>((ink * 100 + pixels - 1) / pixels);
+        static_cast<size_t>(m_raster.width) * static_cast<size_t>(m_raster.height);
+    m_inkPercent = static_cast<int>((ink * 100 + pixels - 1) / std::max(pixels, size_t{1}));
 }
 
-std::string Picture::Encode(const Canvas& a_rows) const
+// The first image shall not keep the driver waiting: the processors share the work.
+std::string Picture::Draw(int a_from, int a_to, std::atomic<size_t>* a_ink) const
 {
-    std::string rows = m_window.format == "bw"       ? a_rows.Bits()
-                       : m_window.format == "gray_8" ? a_rows.Grays()
-                                                     : a_rows.Colors();
+    constexpr int shares = 8;
+    constexpr int most = 256; // rows at a time, so that large pages don't need much memory
+    const auto start = [=](int share) {
+        const int row = (a_to - a_from) * share / shares / JpegEncoder::RowStep;
+        return share == shares ? a_to : a_from + row * JpegEncoder::RowStep;
+    };
+    const auto draw = [=, this](int share) {
+        const int end = start(share + 1);
+        std::string bytes;
+        for (int row = start(share); row < end; row += most) {
+            Canvas canvas(m_raster, row, std::min(row + most, end));
+            m_page.Draw(&canvas);
+            *a_ink += canvas.Ink();
+            bytes += Encode(canvas, row);
+        }
+        return bytes;
+    };
+    std::vector<std::future<std::string>> parts;
+    for (int share = 0; share < shares; ++share) {
+        parts.push_back(std::async(std::launch::async, draw, share));
+    }
+    std::string bytes;
+    for (std::future<std::string>& part : parts) {
+        bytes += part.get();
+    }
+    return bytes;
+}
+
+std::string Picture::Encode(const Canvas& a_canvas, int a_row) const
+{
+    std::string rows = m_window.format == "bw"       ? a_canvas.Bits()
+                       : m_window.format == "gray_8" ? a_canvas.Grays()
+                                                     : a_canvas.Colors();
     if (m_window.isInverted) {
         std::transform(rows.begin(), rows.end(), rows.begin(),
                        [](char each) { return static_cast<char>(~each); });
     }
-    return rows;
+    return m_jpeg ? m_jpeg->Rows(rows, a_row) : rows;
 }
 
 bool Picture::Shows(const Window& a_window, const Page& a_page) const
@@ -92,13 +120,26 @@ size_t Picture::Write(const std::string& a_path, int a_number) const
 {
     Canvas number = m_number;
     m_page.DrawNumber(&number, a_number);
-    const std::string between = Encode(number);
-
+    const std::string rows = Encode(number, m_numberRow);
+    const std::string header = m_jpeg ? m_jpeg->Header() : std::string();
+    const std::string_view end = m_jpeg ? JpegEncoder::End : std::string_view();
+    std::string fax;
+    std::vector<std::string_view> parts = {header, m_above, rows, m_below, end};
+    if (m_window.compression == "group4") {
+        fax = EncodeGroup4(m_above + rows + m_below, m_raster.width);
+        parts = {fax};
+    }
     const int file = open(a_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-    const bool isWritten =
-        file >= 0 && WriteAll(file, m_above) && WriteAll(file, between) && WriteAll(file, m_below);
+    size_t size = 0;
+    for (const std::string_view part : parts) {
+        if (file < 0 || !WriteAll(file, part)) {
+            size = 0;
+            break;
+        }
+        size += part.size();
+    }
     if (file >= 0) {
         close(file);
     }
-    return isWritten ? m_above.size() + between.size() + m_below.size() : 0;
+    return size;
 }

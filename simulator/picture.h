@@ -2,9 +2,12 @@
 
 #pragma once
 
+#include <atomic>
+#include <optional>
 #include <string>
 
 #include "simulator/canvas.h"
+#include "simulator/jpeg.h"
 #include "simulator/page.h"
 
 // What the driver asks of the images of one side.
@@ -38,15 +41,17 @@ public:
     int InkPercent() const { return m_inkPercent; }
 
 private:
-    std::string Encode(const Canvas& a_rows) const;
+    std::string Draw(int a_from, int a_to, std::atomic<size_t>* a_ink) const;
+    std::string Encode(const Canvas& a_canvas, int a_row) const;
 
     Window m_asked;
     Window m_window;
     Page m_page;
     Raster m_raster;
-    int m_numberRow = 0;
-    std::string m_above; // the encoded rows above those of the number
-    Canvas m_number;     // these, without it
+    std::optional<JpegEncoder> m_jpeg;
+    int m_numberRow;
+    Canvas m_number;     // the rows of the number, without it
+    std::string m_above; // the encoded rows above these
     std::string m_below;
     int m_inkPercent = 0;
 };

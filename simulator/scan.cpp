@@ -128,7 +128,8 @@ bool Scan::Release(const std::string& a_file)
         return false;
     }
     --m_held;
-    return unlink(a_file.c_str()) == 0;
+    unlink(a_file.c_str()); // perhaps the driver has moved it away
+    return true;
 }
 
 bool Scan::ShallCall(bool a_isLost)

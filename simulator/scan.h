@@ -20,6 +20,7 @@ struct Sheet {
     std::string patch;
     std::string barcodeType;
     std::string barcode;
+    std::map<std::string, std::string> elements; // of the report, as the script wants them
 };
 
 // The paper. The sheets keep their numbers from one scan to the next.

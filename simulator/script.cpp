@@ -65,6 +65,9 @@ static bool Barcode(Sheet* a_sheet, Arguments a_rest)
     return !a_rest.empty();
 }
 
+static constexpr std::string_view s_sheetElements[] = {
+    "printerindex", "stampcount", "imagetype", "useraction", "imagechunknumber", "imagechunklast"};
+
 static bool SetSheet(Device* a_device, Arguments a_rest)
 {
     const std::optional<int> number = Number(Word(&a_rest));
@@ -84,6 +87,10 @@ static bool SetSheet(Device* a_device, Arguments a_rest)
     }
     if (what == "patch") {
         sheet->patch = a_rest;
+        return !a_rest.empty();
+    }
+    if (std::ranges::find(s_sheetElements, what) != std::end(s_sheetElements)) {
+        sheet->elements[std::string(what)] = a_rest;
         return !a_rest.empty();
     }
     sheet->isDouble |= what == "multifeed";

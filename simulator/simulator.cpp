@@ -27,6 +27,14 @@ private:
     int m_before = 0;
 };
 
+static void Pause(std::chrono::milliseconds a_time)
+{
+    if (a_time.count() > 0) {
+        const CancelGuard mayCancel(PTHREAD_CANCEL_ENABLE);
+        std::this_thread::sleep_for(a_time);
+    }
+}
+
 // The library learns its model from the folder that it lies in, and what the model can do from the
 // resources behind its own bytes.
 Simulator::Simulator()
@@ -94,7 +102,7 @@ void Simulator::Run(const std::stop_token& a_stop)
             Output image = studio.Make(shot);
             guard.Relock();
             m_device.scan.Add(shot, std::move(image));
-        } else if (!CallForImages()) {
+        } else if (!CallForImages()) { // the end of the paper is news, too
             m_changed.WaitUntil(m_lock, m_device.scan.Due());
         }
     }
@@ -123,19 +131,15 @@ const char* Simulator::Do(const char* a_task)
     OsGuard guard(m_lock);
     m_reply.reset();
     const Wish wish = DoTaskLines(&m_device, task.name);
-    if (wish.delay.count() > 0) {
-        guard.Unlock();
-        {
-            const CancelGuard mayCancel(PTHREAD_CANCEL_ENABLE);
-            std::this_thread::sleep_for(wish.delay);
-        }
-        guard.Relock();
-    }
+    guard.Unlock();
+    Pause(wish.delay);
+    guard.Relock();
     Reply reply = {wish.status, {}};
     if (wish.status.empty() && wish.reply.empty()) {
         reply = DoTask(&m_device, task.name, task.content);
     }
-    m_device.Log(std::string(task.name) + " " + reply.status + " " + std::string(task.content));
+    m_device.Log("locks=" + std::to_string(m_device.locks) + " " + std::string(task.name) + " " +
+                 reply.status + " " + std::string(task.content));
 
     if (m_device.isOpen && !m_thread.joinable()) {
         m_thread = std::jthread([this](const std::stop_token& stop) { Run(stop); });

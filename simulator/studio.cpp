@@ -26,6 +26,9 @@ const Picture& Studio::PictureOf(const Shot& a_shot)
 static std::string Findings(const Sheet& a_sheet, const Window& a_window, const std::string& a_file)
 {
     std::string report;
+    for (const auto& [element, value] : a_sheet.elements) {
+        report += Tag(element, value);
+    }
     if (a_sheet.isDouble) {
         report += Tag("multifeed", "true");
     }
@@ -69,5 +72,6 @@ Output Studio::Make(const Shot& a_shot)
         Tag("imageoffsetx", window.left) + Tag("imageoffsety", window.top) +
         Tag("endofsheet", "false") + Tag("blankimagecontent", picture.InkPercent()) +
         Findings(a_shot.sheet, window, file);
-    return {"success", Tag("reportimage", report), file};
+    const bool isQuestion = a_shot.sheet.elements.contains("useraction");
+    return {isQuestion ? "useraction" : "success", Tag("reportimage", report), file};
 }

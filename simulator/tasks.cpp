@@ -6,7 +6,7 @@
 
 struct TaskRow {
     std::string_view task;
-    Reply (*handler)(Device* a_device, std::string_view a_content);
+    Handler* handler;
     bool isForLost = false; // done while the scanner is offline, too
 };
 
@@ -75,6 +75,9 @@ static auto Find(const Table& a_table, std::string_view a_task)
 
 Reply DoTask(Device* a_device, std::string_view a_task, std::string_view a_content)
 {
+    if (!a_device->isOpen && a_task != "interfaceopen") {
+        return {"invalidstate", {}};
+    }
     const TaskRow* task = Find(s_tasks, a_task);
     if (!a_device->isOnline) {
         if (task != nullptr && task->isForLost) {

@@ -7,8 +7,11 @@
 #include <thread>
 #include <unistd.h>
 
+#include "os/image/os_cosimage.h"
+#include "tests/os/image/scanned_picture.h"
 #include "tests/simulator/device_library.h"
 #include "tests/support/installed_tree.h"
+#include "tests/support/running_services.h"
 #include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
 
@@ -93,6 +96,52 @@ TEST_F(SimulatorTest, ScansSheetsOnBothSides)
     EXPECT_EQ(images[0].substr(140 * row), images[2].substr(140 * row));
 }
 
+// How far apart the pixels of two pictures are, on the average.
+static double Distance(const Pixels& a_left, const Pixels& a_right)
+{
+    if (a_left.rgb.size() != a_right.rgb.size()) {
+        return 256;
+    }
+    double sum = 0;
+    for (size_t i = 0; i < a_left.rgb.size(); ++i) {
+        sum += std::abs(static_cast<uint8_t>(a_left.rgb[i]) - static_cast<uint8_t>(a_right.rgb[i]));
+    }
+    return sum / static_cast<double>(a_left.rgb.size());
+}
+
+TEST_F(SimulatorTest, CompressedImagesShowTheSamePage)
+{
+    const RunningServices services; // for the image files that programs open
+    DeviceLibrary device("tav100", {"sheets 1", "sheet 1 size 2410 2530"});
+    std::vector<std::string> windows;
+    for (const char* format : {"bw", "gray_8", "rgb_24"}) {
+        for (const char* compression : {"none", "group4", "jpeg"}) {
+            windows.push_back(
+                Window("front", format,
+                       std::string("<compressionmode>") + compression + "</compressionmode>"));
+        }
+    }
+    device.Begin(windows, 10);
+    Pixels plain;
+    std::string compressions;
+    for (DeviceReply image = device.Next(); image.status == "success"; image = device.Next()) {
+        const std::string file = services.Tree().Path(image["imageid"] + ".tif");
+        ASSERT_EQ(COsImage().Create(file.c_str(), image["reportimage"].c_str()), OS_STS_SUCCESS);
+        const bool isJpeg = image["compressionmode"] == "jpeg";
+        const Pixels pixels =
+            ReadPixels(isJpeg ? "djpeg -pnm " + image["imagefilename"] : "tifftopnm " + file);
+        EXPECT_EQ(pixels.width, 401);
+        EXPECT_EQ(pixels.height, 421);
+        if (image["compressionmode"] == "none") {
+            plain = pixels;
+        } else {
+            EXPECT_LE(Distance(plain, pixels), isJpeg ? 2 : 0) << image["imageformat"];
+            compressions += image["imageformat"] + " " + image["compressionmode"] + ", ";
+        }
+    }
+    EXPECT_EQ(compressions, "bw group4, gray_8 jpeg, rgb_24 jpeg, ");
+}
+
 TEST_F(SimulatorTest, FindsOnSheetsWhatTheScriptPutsThere)
 {
     DeviceLibrary device("tav100", {"sheets 4", "sheet 1 blank rear", "sheet 2 size 6000 9000",
@@ -121,6 +170,30 @@ TEST_F(SimulatorTest, FindsOnSheetsWhatTheScriptPutsThere)
     EXPECT_EQ(end["multifeedcount"] + " " + end["patchcountfront"], "1 1");
 }
 
+TEST_F(SimulatorTest, APatchSheetChangesTheWindows)
+{
+    DeviceLibrary device("tav100",
+                         {"config patchtogglemode bothsides", "sheet 2 patch patchtype4"});
+    device.Begin({Window("front", "bw", "<patchtogglestate>on</patchtogglestate>"),
+                  Window("front", "gray_8", "<patchtogglestate>off</patchtogglestate>")});
+    std::string formats;
+    for (const DeviceReply& reply : device.Finish()) {
+        formats += reply["imageformat"] + " ";
+    }
+    EXPECT_EQ(formats, "bw  bw  gray_8   ");
+}
+
+TEST_F(SimulatorTest, AParkedSheetWaitsForItsDestination)
+{
+    DeviceLibrary device("tav900", {"sheets 2", "sheet 1 parked"});
+    device.Begin({Window("front", "bw")});
+    EXPECT_EQ(device.Next()["paperdestination"], "parked");
+    EXPECT_EQ(device.Next().status, "endofsheet");
+    EXPECT_EQ(device.Do("getoutput").status, "noimageready");
+    device.Do("passthroughtesselin", "<appinput></appinput>");
+    EXPECT_EQ(device.Next().status, "success");
+}
+
 TEST_F(SimulatorTest, FailsWhenTheScriptWantsIt)
 {
     DeviceLibrary device("tav100",
@@ -138,6 +211,14 @@ TEST_F(SimulatorTest, FailsWhenTheScriptWantsIt)
     EXPECT_EQ(lamps.status + " " + lamps["lampwarmuptime"], "lampswarming 1");
     EXPECT_TRUE(WaitUntil([&] { return device.Do("scanbegin").status == "success"; }));
     EXPECT_THAT(Statuses(device.Finish()), ElementsAre("success", "endofsheet", "endofoutput"));
+}
+
+TEST_F(SimulatorTest, FailsWithoutRoomForImages)
+{
+    DeviceLibrary device("tav100");
+    fs::remove_all(*fs::directory_iterator(m_tree.Path("tmp")));
+    device.Begin({Window("front", "bw")});
+    EXPECT_EQ(device.Next().status, "fail");
 }
 
 TEST_F(SimulatorTest, HoldsNoMoreImagesThanTheDriverAllows)
@@ -225,6 +306,8 @@ TEST_F(SimulatorTest, WakesADriverThatWaitsWhenTheScannerIsLost)
 TEST_F(SimulatorTest, ServesThreadsAtTheSameTime)
 {
     DeviceLibrary device("tav100", {"sheets 1000", "log " + m_tree.Path("tasks.log")});
+    device.Do("resourceunlock"); // one too many
+    device.Do("resourcelock");
     for (int round = 0; round < 5; ++round) {
         device.Begin({Window("front", "bw"), Window("rear", "bw")});
         std::thread other([&] {
@@ -239,7 +322,7 @@ TEST_F(SimulatorTest, ServesThreadsAtTheSameTime)
         device.Do("scanend");
     }
     const std::string log = InstalledTree::Read(m_tree.Path("tasks.log"));
-    EXPECT_THAT(log, testing::ContainsRegex("tav100 getconfig success <id>timedate</id>"));
+    EXPECT_THAT(log, testing::ContainsRegex("tav100 locks=1 getconfig success <id>timedate</id>"));
 }
 
 TEST_F(SimulatorTest, LeavesNothingWhenItIsClosedInTheMiddle)

@@ -1,0 +1,277 @@
+#include "simulator/jpeg.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <vector>
+
+#include "simulator/bitwriter.h"
+
+// The steps at quality 50, row by row. They are meant for brightness and do well for colors.
+static constexpr uint8_t s_steps[64] = {
+    16, 11, 10, 16, 24,  40,  51,  61,  12, 12, 14, 19, 26,  58,  60,  55,
+    14, 13, 16, 24, 40,  57,  69,  56,  14, 17, 22, 29, 51,  87,  80,  62,
+    18, 22, 37, 56, 68,  109, 103, 77,  24, 35, 55, 64, 81,  104, 113, 92,
+    49, 64, 78, 87, 103, 121, 120, 101, 72, 92, 95, 98, 112, 100, 103, 99};
+static constexpr uint8_t s_zigzag[64] = {
+    0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,  12, 19, 26, 33, 40, 48,
+    41, 34, 27, 20, 13, 6,  7,  14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23,
+    30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
+
+// A table of codes as the file holds it: how many there are of each length, and what they mean.
+struct CodeTable {
+    std::string_view counts;
+    std::string_view values;
+};
+using namespace std::literals;
+static constexpr CodeTable s_firsts = {"\0\1\5\1\1\1\1\1\1\0\0\0\0\0\0\0"sv,
+                                       "\0\1\2\3\4\5\6\7\x8\x9\xA\xB"sv};
+static constexpr CodeTable s_others = {
+    "\0\2\1\3\3\2\4\3\5\5\4\4\0\0\1\x7D"sv,
+    "\x01\x02\x03\x00\x04\x11\x05\x12\x21\x31\x41\x06\x13\x51\x61\x07\x22\x71\x14\x32\x81\x91\xA1"
+    "\x08\x23\x42\xB1\xC1\x15\x52\xD1\xF0\x24\x33\x62\x72\x82\x09\x0A\x16\x17\x18\x19\x1A\x25\x26"
+    "\x27\x28\x29\x2A\x34\x35\x36\x37\x38\x39\x3A\x43\x44\x45\x46\x47\x48\x49\x4A\x53\x54\x55\x56"
+    "\x57\x58\x59\x5A\x63\x64\x65\x66\x67\x68\x69\x6A\x73\x74\x75\x76\x77\x78\x79\x7A\x83\x84\x85"
+    "\x86\x87\x88\x89\x8A\x92\x93\x94\x95\x96\x97\x98\x99\x9A\xA2\xA3\xA4\xA5\xA6\xA7\xA8\xA9\xAA"
+    "\xB2\xB3\xB4\xB5\xB6\xB7\xB8\xB9\xBA\xC2\xC3\xC4\xC5\xC6\xC7\xC8\xC9\xCA\xD2\xD3\xD4\xD5\xD6"
+    "\xD7\xD8\xD9\xDA\xE1\xE2\xE3\xE4\xE5\xE6\xE7\xE8\xE9\xEA\xF1\xF2\xF3\xF4\xF5\xF6\xF7\xF8\xF9"
+    "\xFA"sv};
+
+static constexpr std::array<BitCode, 256> Codes(const CodeTable& a_table)
+{
+    std::array<BitCode, 256> codes;
+    uint32_t next = 0;
+    size_t value = 0;
+    for (int length = 1; length <= 16; ++length) {
+        for (char count = a_table.counts[static_cast<size_t>(length - 1)]; count > 0; --count) {
+            codes[static_cast<uint8_t>(a_table.values[value++])] = {next++, length};
+        }
+        next <<= 1;
+    }
+    return codes;
+}
+static constexpr std::array<BitCode, 256> s_firstCodes = Codes(s_firsts);
+static constexpr std::array<BitCode, 256> s_otherCodes = Codes(s_others);
+static constexpr uint8_t s_endOfBlock = 0x00;
+static constexpr uint8_t s_sixteenZeros = 0xF0;
+
+// What the quick transformation below leaves to be multiplied.
+static double Scale(int a_frequency)
+{
+    return a_frequency == 0 ? 1 : std::cos(a_frequency * M_PI / 16) * M_SQRT2;
+}
+
+JpegEncoder::JpegEncoder(int a_width, int a_height, int a_dpi, bool a_isColor, int a_quality)
+    : m_width(a_width), m_height(a_height), m_dpi(a_dpi), m_parts(a_isColor ? 3 : 1)
+{
+    const int quality = std::clamp(a_quality, 1, 100);
+    const int percent = quality < 50 ? 5000 / quality : 200 - 2 * quality;
+    for (int index = 0; index < 64; ++index) {
+        const int step = std::clamp((s_steps[index] * percent + 50) / 100, 1, 255);
+        m_steps[index] = static_cast<uint8_t>(step);
+        m_factors[index] = static_cast<float>(1 / (8 * step * Scale(index / 8) * Scale(index % 8)));
+    }
+}
+
+static std::string Number(int a_number)
+{
+    return {static_cast<char>(a_number >> 8), static_cast<char>(a_number)};
+}
+
+static std::string Segment(char a_marker, const std::string& a_content)
+{
+    return std::string("\xFF") + a_marker + Number(static_cast<int>(a_content.size()) + 2) +
+           a_content;
+}
+
+static std::string CodeSegment(char a_kind, const CodeTable& a_table)
+{
+    return Segment('\xC4', a_kind + std::string(a_table.counts) + std::string(a_table.values));
+}
+
+std::string JpegEncoder::Header() const
+{
+    const bool isColor = m_parts == 3;
+    std::string steps(1, '\0');
+    for (const uint8_t index : s_zigzag) {
+        steps += static_cast<char>(m_steps[index]);
+    }
+    std::string frame = "\x08" + Number(m_height) + Number(m_width) + static_cast<char>(m_parts);
+    std::string scan(1, static_cast<char>(m_parts));
+    for (int part = 1; part <= m_parts; ++part) {
+        // Of the colors there is one value for four pixels.
+        frame += {static_cast<char>(part), isColor && part == 1 ? '\x22' : '\x11', '\0'};
+        scan += {static_cast<char>(part), '\0'};
+    }
+    const int unit = isColor ? 16 : 8;
+    return "\xFF\xD8" + Segment('\xE0', "JFIF\0\1\1\1"s + Number(m_dpi) + Number(m_dpi) + "\0\0"s) +
+           Segment('\xDB', steps) + Segment('\xC0', frame) + CodeSegment('\x00', s_firsts) +
+           CodeSegment('\x10', s_others) + Segment('\xDD', Number((m_width + unit - 1) / unit)) +
+           Segment('\xDA', scan + "\0\x3F\0"s);
+}
+
+// One row of blocks: the brightness of each pixel, and each color of four.
+struct JpegEncoder::Planes {
+    int width; // of the first; the others are half as wide and high
+    std::vector<float> parts[3];
+};
+
+JpegEncoder::Planes JpegEncoder::Split(const char* a_rows, int a_count) const
+{
+    const int unit = m_parts == 3 ? 16 : 8;
+    const int width = (m_width + unit - 1) / unit * unit;
+    const auto size = static_cast<size_t>(width * unit);
+    Planes planes = {width, {std::vector<float>(size), {}, {}}};
+    if (m_parts == 3) {
+        planes.parts[1].resize(size / 4);
+        planes.parts[2].resize(size / 4);
+    }
+    for (int y = 0; y < unit; ++y) {
+        // Pixels that the image doesn't have are as their neighbours.
+        const char* row = a_rows + static_cast<size_t>(std::min(y, a_count - 1)) *
+                                       static_cast<size_t>(m_width * m_parts);
+        float* bright = &planes.parts[0][static_cast<size_t>(y * width)];
+        for (int x = 0; x < width; ++x) {
+            const char* pixel = row + std::min(x, m_width - 1) * m_parts;
+            const auto value = [pixel](int part) {
+                return static_cast<float>(static_cast<uint8_t>(pixel[part]));
+            };
+            if (m_parts == 1) {
+                bright[x] = value(0) - 128;
+                continue;
+            }
+            const float red = value(0);
+            const float green = value(1);
+            const float blue = value(2);
+            const auto color = static_cast<size_t>(y / 2 * (width / 2) + x / 2);
+            bright[x] = 0.299F * red + 0.587F * green + 0.114F * blue - 128;
+            planes.parts[1][color] += (-0.1687F * red - 0.3313F * green + 0.5F * blue) / 4;
+            planes.parts[2][color] += (0.5F * red - 0.4187F * green - 0.0813F * blue) / 4;
+        }
+    }
+    return planes;
+}
+
+// From eight values to eight frequencies (Arai, Agui and Nakajima); they still want to be scaled.
+static void Transform(float* a_values, int a_step)
+{
+    float sum[4];
+    float difference[4];
+    for (int i = 0; i < 4; ++i) {
+        sum[i] = a_values[i * a_step] + a_values[(7 - i) * a_step];
+        difference[i] = a_values[i * a_step] - a_values[(7 - i) * a_step];
+    }
+    const float outer = sum[0] + sum[3];
+    const float inner = sum[1] + sum[2];
+    const float slope = sum[0] - sum[3];
+    const float turned = (sum[1] - sum[2] + slope) * 0.707106781F;
+    a_values[0] = outer + inner;
+    a_values[4 * a_step] = outer - inner;
+    a_values[2 * a_step] = slope + turned;
+    a_values[6 * a_step] = slope - turned;
+
+    const float low = difference[3] + difference[2];
+    const float middle = (difference[2] + difference[1]) * 0.707106781F;
+    const float high = difference[1] + difference[0];
+    const float shared = (low - high) * 0.382683433F;
+    const float lowTurned = 0.541196100F * low + shared;
+    const float highTurned = 1.306562965F * high + shared;
+    const float plus = difference[0] + middle;
+    const float minus = difference[0] - middle;
+    a_values[5 * a_step] = minus + lowTurned;
+    a_values[3 * a_step] = minus - lowTurned;
+    a_values[1 * a_step] = plus + highTurned;
+    a_values[7 * a_step] = plus - highTurned;
+}
+
+// A number is told by its length, whose code goes before, and its bits; a negative one counts from
+// the lowest of that length.
+static void PutNumber(BitWriter* a_bits, const std::array<BitCode, 256>& a_codes, int a_zeros,
+                      int a_number)
+{
+    const int length = std::bit_width(static_cast<uint32_t>(std::abs(a_number)));
+    const int bits = a_number < 0 ? a_number + (1 << length) - 1 : a_number;
+    a_bits->Put(a_codes[static_cast<size_t>(a_zeros << 4 | length)]);
+    a_bits->Put({static_cast<uint32_t>(bits), length});
+}
+
+static void PutBlock(BitWriter* a_bits, const std::array<int, 64>& a_block, int a_before)
+{
+    PutNumber(a_bits, s_firstCodes, 0, a_block[0] - a_before);
+    int zeros = 0;
+    for (size_t index = 1; index < 64; ++index) {
+        const int value = a_block[s_zigzag[index]];
+        if (value == 0) {
+            ++zeros;
+            continue;
+        }
+        for (; zeros >= 16; zeros -= 16) {
+            a_bits->Put(s_otherCodes[s_sixteenZeros]);
+        }
+        PutNumber(a_bits, s_otherCodes, zeros, value);
+        zeros = 0;
+    }
+    if (zeros > 0) {
+        a_bits->Put(s_otherCodes[s_endOfBlock]);
+    }
+}
+
+std::string JpegEncoder::Unit(const Planes& a_planes) const
+{
+    BitWriter bits;
+    int before[3] = {};
+    const auto put = [&](int part, int x, int y) {
+        const int width = part == 0 ? a_planes.width : a_planes.width / 2;
+        std::array<float, 64> block;
+        for (int row = 0; row < 8; ++row) {
+            const float* from = &a_planes.parts[part][static_cast<size_t>((y + row) * width + x)];
+            std::copy(from, from + 8, &block[static_cast<size_t>(row * 8)]);
+            Transform(&block[static_cast<size_t>(row * 8)], 1);
+        }
+        for (size_t column = 0; column < 8; ++column) {
+            Transform(&block[column], 8);
+        }
+        std::array<int, 64> told;
+        for (size_t index = 0; index < 64; ++index) {
+            told[index] = static_cast<int>(std::lround(block[index] * m_factors[index]));
+        }
+        PutBlock(&bits, told, before[part]);
+        before[part] = told[0];
+    };
+    for (int x = 0; x < a_planes.width; x += m_parts == 3 ? 16 : 8) {
+        put(0, x, 0);
+        if (m_parts == 3) {
+            put(0, x + 8, 0);
+            put(0, x, 8);
+            put(0, x + 8, 8);
+            put(1, x / 2, 0);
+            put(2, x / 2, 0);
+        }
+    }
+    bits.Align(true);
+    return bits.Take();
+}
+
+std::string JpegEncoder::Rows(const std::string& a_rows, int a_first) const
+{
+    const int unit = m_parts == 3 ? 16 : 8;
+    const auto bytes = static_cast<size_t>(m_width * m_parts);
+    const int count = static_cast<int>(a_rows.size() / bytes);
+    std::string result;
+    for (int row = 0; row < count; row += unit) {
+        const int index = (a_first + row) / unit;
+        if (index > 0) {
+            result += '\xFF';
+            result +=
+                static_cast<char>(0xD0 + (index - 1) % 8); // from here on nothing before counts
+        }
+        const char* rows = a_rows.data() + static_cast<size_t>(row) * bytes;
+        for (const char byte : Unit(Split(rows, std::min(unit, count - row)))) {
+            result += byte;
+            if (byte == '\xFF') {
+                result += '\0'; // else it would begin a marker
+            }
+        }
+    }
+    return result;
+}
