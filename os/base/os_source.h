@@ -13,6 +13,20 @@ struct OsSource {
 
 // One row for each source, then the files that are called otherwise.
 inline constexpr OsSource g_sources[] = {
+    {"db_cdatabase", "db_cdatabase"},
+    {"db_cdbconfig", "db_cdbconfig"},
+    {"db_cdbdatum", "db_cdbdatum"},
+    {"db_cdbenum", "db_cdbenum"},
+    {"db_cdblabel", "db_cdblabel"},
+    {"db_cdblookup", "db_cdblookup"},
+    {"db_cdbnotify", "db_cdbnotify"},
+    {"db_cdbprofile", "db_cdbprofilelist"},
+    {"db_cdbrange", "db_cdbrange"},
+    {"db_cdbsorter", "db_cdbsorter"},
+    {"db_cdbstamps", "db_cdbstamps"},
+    {"db_cdbstring", "db_cdbstring"},
+    {"db_cdbversion", "db_cdbversion"},
+    {"drv_cfgtable", "drv_cfgtable"},
     {"drv_dbcentry", "drv_dbcentry"},
     {"os_coscfg", "os_coscfg"},
     {"os_cosfile", "os_cosfile"},

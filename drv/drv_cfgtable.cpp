@@ -1,0 +1,62 @@
+// The table of the driver's own configuration keys.
+
+#include "drv/drv_cfgtable.h"
+
+#include <cstdio>
+#include <iterator>
+
+#include "db/core/db_cfgtags.h"
+#include "os/config/os_coscfg.h"
+
+static constexpr unsigned s_base = 1000; // the number of the rows that end the lists
+
+static constexpr OsCfgName s_sections[] = {
+    {"dsIdentity", DB_CFGSECTION_DSIDENTITY},
+    {"Images", DB_CFGSECTION_IMAGES},
+    {"EncryptionProfiles", DB_CFGSECTION_ENCRYPTIONPROFILES},
+    {nullptr, s_base},
+};
+
+static constexpr OsCfgName s_tags[] = {
+#define DB_CFGTAG(a_section, a_number, a_tag, a_name, a_value) {a_name, a_number},
+#include "db/core/db_cfgtags.inc"
+#undef DB_CFGTAG
+    {nullptr, s_base},
+};
+
+// Values lie where their numbers say, while the lists are counted: no number may be missing.
+static constexpr bool AreNumbersComplete()
+{
+    for (size_t row = 0; row + 1 < std::size(s_tags); ++row) {
+        if (s_tags[row].id != s_base + 1 + row) {
+            return false;
+        }
+    }
+    return true;
+}
+static_assert(AreNumbersComplete());
+
+struct Values {
+    // The configuration changes them while it lives, and puts back what was here.
+    const char* text[std::size(s_sections)][std::size(s_tags)] = {};
+
+    constexpr Values()
+    {
+#define DB_CFGTAG(a_section, a_number, a_tag, a_name, a_value)                                     \
+    text[DB_CFGSECTION_##a_section - s_base][a_number - s_base] = a_value;
+#include "db/core/db_cfgtags.inc"
+#undef DB_CFGTAG
+    }
+};
+static constinit Values s_values;
+
+std::string DrvCfgTable()
+{
+    char text[256];
+    std::snprintf(text, sizeof text,
+                  "<arguments>\n\t<cfgsectionptr>%p</cfgsectionptr>\n\t<cfgtagptr>%p</cfgtagptr>\n"
+                  "\t<cfgdataptr>%p</cfgdataptr>\n</arguments>",
+                  static_cast<const void*>(s_sections), static_cast<const void*>(s_tags),
+                  static_cast<void*>(s_values.text));
+    return text;
+}

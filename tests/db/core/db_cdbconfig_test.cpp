@@ -1,0 +1,302 @@
+// What a scanner supports: keys, the reports and models that fill them, and damaged ones.
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <string>
+
+#include "db/core/db_cdbconfig.h"
+#include "db/core/db_cdbconfigreader.h"
+#include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
+#include "os/config/os_cosresource.h"
+#include "tests/support/running_services.h"
+
+namespace {
+
+constexpr EDBCONFIGTARGET s_common = DB_CONFIGTARGET_COMMON;
+constexpr EDBCONFIGTARGET s_adf = DB_CONFIGTARGET_ADF;
+constexpr EDBCONFIGTARGET s_flatbed = DB_CONFIGTARGET_FLATBED;
+
+class Config : public testing::Test {
+protected:
+    std::string Members(const char* a_id, EDBCONFIGTARGET a_target = s_common) const
+    {
+        std::string all;
+        for (const char* member = m_config.EnumGetFirst(a_id, a_target); member != nullptr;
+             member = m_config.EnumGetNext(a_id, member, a_target)) {
+            all += member + std::string(" ");
+        }
+        return all;
+    }
+    bool Load(const char* a_report, EDBID_FIRMWARE a_part = DB_ID_FIRMWARE_ENUM_ADF)
+    {
+        return m_config.LoadReportInquiry(a_report, false, false, a_part);
+    }
+    bool Process(const char* a_model, bool a_isOnline = true)
+    {
+        return m_config.ProcessReportInquiry(a_model, a_isOnline, nullptr);
+    }
+
+    RunningServices m_services;
+    CDbConfig m_config;
+};
+
+TEST_F(Config, KeysHoldTextsNumbersOrNothing)
+{
+    EXPECT_FALSE(m_config.Exists("flag", s_adf));
+    EXPECT_EQ(UINT64_MAX, m_config.GetNumber("flag", s_adf));
+    m_config.Add("flag", s_adf);
+    EXPECT_TRUE(m_config.Exists("flag", s_adf));
+    EXPECT_TRUE(m_config.Exists("flag_adf", s_common));
+    EXPECT_FALSE(m_config.Exists("flag", s_flatbed));
+    EXPECT_EQ(nullptr, m_config.GetString("flag", s_adf));
+    EXPECT_EQ(0u, m_config.GetNumber("flag", s_adf));
+
+    const struct {
+        const char* text;
+        uint64_t number;
+    } cases[] = {{"0010", 10}, {"12ab", 12}, {"-5", 0}, {"word", 0}, {"", 0}};
+    for (const auto& [text, number] : cases) {
+        m_config.SetNumber("key", 77, s_common);
+        m_config.SetString("key", text, s_common);
+        m_config.Add("key", s_common); // changes nothing
+        EXPECT_STREQ(text, m_config.GetString("key", s_common));
+        EXPECT_EQ(number, m_config.GetNumber("key", s_common)) << text;
+    }
+    m_config.Delete("key", s_common);
+    EXPECT_EQ(nullptr, m_config.GetString("key", s_common));
+
+    const std::string longest(63, 'k');
+    m_config.Add(longest, s_common);
+    EXPECT_TRUE(m_config.Exists(longest, s_common));
+    for (const size_t length : {0, 64, 300}) {
+        const std::string key(length, 'k');
+        m_config.SetNumber(key, 1, s_common);
+        EXPECT_FALSE(m_config.Exists(key, s_common)) << length;
+    }
+}
+
+TEST_F(Config, ListsAreInTheOrderOfTheAlphabet)
+{
+    for (const char* member : {"rear", "front", "both", "front"}) {
+        m_config.EnumAdd("side", member, s_common);
+    }
+    m_config.EnumAdd("side", "other", s_adf);
+    m_config.EnumAdd("sidecar", "no", s_common);
+    EXPECT_EQ("both front rear ", Members("side"));
+    EXPECT_EQ("other ", Members("side", s_adf));
+    EXPECT_EQ("", Members("nosuch"));
+    EXPECT_EQ(nullptr, m_config.EnumGetNext("side", "nosuch", s_common));
+    m_config.EnumDelete("side", "front", s_common);
+    EXPECT_EQ("both rear ", Members("side"));
+    EXPECT_FALSE(m_config.EnumExists("side", "", s_common));
+}
+
+TEST_F(Config, ReportsBecomeKeys)
+{
+    ASSERT_TRUE(DbConfigRead(m_config, R"(<reportinquiry>
+        <range><id>sheetwidth</id><rangemin>5</rangemin><rangemax>10</rangemax></range>
+        <range><id>thinthickenamount</id><rangemin>-5</rangemin></range>
+        <enum><id>language</id><value>en_usa</value><value>de_deu</value></enum>
+        <string><id>serialnumber</id><value>A1</value></string>
+        <string><id>name</id><value><![CDATA[<R&D>]]></value></string>
+        <supported><id>ia</id><id></id><id>ecdo</id><id>paperdetectable</id></supported>
+        <sortpatch><x>1</x></sortpatch>
+        <stamp><supported><id>stampcount</id></supported></stamp>
+        <inquiryflatbed>
+            <enum><id>language</id><value>fr_fra</value></enum>
+            <supported><id>paperdetectable</id></supported>
+            <sortsize>not here</sortsize>
+        </inquiryflatbed>
+        <enum><id>metertype</id><value>meterpower</value></enum>
+        <devdevicelist><flatbedviaadf><device><devicefriendlyname>Glass</devicefriendlyname>
+            </device></flatbedviaadf></devdevicelist>
+        <unknown><range>x</range></unknown>
+        </reportinquiry>)",
+                             {}));
+    EXPECT_EQ(5u, m_config.RangeGetMin("sheetwidth", s_adf));
+    EXPECT_EQ(10u, m_config.RangeGetMax("sheetwidth", s_adf));
+    EXPECT_EQ(-5, static_cast<int>(m_config.RangeGetMin("thinthickenamount", s_common)));
+    EXPECT_EQ("de_deu en_usa ", Members("language", s_adf));
+    EXPECT_EQ("fr_fra ", Members("language", s_flatbed));
+    EXPECT_EQ("A1 ", Members("serialnumber", s_adf));
+    EXPECT_STREQ("<R&D>", m_config.GetString("name", s_common));
+    EXPECT_EQ("imageaddress none ", Members("indexingformat"));
+    EXPECT_STREQ("\t\t<sortpatch><x>1</x></sortpatch>\n",
+                 m_config.GetString("sortpatch", s_common));
+    EXPECT_EQ("meterpower ", Members("metertype", s_adf));
+    EXPECT_STREQ("Glass", m_config.GetString("devicefriendlyname", s_flatbed));
+
+    const struct {
+        const char* key;
+        bool exists;
+    } flags[] = {
+        {"ecdo_adf", true},        {"ecdo", false},          {"ia", false},
+        {"paperdetectable", true}, {"stamp", true},          {"paperdetectable_flatbed", true},
+        {"stampcount", true},      {"inquiryflatbed", true}, {"metertypeenabled_flatbed", true},
+        {"sortsize", false},
+    };
+    for (const auto& [key, exists] : flags) {
+        EXPECT_EQ(exists, m_config.Exists(key, s_common)) << key;
+    }
+
+    // A component's own words have names of their own.
+    const char* list = "<reportinquiry><enum><id>language</id><value>x</value></enum>"
+                       "<range><id>a</id><rangemax>7</rangemax></range></reportinquiry>";
+    ASSERT_TRUE(DbConfigRead(m_config, list, {.isImaging = true}));
+    EXPECT_EQ("x ", Members("mirellanguage", s_adf));
+    ASSERT_TRUE(m_config.ProcessReportInquiryXml("mirel", std::string("<task>") + list + "</task>",
+                                                 DB_ID_FIRMWARE_ENUM_FLATBED));
+    EXPECT_EQ("x ", Members("mirel_language", s_flatbed));
+    EXPECT_EQ(7u, m_config.RangeGetMax("mirel_a", s_common));
+}
+
+TEST_F(Config, ReportsThatMakeNoSenseFail)
+{
+    const std::string longId(64, 'i');
+    const std::string bodies[] = {
+        "<range><rangemin>1</rangemin><id>a</id></range>",
+        "<range><id>a</id><id>b</id></range>",
+        "<enum><value>1</value></enum>",
+        "<string><id></id><value>1</value></string>",
+        "<stamp><enum><value>1</value></enum></stamp>",
+        "<enum><id>" + longId + "</id><value>1</value></enum>",
+        "<enum>",
+    };
+    for (const std::string& body : bodies) {
+        const std::string report = "<reportinquiry>" + body + "</reportinquiry>";
+        EXPECT_FALSE(DbConfigRead(m_config, report, {})) << body;
+        EXPECT_FALSE(m_config.ProcessReportInquiryXml("", report, DB_ID_FIRMWARE_ENUM_ADF)) << body;
+    }
+    for (const char* text : {"", "<a></a>", "<reportinquiry>", "</reportinquiry>"}) {
+        EXPECT_FALSE(m_config.ProcessReportInquiryXml("", text, DB_ID_FIRMWARE_ENUM_ADF)) << text;
+    }
+}
+
+TEST_F(Config, ModelsNeedNoDevice)
+{
+    EXPECT_EQ(17700u, m_config.RangeGetMax("zoomtofitwidth", s_common)); // all models
+    EXPECT_FALSE(Process("tav900"));                                     // nobody has reported yet
+    ASSERT_TRUE(Load("<string><id>vendor</id><value>Morva</value></string>"));
+    EXPECT_FALSE(Load("<string><id>vendor</id><value>Other</value></string>"));
+    EXPECT_FALSE(Process("nosuch"));
+    EXPECT_FALSE(Process(nullptr)); // the device has told none
+
+    ASSERT_TRUE(Process("tav900"));
+    EXPECT_STREQ("Morva", m_config.GetString("vendor", s_common));
+    EXPECT_EQ(14400u, m_config.RangeGetMax("sheetwidth", s_common));
+    EXPECT_EQ(40800u, m_config.RangeGetMax("sheetheight", s_common));
+    EXPECT_EQ("adf elevator100 elevator250 elevator500 ", Members("papersource"));
+    EXPECT_STREQ("preimagefront", m_config.GetString("printer", s_common));
+    EXPECT_TRUE(m_config.Exists("duplex", s_common));
+    EXPECT_EQ(0u, m_config.GetNumber("multifeedcount", s_common));
+
+    // The next session of the same scanner.
+    m_config.SetNumber("multifeedcount", 3, s_common);
+    ASSERT_TRUE(Load("<string><id>vendor</id><value>Other</value></string>"));
+    EXPECT_TRUE(Process(nullptr));
+    EXPECT_TRUE(Process(nullptr));
+    EXPECT_STREQ("Morva", m_config.GetString("vendor", s_common));
+    EXPECT_EQ(3u, m_config.GetNumber("multifeedcount", s_common));
+}
+
+TEST_F(Config, TheDeviceHasTheLastWord)
+{
+    m_config.SetString("model", "tav100", s_adf);
+    m_config.Add("modeldirectoryflatbed", s_common);
+    ASSERT_TRUE(Load("<reportinquiry><range><id>sheetheight</id><rangemax>14000</rangemax></range>"
+                     "<enum><id>imageformat</id><value>new</value></enum></reportinquiry>"));
+    const char* flatbed = "<range><id>sheetwidth</id><rangemax>11700</rangemax></range>"
+                          "<enum><id>language</id><value>fr_fra</value></enum>";
+    ASSERT_TRUE(m_config.LoadReportInquiry(flatbed, true, false, DB_ID_FIRMWARE_ENUM_FLATBED));
+    ASSERT_TRUE(Process(nullptr));
+    EXPECT_EQ(14000u, m_config.RangeGetMax("sheetheight", s_common));
+    EXPECT_EQ(11700u, m_config.RangeGetMax("sheetwidth", s_common));
+    EXPECT_EQ("bw gray_8 new rgb_24 ", Members("imageformat"));
+    EXPECT_EQ("fr_fra ", Members("language", s_flatbed));
+
+    // A flatbed that went away while the device was opened.
+    CDbConfig without;
+    without.Add("modeldirectoryflatbed", s_common);
+    without.LoadReportInquiry("<a></a>", false, false, DB_ID_FIRMWARE_ENUM_ADF);
+    without.LoadReportInquiry(flatbed, true, false, DB_ID_FIRMWARE_ENUM_FLATBED);
+    ASSERT_TRUE(without.ProcessReportInquiry("tav100", false, nullptr));
+    EXPECT_EQ(10300u, without.RangeGetMax("sheetwidth", s_common));
+}
+
+TEST_F(Config, LanguagesAreThoseThatTheOtherSideSpeaks)
+{
+    const auto use = [this](const char* a_language) {
+        return m_config.UseLanguage(a_language, true, DB_ID_FIRMWARE_ENUM_ADF);
+    };
+    EXPECT_STREQ("fr_fra", use("fr_fra"));
+    EXPECT_STREQ("en_usa", use("sv_swe"));
+    m_config.LoadReportInquiry("<enum><id>language</id><value>sv_swe</value></enum>", true, false,
+                               DB_ID_FIRMWARE_ENUM_ADF);
+    EXPECT_STREQ("sv_swe", use("sv_swe"));
+    EXPECT_STREQ("en_usa", use("fr_fra"));
+    m_config.EnumAdd("language", "en_usa", s_adf);
+    m_config.EnumAdd("language", "de_deu", s_adf);
+    EXPECT_STREQ("de_deu", use("de_deu"));
+    EXPECT_STREQ("en_usa", use("sv_swe"));
+}
+
+// Bytes go missing, double, or change.
+std::string Damage(std::string a_text, std::minstd_rand& a_random)
+{
+    for (int faults = 1 + static_cast<int>(a_random() % 4); faults > 0 && !a_text.empty();
+         --faults) {
+        const size_t at = a_random() % a_text.size();
+        const size_t count = a_random() % 200;
+        switch (a_random() % 4) {
+        case 0:
+            a_text.resize(at);
+            break;
+        case 1:
+            a_text.erase(at, count);
+            break;
+        case 2:
+            a_text.insert(at, a_text.substr(a_random() % a_text.size(), count));
+            break;
+        default:
+            a_text[at] = static_cast<char>(a_random());
+        }
+    }
+    return a_text;
+}
+
+TEST_F(Config, DamagedTextsEndInAFailure)
+{
+    COsResource resource;
+    ASSERT_EQ(OS_STS_SUCCESS, resource.Open(g_osResourceLocal, "DBCONFIG"));
+    const std::string whole(resource.GetText());
+    const size_t model = whole.find("<tav900>");
+    const std::string report = whole.substr(whole.find("<reportinquiry>", model), 9000);
+
+    const std::string library = m_services.Tree().Path("library.so");
+    InstalledTree::Write(library, "library");
+    ASSERT_EQ(OS_STS_SUCCESS,
+              g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DRIVER_PATH, library.c_str()));
+    std::minstd_rand random(1);
+    for (int round = 0; round < 1000; ++round) {
+        if (round % 50 ==
+            0) { // a change of a library, and a line about an error, wait for the disk
+            std::string damaged = Damage(whole, random) + " ";
+            ASSERT_EQ(OS_STS_SUCCESS,
+                      COsResource::Update(library.c_str(), "DBCONFIG", OS_RESOURCETYPE_TEXT,
+                                          damaged.size(), damaged.data(), false, nullptr));
+        }
+        g_poslog->SetHopeless(round % 50 != 0);
+        CDbConfig config;
+        config.LoadReportInquiry(Damage(report, random), round % 2 == 0, false,
+                                 DB_ID_FIRMWARE_ENUM_FLATBED);
+        config.LoadReportInquiry(Damage(report, random), false, false, DB_ID_FIRMWARE_ENUM_ADF);
+        if (!config.ProcessReportInquiry("tav900", true, nullptr)) {
+            EXPECT_FALSE(config.Exists("processreportinquirydone", s_common));
+        }
+        config.ProcessReportInquiryXml("mirel", Damage(report, random), DB_ID_FIRMWARE_ENUM_ADF);
+    }
+}
+
+} // namespace
