@@ -1,0 +1,434 @@
+// CDatabase: the capabilities of a scanner, and the one door to them.
+
+#pragma once
+
+#include <array>
+#include <functional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "db/core/db_cdbconfig.h"
+#include "db/core/db_cdbdatum.h"
+#include "db/core/db_cdblookup.h"
+#include "db/core/db_records.h"
+
+class CDbIa;
+class CDbLabel;
+class CDbNotify;
+class CDbProfileList;
+class CDbSorter;
+class CDbStamps;
+class CDbVersion;
+class COsXmlTask;
+
+// One exists in a process. Any thread may call it: each operation takes the database's lock, and
+// lets go of it while it calls the device.
+//
+// A datum that a caller hands in may be null: the operation then fails with a line in the log.
+// Without a window or a bin an operation means the current ones. Above each group stands the
+// file that has it.
+class CDatabase {
+public:
+    // db_cdatabase.cpp: loading, replies, and what it keeps for others.
+    CDatabase();
+    ~CDatabase();
+    CDatabase(const CDatabase&) = delete;
+    CDatabase& operator=(const CDatabase&) = delete;
+    EDBSTS Load(EDBAPI a_api, EDBLOADMETHOD a_method, const char* a_file, bool a_reserved = false);
+    EDBSTS LoadLookup(EDBAPI a_api, EDBLOADMETHOD a_method, const char* a_file);
+
+    // The reply to a task, and a document of a scan's set-up: each thread writes a text of its own.
+    COsXmlTask* GetXmlTask() { return m_reply.get(); }
+    COsXmlTask* GetDbMakeXml() { return m_setup.get(); }
+    void SetTaskId(int a_id);
+    int GetTaskId() const;
+    void SetReplyId(int a_id);
+    int GetReplyId() const;
+    void CreateTaskReportStatus(const char* a_status, COsXmlTask* a_task, bool a_isWhole);
+
+    // What the device library (false) and the imaging component (true) have to tell each other.
+    // Null empties it.
+    void SetData(const char* a_text, bool a_isFromImaging);
+    std::string GetData(bool a_isFromImaging) const;
+
+    static void SetDbState(EDBSTATE a_state) { CDbDatum::SetDbState(a_state); }
+    static void ClearDbState(EDBSTATE a_state) { CDbDatum::ClearDbState(a_state); }
+    static bool TestDbState(EDBSTATE a_state) { return CDbDatum::TestDbState(a_state); }
+    void SetScanSource(EDBSCANSOURCE a_source);
+    EDBSCANSOURCE GetScanSource() const;
+    void SetCopyImages(bool a_isWanted);
+    int GetWindowMax() const; // how many windows the model has
+    static constexpr size_t SorterGetMaxBufferSize() { return 0x60000; }
+
+    CDbConfig* GetDbConfig() { return m_config.get(); }
+    CDbIa* GetDbIa() { return m_ia.get(); } // null on models without image addresses
+    CDbSorter* GetDbSorter() { return m_sorter.get(); }
+    CDbStamps* GetDbStamps() { return m_stamps.get(); }
+    CDbVersion* GetDbVersion() { return m_version.get(); }
+    CDbNotify* GetDbNotify();
+    DbOverride* GetOverride() { return &m_override; }
+    DbEcdoCustomSettings* GetEcdoCustomSettings() { return &m_ecdoCustomSettings; }
+    DbDebugSettings* GetDebugSettings() { return &m_debugSettings; }
+    DbSimulation* GetSimulation() { return &m_simulation; }             // the caller's choice
+    DbSimulation* GetDeviceSimulation() { return &m_deviceSimulation; } // the device's offer
+
+    // db_cdatabasefind.cpp: what a capability is, and whether the model has it. Finding gives null
+    // for what isn't supported.
+    CDbDatum* Find(int a_id); // the machine's, else the current camera's
+    CDbDatum* FindInBin(int a_bin, int a_id);
+    CDbDatum* FindMachineOrBin(int a_bin, int a_id);
+    CDbDatum* FindFromName(int a_bin, const char* a_name); // or its word in tasks
+    CDbDatum* FindDirect(int a_bin, int a_id);             // also what isn't supported
+    CDbDatum* IsAnyWasModified(int a_id);                  // in any camera
+    bool IsIdSupported(int a_id);
+    bool IsIdSupportedAndNotHidden(int a_id);
+    bool IsIdColor(int a_id);
+    bool IsIdBitonal(int a_id);
+    EDBID GetId(const CDbDatum* a_datum);
+    EDBBIN GetBin(const CDbDatum* a_datum);
+    EDBDATATYPE GetDataType(const CDbDatum* a_datum);
+    EDBCONTAINERTYPE GetContainerType(const CDbDatum* a_datum);
+    EDBCONTAINERTYPE GetContainerTypeFromId(int a_id);
+    const char* GetName(const CDbDatum* a_datum);
+    static const char* GetAccessTag(EDBACCESS a_access);
+    static const char* GetContextTag(EDBBIN a_bin);
+    static bool IsSameList(std::span<const int> a_first, std::span<const int> a_second);
+    static int StringContains(std::string_view a_text, char a_character); // how often
+    bool IsValueMatch(CDbDatum* a_first, CDbDatum* a_second);
+
+    DbLookup2* LookupGet(const CDbDatum* a_datum);
+    DbLookup2* LookupEdbid(int a_id);
+    DbLookup2* LookupLexicon(const char* a_word);       // of tasks
+    DbLookup2* LookupDriverLexicon(const char* a_word); // of profiles and commands
+    DbLookupEnum* LookupDbEnum(DbLookup2* a_record, int a_value);
+    DbLookupEnum* LookupDbEnumIndex(DbLookup2* a_record, int a_index);
+    DbLookupEnum* LookupLexiconEnum(DbLookup2* a_record, const char* a_word);
+    CDbLookup* GetDbLookup() { return m_lookup.get(); }
+    void LookupDump(const char* a_name);
+
+    // db_cdatabaselabel.cpp
+    void UpdateLabels(); // to the language in force
+    // With an index: that label's name and, behind the name's end, its text.
+    std::string LabelGet(const char* a_name, const char* a_fallback, int a_index = -1);
+
+    // db_cdatabaseset.cpp: each change is followed by a pass in which all others react to it. With
+    // the flag a_isOwnOnly an unchanged value is stored, too, and only the capability itself
+    // reacts.
+    EDBSTS SetCurrentLong(CDbDatum* a_datum, int a_value, bool a_isOwnOnly = false);
+    EDBSTS SetCurrentLongFromId(int a_id, int a_value, bool a_isOwnOnly = false);
+    EDBSTS SetCurrentLongFromIdBin(int a_id, int a_bin, int a_value);
+    EDBSTS SetCurrentLongIgnoreAccess(CDbDatum* a_datum, int a_value);
+    EDBSTS ForceCurrentLong(CDbDatum* a_datum, int a_value); // stores although not modifiable
+    EDBSTS ForceCurrentLongFromId(int a_id, int a_value);
+    EDBSTS ValidateLongFromId(int a_id, int a_value);
+    EDBSTS SetCurrentString(CDbDatum* a_datum, const char* a_text);
+    EDBSTS SetCurrentStringFromId(int a_id, const char* a_text);
+    EDBSTS ForceCurrentString(CDbDatum* a_datum, const char* a_text);
+    EDBSTS ForceCurrentStringFromId(int a_id, const char* a_text);
+    EDBSTS ResetCurrent(CDbDatum* a_datum);
+    EDBSTS ResetCurrentFromId(int a_id);
+    void FixDefaultReset(CDbDatum* a_datum);
+    EDBSTS SetAccess(CDbDatum* a_datum, EDBACCESS a_access);
+    EDBSTS SetAccessFromId(int a_id, EDBACCESS a_access);
+    EDBACCESS GetAccess(const CDbDatum* a_datum);
+    EDBACCESS GetAccessFromId(int a_id, int a_bin); // any bin: DB_BIN_LAST
+    EDBSTS RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbCallbackFunction a_function,
+                            void* a_context);
+
+    // db_cdatabasepass.cpp: the passes over all capabilities.
+    void FixCurrentAll(CDbDatum* a_changed);
+    void FixAccessAll();
+    void FixDefaultAll(); // once the model is known
+    void Remember(CDbDatum* a_datum);
+    void RememberAll();
+    void RestoreAll();
+
+    // db_cdatabaseget.cpp: values, lists and limits.
+    int GetCurrentLong(CDbDatum* a_datum);
+    int GetCurrentLongNoCallback(const CDbDatum* a_datum);
+    int GetPreviousLong(const CDbDatum* a_datum);
+    int GetRestoreLong(const CDbDatum* a_datum);
+    int GetProfileLong(const CDbDatum* a_datum);
+    int GetDefaultLong(const CDbDatum* a_datum);
+    int GetCurrentLongFromId(int a_id);
+    int GetCurrentLongFromIdBin(int a_id, int a_bin);
+    int GetDefaultLongFromId(int a_id);
+    int GetRestoreLongFromId(int a_id);
+    std::string GetCurrentString(CDbDatum* a_datum); // empty when there is none
+    std::string GetCurrentStringFromId(int a_id);
+    std::string GetCurrentStringNoCallback(int a_id);
+    std::string GetDefaultString(const CDbDatum* a_datum);
+    std::string GetProfilesString(const CDbDatum* a_datum);
+    int StringGetMaxLength(const CDbDatum* a_datum);
+    int StringGetMaxLengthFromId(int a_id);
+    int EnumGetItemCount(const CDbDatum* a_datum); // the current list
+    int EnumGetItem(const CDbDatum* a_datum, int a_index);
+    int EnumGetCurrentItemCount(const CDbDatum* a_datum) { return EnumGetItemCount(a_datum); }
+    int EnumGetCurrentItemCountFromId(int a_id);
+    int EnumGetCurrentItem(const CDbDatum* a_datum, int a_index);
+    bool EnumHasCurrentItem(const CDbDatum* a_datum, int a_value);
+    EDBSTS EnumAddItem(CDbDatum* a_datum, int a_value);
+    EDBSTS EnumDeleteItem(CDbDatum* a_datum, int a_value);
+    EDBSTS EnumDeleteAllItems(CDbDatum* a_datum);
+    int EnumGetDefaultItemCount(const CDbDatum* a_datum);
+    int EnumGetDefaultItem(const CDbDatum* a_datum, int a_index);
+    bool EnumHasDefaultItem(const CDbDatum* a_datum, int a_value);
+    EDBSTS EnumAddDefaultItem(CDbDatum* a_datum, int a_value);
+    EDBSTS EnumDeleteDefaultItem(CDbDatum* a_datum, int a_value);
+    EDBSTS EnumDeleteAllDefaultItems(CDbDatum* a_datum);
+    bool EnumIsSelectionList(const CDbDatum* a_datum);
+    bool EnumMatchAcrossBins(const CDbDatum* a_datum);
+    int RangeGetCurrentMin(const CDbDatum* a_datum);
+    int RangeGetCurrentMax(const CDbDatum* a_datum);
+    int RangeGetCurrentStep(const CDbDatum* a_datum);
+    int RangeGetDefaultMin(const CDbDatum* a_datum);
+    int RangeGetDefaultMax(const CDbDatum* a_datum);
+    int RangeGetDefaultStep(const CDbDatum* a_datum);
+    EDBSTS RangeSetCurrent(CDbDatum* a_datum, int a_value, int a_min, int a_max, int a_step);
+    EDBSTS RangeSetDefault(CDbDatum* a_datum, int a_value, int a_min, int a_max, int a_step);
+    bool RangeMatchAcrossBins(const CDbDatum* a_datum);
+    EDBSTS SetProfilesLong(CDbDatum* a_datum, int a_value);
+    EDBSTS UpdateProfilesString(CDbDatum* a_datum);
+    void CompareProfileContainer(CDbDatum* a_datum);
+
+    // db_cdatabasenotify.cpp: what has changed since it was last asked and reset.
+    void NotifySet(unsigned a_kinds, CDbDatum* a_datum);
+    void NotifyReset(unsigned a_kinds, CDbDatum* a_datum);
+    void NotifyResetAll(); // values, accesses and constraints
+    void NotifyResetProfiles();
+    CDbDatum* NotifyGet(unsigned a_kind, EDBID_WINDOW a_window, EDBBIN a_bin, EDBID a_id);
+    CDbDatum* NotifyGetFirst(unsigned a_kind);
+    CDbDatum* NotifyGetNext(unsigned a_kind, const CDbDatum* a_datum);
+    int NotifyGetSidesCount();
+    int NotifyGetImagesCount();
+
+    // db_cdatabasedump.cpp: a file in the log folder; without a name TavDbFixed with the time.
+    EDBSTS Dump(const char* a_name);
+
+    // db_cdatabaseconfig.cpp: what the model supports (db_cdbconfig.h).
+    void ConfigAdd(const char* a_key, EDBCONFIGTARGET a_target);
+    void ConfigDelete(const char* a_key, EDBCONFIGTARGET a_target);
+    bool ConfigExists(const char* a_key, EDBCONFIGTARGET a_target);
+    const char* ConfigGetString(const char* a_key, EDBCONFIGTARGET a_target);
+    uint64_t ConfigGetNumber(const char* a_key, EDBCONFIGTARGET a_target);
+    void ConfigSetString(const char* a_key, const char* a_text, EDBCONFIGTARGET a_target);
+    void ConfigSetNumber(const char* a_key, uint64_t a_value, EDBCONFIGTARGET a_target);
+    void ConfigEnumAdd(const char* a_key, const char* a_member, EDBCONFIGTARGET a_target);
+    void ConfigEnumDelete(const char* a_key, const char* a_member, EDBCONFIGTARGET a_target);
+    bool ConfigEnumExists(const char* a_key, const char* a_member, EDBCONFIGTARGET a_target);
+    const char* ConfigEnumGetFirst(const char* a_key, EDBCONFIGTARGET a_target);
+    const char* ConfigEnumGetNext(const char* a_key, const char* a_previous,
+                                  EDBCONFIGTARGET a_target);
+    uint64_t ConfigRangeGetMin(const char* a_key, EDBCONFIGTARGET a_target);
+    uint64_t ConfigRangeGetMax(const char* a_key, EDBCONFIGTARGET a_target);
+    void ConfigRangeSetMin(const char* a_key, uint64_t a_value, EDBCONFIGTARGET a_target);
+    void ConfigRangeSetMax(const char* a_key, uint64_t a_value, EDBCONFIGTARGET a_target);
+    const char* ConfigUseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_part);
+    void ConfigDump();
+    bool ConfigLoadReportInquiry(std::string_view a_report, bool a_isFromOpening,
+                                 bool a_isFromImaging, EDBID_FIRMWARE a_part);
+    bool ConfigProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
+    bool ConfigProcessReportInquiryXml(const char* a_prefix, const char* a_text,
+                                       EDBID_FIRMWARE a_part);
+
+    // db_cdatabasedefault.cpp: cuts a capability's list to what the model supports.
+    void BuildDefaultEnumFromDbConfig(CDbDatum* a_datum, const char* a_prefix,
+                                      bool a_isWithoutNone);
+    void FixDefaultEnumFromDbConfig(CDbDatum* a_datum, EDBCONFIGTARGET a_target,
+                                    const char* a_prefix = nullptr);
+    EDBSTS BuildOrderedListFromDbConfig(CDbDatum* a_datum, int a_first, int a_last,
+                                        const char* a_key, EDBCONFIGTARGET a_target);
+    void ReloadEcdo();
+    bool IsEcdoMultipleColor(int a_value);
+
+    // db_cdatabasedevice.cpp: the feeder, the flatbed, and which of them is meant.
+    std::string GetModelName(EDBID_FIRMWARE a_part) const;
+    void SetModelName(EDBID_FIRMWARE a_part, const char* a_name);
+    std::string GetWire(EDBID_FIRMWARE a_part) const;
+    void SetWire(EDBID_FIRMWARE a_part, const char* a_wire);
+    EDBID_FIRMWARE GetEdbidFirmwareForceDownload() const; // 0 is none
+    void SetEdbidFirmwareForceDownload(EDBID_FIRMWARE a_part);
+    EDBID_FIRMWARE GetFirmware();
+    std::string GetCurrentDeviceType();
+    bool NeedScanFromFlatbed(bool a_isWithoutConfig);
+    bool IsPapersourceADFSpecific();
+    int GetFeederLoaded();
+    std::string GetEncryptionProfile() const;
+    void SetEncryptionProfile(const char* a_text);
+    std::vector<DbColorTable>& DeviceGetColorTableHeader() { return m_colorTables; }
+    std::vector<DbEcdo>& DeviceGetEcdoHeader() { return m_ecdo; }
+    std::vector<DbEcdo>& DeviceGetEcdoCustomHeader() { return m_ecdoCustom; }
+    EDBSTS SetAccessMetersAndCals(CDbDatum* a_datum, const char* a_word, bool a_isFeederOnly,
+                                  const char* a_key, const char* a_list);
+    EDBSTS SetAccessMeters(CDbDatum* a_datum, const char* a_word, bool a_isFeederOnly);
+    EDBSTS SetAccessDiag(CDbDatum* a_datum, const char* a_word);
+    bool IsStampGraphicSizeValid(const char* a_path);
+    EDBSTS StampGraphicAdd(const char* a_xml);
+    EDBSTS StampGraphicDelete(const char* a_xml);
+
+    // db_cdatabaseprofile.cpp: the saved settings (CDbProfileList) and the sorting rules
+    // (CDbSorter). Texts are empty when there is none.
+    EDBSTS FilterProfilesByType(const char* a_type);
+    EDBSTS ProfileSetCurrent(const char* a_name, const char* a_file, int a_size);
+    EDBSTS ProfileSetCurrent(const char* a_name); // null is the built-in one
+    EDBSTS ProfileRestoreInstalledProfiles(bool a_isWithShared);
+    EDBSTS ProfileUpdateShare(int a_id);
+    EDBSTS ProfileReset(bool a_isAll);
+    std::string ProfileReportProfileList();
+    std::string ProfileItem(int a_depth);
+    std::string ProfileReportProfileItem(int a_depth);
+    std::string ProfileReportDataFile(const char* a_group);
+    EDBSTS ProfileRename(const char* a_name, const char* a_graphic);
+    EDBSTS ProfileImport(const char* a_package, bool a_flag, const char* a_name);
+    EDBSTS ProfileExport(const char* a_name, const char* a_package);
+    EDBSTS ProfileDelete(const char* a_name);
+    EDBSTS ProfileCreate(const char* a_name, const char* a_text); // without a name: saves
+    std::string ProfileGetUserProfileDirectory();
+    std::string ProfileGetUserProfileGraphicsDirectory();
+    std::string ProfileGetInstalledProfileGraphicsDirectory();
+    std::string ProfileGetCurrentProfileDirectory();
+    bool SorterResetXml(int a_scope);
+    bool SorterSetXml(int a_scope, const char* a_text, bool a_isAlsoProfile);
+    EDBSTS SorterSaveProfile();
+    bool SorterIsProfileModified();
+    std::string SorterGetXml(int a_scope, bool a_isForUi);
+
+    // db_cdatabasexml.cpp: the documents of a scan's set-up. The senders read GetDbMakeXml().
+    EOSSTS MakeXmlAll(EOSSTS (*a_sendToImaging)(void*), EOSSTS (*a_sendToDevice)(void*),
+                      void* a_context);
+    EDBSTS MakeXmlAddArgument(COsXmlTask* a_task, int a_id, int a_bin, const char* a_name);
+    EDBSTS MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_camera);
+    EDBSTS MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* a_task, const char* a_camera);
+    bool GetNeedSendWindowAdd(EDBBIN a_bin, EDBID_WINDOW a_window, const char** a_pixelType);
+    const char* GetPatchToggleState(EDBBIN a_bin);
+    void DeviceUpdateAll();
+    EDBDEVICEDATA GetDeviceData(const CDbDatum* a_datum);
+
+    // db_cdatabaseprint.cpp: the texts of imprinter and stamps.
+    EDBSTS ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
+                                   const DbPrintFields& a_fields);
+    EDBSTS ConvertPrinterSequenceToSimulation(char a_code, std::string* a_text);
+    EDBSTS ConstructStampTextStrings(std::array<std::string, 3>* a_lines,
+                                     const DbPrintFields& a_fields);
+    EDBSTS ValidateStampTextStrings(const DbPrintFields& a_fields);
+    void UpdatePrintString(CDbDatum* a_datum, int a_indexingFormat);
+    void TurnPrintingOnOff(int a_id, CDbDatum* a_datum, int a_indexingFormat);
+    void FixAccessPrinterDatum(CDbDatum* a_datum, int a_changedId, int a_value);
+    bool IsPhysicalPrintingEnabled();
+    bool IsDigitalPrintingEnabled();
+    bool IsDigitalStampingEnabled();
+    int GetStampCounter();
+    bool KeepStampingPreviewImageRear();
+    void SetLastPrinterError(const char* a_label); // null or "" clears it
+    std::string GetLastPrinterError() const;
+    void SetLastImageAddressError(const char* a_label);
+    std::string GetLastImageAddressError() const;
+
+    // db_cdatabasewindow.cpp: windows and their cameras.
+    static EDBID_WINDOWBIN ComposeWindowBin(int a_window, int a_bin);
+    static void DecomposeWindowBin(int a_windowBin, EDBID_WINDOW* a_window, EDBBIN* a_bin);
+    static EDBBIN GetBinFromWindowBin(int a_windowBin);
+    EDBID_WINDOW GetWindow();
+    EDBID_WINDOW GetWindow(const CDbDatum* a_datum);
+    EDBID_WINDOWBIN GetWindowBin();
+    CDbDatum* FindInWindowBin(int a_windowBin, int a_id);
+    CDbDatum* FindInWindowBin(int a_window, int a_bin, int a_id); // never null for a real place
+    EDBSTS SetWindow(int a_window);
+    EDBSTS SetCurrentWindowBin();
+    int GetCameraIndex();
+    bool GetCameraEnable(int a_bin);
+    int GetNumCameraEnable();
+    EDBSTS DeleteCurrentWindow(int a_windowBin);
+    void DeleteAllWindows();
+    void SetFrameAngle(int a_window, int a_bin, int a_x, int a_y, int a_width, int a_height,
+                       int a_angle);
+    void SetBarcodeSearchRegion(int a_window, int a_bin, int a_x, int a_y, int a_width,
+                                int a_height);
+
+    // db_cdatabaseside.cpp: what front and rear, bitonal and color images share.
+    static EDBBIN GetBinOtherSide(EDBBIN a_bin);
+    static EDBBIN GetBinSameSide(EDBBIN a_bin);
+    static EDBBIN GetBinOppositeImageSide(EDBBIN a_bin);
+    CDbDatum* GetDatumOtherSide(CDbDatum* a_datum);
+    CDbDatum* GetDatumSameSide(CDbDatum* a_datum);
+    bool IsCurrentOtherSideMatch(CDbDatum* a_datum);
+    bool IsCurrentOtherStreamMatch(CDbDatum* a_datum);
+    CDbDatum* GetLinkedSide(CDbDatum* a_datum);
+    CDbDatum* GetLinkedImage(CDbDatum* a_datum);
+    EDBSTS CopySideToSide(CDbDatum* a_target, CDbDatum* a_source);
+    EDBSTS CopyImageToImage(CDbDatum* a_target, CDbDatum* a_source);
+    void CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target);
+    void CopySidesDifferent();
+    void CopyImagesDifferent(bool a_isForced);
+    EDBSTS FixImagesDifferent(bool a_isWithoutCopy);
+    bool IsFrontAndRearIdentical(EDBBIN a_bin);
+    EDBACCESS FixAccessEdgeFill(CDbDatum* a_datum);
+    int GetOutputImageCountGivenPageCount(int a_pages);
+
+    // db_cdatabaseframe.cpp: frames, in 1/1200 inch, and paper sizes.
+    bool IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_angle, int a_minWidth,
+                      int a_minHeight, int a_maxWidth, int a_maxHeight);
+    int ConvertWindowSizeFromFrame(int a_x, int a_y, int a_width, int a_height);
+    int Convert1200FromSupportedSizes(int a_size, bool a_isCentered, int a_width, int a_height,
+                                      int a_id);
+    void ConvertLoadCustomSupportedSizes();
+    int GetDefaultSupportedSizes();
+    void EnumSizeConstrainDefaultList(CDbDatum* a_sizes);
+    int ConvertSupportedSizesFromCurrentFrame();
+    void FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnlyNarrowed);
+    void FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes);
+    int GetAdjustedFrame(CDbDatum* a_frame);
+    int GetHeightMax(CDbDatum* a_changed);
+    static bool IsCroppingBoxAllow(int a_mode);
+    static bool IsCroppingBoxAlignmentCenter(int a_mode);
+    int GetCroppingForPreview(int a_mode);
+    bool IsDefinedCropbox(int a_bin);
+    void ValidateSleeveDocument();
+
+private:
+    struct Part {
+        std::string model;
+        std::string wire;
+    };
+
+    EDBSTS Store(CDbDatum& a_datum, int a_value);
+    void FixDefaultHeight();
+
+    const bool m_isAlwaysSetting; // also what doesn't change
+
+    OsPtr<COsXmlTask> m_reply;
+    OsPtr<COsXmlTask> m_setup;
+    OsPtr<CDbVersion> m_version;
+    OsPtr<CDbLookup> m_lookup;
+    OsPtr<CDbLabel> m_labels;
+    OsPtr<CDbStamps> m_stamps;
+    OsPtr<CDbProfileList> m_profiles;
+    OsPtr<CDbConfig> m_config;
+    OsPtr<CDbSorter> m_sorter;
+    OsPtr<CDbIa> m_ia;
+    std::vector<OsPtr<CDbDatum>> m_datums; // in the order in which they come and go
+
+    int m_taskId OS_GUARDED_BY(g_dbLock) = 0;
+    int m_replyId OS_GUARDED_BY(g_dbLock) = 0;
+    std::array<std::string, 2> m_data OS_GUARDED_BY(g_dbLock);
+    EDBSCANSOURCE m_scanSource OS_GUARDED_BY(g_dbLock) = DB_SCANSOURCE_NONE;
+    bool m_isCopyingImages OS_GUARDED_BY(g_dbLock) = false; // once images may no longer differ
+    std::string m_imageAddressError OS_GUARDED_BY(g_dbLock);
+    std::string m_printerError OS_GUARDED_BY(g_dbLock);
+    std::array<Part, 3> m_parts OS_GUARDED_BY(g_dbLock); // by EDBID_FIRMWARE
+    EDBID_FIRMWARE m_forcedPart OS_GUARDED_BY(g_dbLock) = {};
+    std::string m_encryptionProfile OS_GUARDED_BY(g_dbLock);
+    int64_t m_feederTime OS_GUARDED_BY(g_dbLock) = 0; // when the device was last asked
+    int m_feederLoaded OS_GUARDED_BY(g_dbLock) = 0;
+
+    // Each is filled by one thread while the device is opened or learns, and read afterwards.
+    std::vector<DbColorTable> m_colorTables;
+    std::vector<DbEcdo> m_ecdo;
+    std::vector<DbEcdo> m_ecdoCustom;
+    DbOverride m_override;
+    DbEcdoCustomSettings m_ecdoCustomSettings;
+    DbDebugSettings m_debugSettings;
+    DbSimulation m_simulation;
+    DbSimulation m_deviceSimulation;
+};
