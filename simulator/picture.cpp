@@ -57,34 +57,28 @@ Picture::Picture(const Window& a_window, const Page& a_page)
 }
 
 // The first image shall not keep the driver waiting: the processors share the work.
-std::string Picture::Draw(int a_from, int a_to, std::atomic<size_t>* a_ink) const
+std::vector<std::string> Picture::Draw(int a_from, int a_to, std::atomic<size_t>* a_ink) const
 {
-    constexpr int shares = 8;
-    constexpr int most = 256; // rows at a time, so that large pages don't need much memory
-    const auto start = [=](int share) {
-        const int row = (a_to - a_from) * share / shares / JpegEncoder::RowStep;
-        return share == shares ? a_to : a_from + row * JpegEncoder::RowStep;
-    };
-    const auto draw = [=, this](int share) {
-        const int end = start(share + 1);
-        std::string bytes;
-        for (int row = start(share); row < end; row += most) {
-            Canvas canvas(m_raster, row, std::min(row + most, end));
+    constexpr int rows = 16 * JpegEncoder::RowStep;
+    std::vector<std::string> parts(static_cast<size_t>((a_to - a_from + rows - 1) / rows));
+    std::atomic<size_t> next = 0;
+    const auto draw = [&] {
+        for (size_t part; (part = next++) < parts.size();) {
+            const int row = a_from + static_cast<int>(part) * rows;
+            Canvas canvas(m_raster, row, std::min(row + rows, a_to));
             m_page.Draw(&canvas);
             *a_ink += canvas.Ink();
-            bytes += Encode(canvas, row);
+            parts[part] = Encode(canvas, row);
         }
-        return bytes;
     };
-    std::vector<std::future<std::string>> parts;
-    for (int share = 0; share < shares; ++share) {
-        parts.push_back(std::async(std::launch::async, draw, share));
+    std::vector<std::future<void>> helpers(std::min(parts.size(), size_t{8}));
+    for (std::future<void>& helper : helpers) {
+        helper = std::async(std::launch::async, draw);
     }
-    std::string bytes;
-    for (std::future<std::string>& part : parts) {
-        bytes += part.get();
+    for (const std::future<void>& helper : helpers) {
+        helper.wait();
     }
-    return bytes;
+    return parts;
 }
 
 std::string Picture::Encode(const Canvas& a_canvas, int a_row) const
@@ -116,30 +110,41 @@ static bool WriteAll(int a_file, std::string_view a_bytes)
     return true;
 }
 
+static size_t WriteFile(const std::string& a_path, const std::vector<std::string_view>& a_parts)
+{
+    const int file = open(a_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (file < 0) {
+        return 0;
+    }
+    size_t size = 0;
+    const bool isWritten = std::ranges::all_of(a_parts, [&](std::string_view part) {
+        size += part.size();
+        return WriteAll(file, part);
+    });
+    close(file);
+    return isWritten ? size : 0;
+}
+
 size_t Picture::Write(const std::string& a_path, int a_number) const
 {
     Canvas number = m_number;
     m_page.DrawNumber(&number, a_number);
     const std::string rows = Encode(number, m_numberRow);
-    const std::string header = m_jpeg ? m_jpeg->Header() : std::string();
-    const std::string_view end = m_jpeg ? JpegEncoder::End : std::string_view();
-    std::string fax;
-    std::vector<std::string_view> parts = {header, m_above, rows, m_below, end};
-    if (m_window.compression == "group4") {
-        fax = EncodeGroup4(m_above + rows + m_below, m_raster.width);
-        parts = {fax};
-    }
-    const int file = open(a_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-    size_t size = 0;
-    for (const std::string_view part : parts) {
-        if (file < 0 || !WriteAll(file, part)) {
-            size = 0;
-            break;
+    std::vector<std::string_view> parts(m_above.begin(), m_above.end());
+    parts.emplace_back(rows);
+    parts.insert(parts.end(), m_below.begin(), m_below.end());
+
+    std::string whole;
+    if (m_jpeg) {
+        whole = m_jpeg->Header();
+        parts.insert(parts.begin(), whole);
+        parts.push_back(JpegEncoder::End);
+    } else if (m_window.compression == "group4") {
+        for (const std::string_view part : parts) {
+            whole += part;
         }
-        size += part.size();
+        whole = EncodeGroup4(whole, m_raster.width);
+        parts = {whole};
     }
-    if (file >= 0) {
-        close(file);
-    }
-    return size;
+    return WriteFile(a_path, parts);
 }

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "simulator/canvas.h"
 #include "simulator/jpeg.h"
@@ -41,7 +42,7 @@ public:
     int InkPercent() const { return m_inkPercent; }
 
 private:
-    std::string Draw(int a_from, int a_to, std::atomic<size_t>* a_ink) const;
+    std::vector<std::string> Draw(int a_from, int a_to, std::atomic<size_t>* a_ink) const;
     std::string Encode(const Canvas& a_canvas, int a_row) const;
 
     Window m_asked;
@@ -50,8 +51,8 @@ private:
     Raster m_raster;
     std::optional<JpegEncoder> m_jpeg;
     int m_numberRow;
-    Canvas m_number;     // the rows of the number, without it
-    std::string m_above; // the encoded rows above these
-    std::string m_below;
+    Canvas m_number;                  // the rows of the number, without it
+    std::vector<std::string> m_above; // the encoded rows above these, in parts
+    std::vector<std::string> m_below;
     int m_inkPercent = 0;
 };

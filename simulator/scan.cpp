@@ -50,9 +50,9 @@ bool Scan::TakeSheet(Feeder* a_feeder)
     const auto special = a_feeder->special.find(m_number);
     m_sheet = special == a_feeder->special.end() ? Sheet() : special->second;
     m_isInside = true;
-    m_isParked = m_sheet.isParked;
-    m_counts.multifeeds += m_sheet.isDouble;
-    m_counts.patches += !m_sheet.patch.empty();
+    m_isParked = m_sheet.Said("paperdestination") == "parked";
+    m_counts.multifeeds += m_sheet.Said("multifeed") == "true";
+    m_counts.patches += m_sheet.Said("patchdetected") == "true";
 
     m_windows.clear();
     for (const Window& window : m_order.windows) {
@@ -61,7 +61,7 @@ bool Scan::TakeSheet(Feeder* a_feeder)
             m_windows.push_back(window);
         }
     }
-    m_isToggled ^= m_sheet.patch == s_togglePatch;
+    m_isToggled ^= m_sheet.Said("patchtype") == s_togglePatch;
     return true;
 }
 

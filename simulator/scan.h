@@ -7,6 +7,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "simulator/picture.h"
@@ -15,12 +16,16 @@ struct Sheet {
     int width = Page().width;
     int height = Page().height;
     std::set<std::string, std::less<>> blankSides;
-    bool isDouble = false; // two sheets that stick together
-    bool isParked = false; // waits inside until it is told where to go
-    std::string patch;
     std::string barcodeType;
     std::string barcode;
-    std::map<std::string, std::string> elements; // of the report, as the script wants them
+    // What the reports of its images say beside.
+    std::map<std::string, std::string, std::less<>> elements;
+
+    std::string Said(std::string_view a_element) const
+    {
+        const auto element = elements.find(a_element);
+        return element == elements.end() ? std::string() : element->second;
+    }
 };
 
 // The paper. The sheets keep their numbers from one scan to the next.
@@ -90,7 +95,7 @@ private:
     bool m_isStopping = false;
     bool m_isWaiting = false;
     bool m_isToggled = false;
-    bool m_isParked = false;
+    bool m_isParked = false; // the sheet waits inside until it is told where to go
     std::chrono::steady_clock::time_point m_nextSheet;
     Counts m_counts;
 

@@ -18,6 +18,23 @@ static std::string Word(std::string_view a_text, std::string_view a_name, std::s
     return content.empty() ? a_otherwise : std::string(content);
 }
 
+// Percents, some of which have names.
+static int Quality(std::string_view a_word, int a_otherwise)
+{
+    struct Named {
+        std::string_view word;
+        int percent;
+    };
+    static constexpr Named names[] = {
+        {"draft", 40}, {"good", 50}, {"better", 80}, {"best", 90}, {"superior", 100}};
+    const auto* name = std::ranges::find(names, a_word, &Named::word);
+    if (name != std::end(names)) {
+        return name->percent;
+    }
+    const bool isNumber = !a_word.empty() && a_word.front() >= '0' && a_word.front() <= '9';
+    return isNumber ? atoi(std::string(a_word).c_str()) : a_otherwise;
+}
+
 Reply SetupBegin(Device* a_device, std::string_view)
 {
     a_device->windows.clear();
@@ -31,7 +48,7 @@ Reply WindowAdd(Device* a_device, std::string_view a_content)
     window.camera = Word(a_content, "cameraid", "front");
     window.format = Word(a_content, "imageformat", window.format);
     window.compression = Word(a_content, "compressionmode", window.compression);
-    window.quality = Number(a_content, "compressionjpegquality", window.quality);
+    window.quality = Quality(Content(a_content, "compressionjpegquality"), window.quality);
     window.dpi = std::clamp(Number(a_content, "imageresolutionx", window.dpi), 50, 1200);
     window.isInverted = Content(a_content, "invertcolor") == "true";
     const std::string_view cropping = Content(a_content, "imagecroppingmode");

@@ -65,8 +65,26 @@ static bool Barcode(Sheet* a_sheet, Arguments a_rest)
     return !a_rest.empty();
 }
 
-static constexpr std::string_view s_sheetElements[] = {
+// What the reports can say that needs nothing else of the scanner.
+static constexpr std::string_view s_reported[] = {
     "printerindex", "stampcount", "imagetype", "useraction", "imagechunknumber", "imagechunklast"};
+
+static bool Report(Sheet* a_sheet, std::string_view a_what, Arguments a_rest)
+{
+    if (a_what == "multifeed") {
+        a_sheet->elements["multifeed"] = "true";
+    } else if (a_what == "parked") {
+        a_sheet->elements["paperdestination"] = "parked";
+    } else if (a_what == "patch") {
+        a_sheet->elements["patchdetected"] = "true";
+        a_sheet->elements["patchtype"] = a_rest;
+    } else if (std::ranges::find(s_reported, a_what) != std::end(s_reported)) {
+        a_sheet->elements[std::string(a_what)] = a_rest;
+    } else {
+        return false;
+    }
+    return true;
+}
 
 static bool SetSheet(Device* a_device, Arguments a_rest)
 {
@@ -76,26 +94,10 @@ static bool SetSheet(Device* a_device, Arguments a_rest)
         return false;
     }
     Sheet* sheet = &a_device->feeder.special[*number];
-    if (what == "blank") {
-        return Blank(sheet, a_rest);
-    }
-    if (what == "size") {
-        return Size(sheet, a_rest);
-    }
-    if (what == "barcode") {
-        return Barcode(sheet, a_rest);
-    }
-    if (what == "patch") {
-        sheet->patch = a_rest;
-        return !a_rest.empty();
-    }
-    if (std::ranges::find(s_sheetElements, what) != std::end(s_sheetElements)) {
-        sheet->elements[std::string(what)] = a_rest;
-        return !a_rest.empty();
-    }
-    sheet->isDouble |= what == "multifeed";
-    sheet->isParked |= what == "parked";
-    return what == "multifeed" || what == "parked";
+    return what == "blank"     ? Blank(sheet, a_rest)
+           : what == "size"    ? Size(sheet, a_rest)
+           : what == "barcode" ? Barcode(sheet, a_rest)
+                               : Report(sheet, what, a_rest);
 }
 
 static bool Pace(Device* a_device, Arguments a_rest)

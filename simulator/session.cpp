@@ -1,6 +1,5 @@
 // Opening, closing, and what the driver learns of the scanner in between.
 
-#include <charconv>
 #include <cstdlib>
 
 #include "simulator/handlers.h"
@@ -53,6 +52,7 @@ Reply InterfaceClose(Device* a_device, std::string_view)
     a_device->scan.End();
     a_device->callbacks.clear();
     a_device->calls.clear();
+    a_device->rules.clear(); // the next opening brings its own
     a_device->isOpen = false;
     return {};
 }

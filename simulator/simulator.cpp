@@ -5,6 +5,7 @@
 #include <dlfcn.h>
 #include <filesystem>
 #include <pthread.h>
+#include <unistd.h>
 #include <utility>
 
 #include "os/config/os_resourcedirectory.h"
@@ -57,7 +58,14 @@ Simulator::Simulator()
     }
 }
 
-Simulator::~Simulator() { Close(); }
+Simulator::~Simulator()
+{
+    Close();
+    const OsGuard guard(m_lock);
+    if (m_device.log >= 0) {
+        close(m_device.log);
+    }
+}
 
 void Simulator::Close()
 {

@@ -12,7 +12,7 @@ const Picture& Studio::PictureOf(const Shot& a_shot)
                        sheet.height,
                        m_model,
                        side,
-                       sheet.patch,
+                       sheet.Said("patchtype"),
                        sheet.barcode,
                        sheet.blankSides.contains(side)};
     std::unique_ptr<Picture>& picture = m_pictures[a_shot.window.id];
@@ -28,15 +28,6 @@ static std::string Findings(const Sheet& a_sheet, const Window& a_window, const 
     std::string report;
     for (const auto& [element, value] : a_sheet.elements) {
         report += Tag(element, value);
-    }
-    if (a_sheet.isDouble) {
-        report += Tag("multifeed", "true");
-    }
-    if (!a_sheet.patch.empty()) {
-        report += Tag("patchdetected", "true") + Tag("patchtype", a_sheet.patch);
-    }
-    if (a_sheet.isParked) {
-        report += Tag("paperdestination", "parked");
     }
     if (!a_sheet.barcode.empty() && !a_sheet.blankSides.contains(a_window.camera)) {
         const std::string file = a_file + ".barcode";

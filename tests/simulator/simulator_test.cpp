@@ -96,6 +96,26 @@ TEST_F(SimulatorTest, ScansSheetsOnBothSides)
     EXPECT_EQ(images[0].substr(140 * row), images[2].substr(140 * row));
 }
 
+TEST_F(SimulatorTest, AFrameShowsItsPartOfTheSheet)
+{
+    DeviceLibrary device("tav100", {"sheets 1"});
+    const std::string resolution = "<imageresolutionx>100_dpi</imageresolutionx>";
+    device.Begin(
+        {Window("front", "gray_8", resolution),
+         Window("front", "gray_8",
+                resolution + "<imagecroppingmode>fixed</imagecroppingmode>"
+                             "<imageoffsetx>1200</imageoffsetx><imageoffsety>600</imageoffsety>"
+                             "<imagewidth>10200</imagewidth><imageheight>9600</imageheight>")});
+    const std::string sheet = InstalledTree::Read(device.Next()["imagefilename"]);
+    const std::string frame = InstalledTree::Read(device.Next()["imagefilename"]);
+    ASSERT_EQ(frame.size(), 850 * 800);
+    for (size_t row = 0; row < 800; ++row) {
+        const std::string beside(100, '\0'); // the frame is wider than what is left of the sheet
+        EXPECT_EQ(frame.substr(row * 850, 850), sheet.substr((row + 50) * 850 + 100, 750) + beside)
+            << row;
+    }
+}
+
 // How far apart the pixels of two pictures are, on the average.
 static double Distance(const Pixels& a_left, const Pixels& a_right)
 {
@@ -140,6 +160,13 @@ TEST_F(SimulatorTest, CompressedImagesShowTheSamePage)
         }
     }
     EXPECT_EQ(compressions, "bw group4, gray_8 jpeg, rgb_24 jpeg, ");
+
+    device.Control("sheets 1");
+    const std::string jpeg = "<compressionmode>jpeg</compressionmode><compressionjpegquality>";
+    device.Begin({Window("front", "gray_8", jpeg + "draft</compressionjpegquality>"),
+                  Window("front", "gray_8", jpeg + "superior</compressionjpegquality>")});
+    const int draft = std::stoi(device.Next()["imagesize"]);
+    EXPECT_LT(2 * draft, std::stoi(device.Next()["imagesize"]));
 }
 
 TEST_F(SimulatorTest, FindsOnSheetsWhatTheScriptPutsThere)
@@ -327,12 +354,14 @@ TEST_F(SimulatorTest, ServesThreadsAtTheSameTime)
 
 TEST_F(SimulatorTest, LeavesNothingWhenItIsClosedInTheMiddle)
 {
+    const auto files = std::distance(fs::directory_iterator("/proc/self/fd"), {});
     for (int round = 0; round < 3; ++round) {
-        DeviceLibrary device("tav100", {"sheets 100"});
+        DeviceLibrary device("tav100", {"sheets 100", "log " + m_tree.Path("tasks.log")});
         device.Begin({Window("front", "rgb_24"), Window("rear", "rgb_24")});
         EXPECT_EQ(device.Next().status, "success");
         EXPECT_FALSE(fs::is_empty(m_tree.Path("tmp")));
     }
     // Nothing of it stays in the process either: the next opening finds a scanner as at the start.
+    EXPECT_EQ(std::distance(fs::directory_iterator("/proc/self/fd"), {}), files);
     EXPECT_EQ(dlopen(DeviceLibrary::Path("tav100").c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);
 }
