@@ -3,11 +3,11 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <sys/types.h>
 #include <vector>
 
 #include "os/base/memory/os_cosmem.h"
+#include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/os_fileio.h"
 
@@ -86,8 +86,8 @@ private:
     int m_printSize = 65536;
     OsBuffer<char> m_print;
 
-    std::mutex m_rangesMutex; // guards m_ranges, and keeps them equal to what the system holds
-    std::vector<Range> m_ranges;
+    OsMutex m_rangesLock; // also keeps them equal to what the system holds
+    std::vector<Range> m_ranges OS_GUARDED_BY(m_rangesLock);
 
     void* m_library = nullptr;
 

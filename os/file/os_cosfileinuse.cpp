@@ -84,7 +84,7 @@ bool OsFindFileUsers(const std::vector<std::string>& a_files, bool a_onePerProce
         }
     }
     if (status == OS_STS_PEERDIED) {
-        lsof.SpawnWait(limit); // it has closed its output, and will say how it went
+        std::ignore = lsof.SpawnWait(limit); // it has closed its output: its exit code counts
     }
     lsof.SpawnStop(0);
     std::sort(a_users->begin(), a_users->end(), CompareOsFileAndProcess);

@@ -6,8 +6,9 @@
 #include <cstdlib>
 #include <dlfcn.h>
 
-#include "os/config/os_coscfg.h"
 #include "os/base/os_cosspin.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
 
 // The linker's name of the static member Class::Class_Function, inside a scope if there is one,
 // that takes one pointer to the named class. Empty when the name has another form.
@@ -123,7 +124,7 @@ EOSSTS COsFileImpl::LoadAlternate(const std::string& a_name, EOSFILEOPEN a_mode,
     }
     const char* variable = "LD_LIBRARY_PATH";
     const char* const value = std::getenv(variable);
-    const std::string previous = value == nullptr ? "" : value;
+    const std::string previous = OsStrOr(value);
     setenv(variable, slash == std::string::npos ? "." : a_name.substr(0, slash).c_str(), 1);
     const EOSSTS status = LoadLibrary(a_name.c_str(), a_mode, nullptr, 0);
     setenv(variable, previous.c_str(), 1);
@@ -133,8 +134,8 @@ EOSSTS COsFileImpl::LoadAlternate(const std::string& a_name, EOSFILEOPEN a_mode,
 EOSSTS COsFileImpl::LoadLibrary(const char* a_name, EOSFILEOPEN a_mode, const char* a_alternate,
                                 unsigned a_flags)
 {
-    OS_LOG_DEBUG("SharedLibraryLoad(%s,%d,%s,0x%x)", a_name == nullptr ? "" : a_name, a_mode,
-                 a_alternate == nullptr ? "" : a_alternate, a_flags);
+    OS_LOG_DEBUG("SharedLibraryLoad(%s,%d,%s,0x%x)", OsStrOr(a_name), a_mode, OsStrOr(a_alternate),
+                 a_flags);
     if (a_alternate != nullptr && a_alternate[0] != '+') {
         OS_LOG_SEVERE("Alternate library must started with + sign");
         return OS_STS_FAILED;
@@ -161,7 +162,7 @@ EOSSTS COsFileImpl::LoadLibrary(const char* a_name, EOSFILEOPEN a_mode, const ch
     if (a_mode == OS_FILEOPEN_CREATE) {
         const char* const reason = dlerror();
         OS_LOG_DEBUG("dlopen failed...<%s>", path.c_str());
-        OS_LOG_DEBUG("<%s>", reason == nullptr ? "" : reason);
+        OS_LOG_DEBUG("<%s>", OsStrOr(reason));
     }
     errno = 0;
     return OS_STS_FAILED;

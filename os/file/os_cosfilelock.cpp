@@ -1,6 +1,7 @@
 // Byte ranges of a COsFile that are locked against every other open of the file. The locks
 // belong to the open file, not to the process: closing another descriptor keeps them.
 
+#include "os/base/text/os_strgive.h"
 #include "os/file/os_cosfileimpl.h"
 
 #include <algorithm>
@@ -8,7 +9,6 @@
 #include <chrono>
 #include <fcntl.h>
 #include <sys/file.h>
-#include <thread>
 #include <unistd.h>
 
 // How many ranges one object may hold.
@@ -40,7 +40,7 @@ EOSSTS COsFileImpl::CheckRange(uint32_t a_length) const
 // that two threads of one object never disagree about what is held.
 EOSSTS COsFileImpl::LockOnce(const Range& a_range, bool a_release)
 {
-    std::lock_guard guard(m_rangesMutex);
+    const OsGuard guard(m_rangesLock);
     if (std::find(m_ranges.begin(), m_ranges.end(), a_range) != m_ranges.end()) {
         return OS_STS_SUCCESS;
     }
@@ -71,7 +71,7 @@ EOSSTS COsFileImpl::Lock(uint32_t a_offset, uint32_t a_length, int a_millisecond
                          const char* a_label, bool a_logBusy, bool a_release)
 {
     using Clock = std::chrono::steady_clock;
-    constexpr Clock::duration pause = std::chrono::milliseconds(100);
+    constexpr int pause = 100; // milliseconds
 
     if (CheckRange(a_length) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
@@ -79,12 +79,12 @@ EOSSTS COsFileImpl::Lock(uint32_t a_offset, uint32_t a_length, int a_millisecond
     const Clock::time_point end = Clock::now() + std::chrono::milliseconds(a_milliseconds);
     EOSSTS status = LockOnce({a_offset, a_length}, a_release);
     while (status == OS_STS_BUSY && Clock::now() < end) {
-        std::this_thread::sleep_for(std::min(pause, end - Clock::now()));
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
+        COsTime::Sleep(std::min(pause, static_cast<int>(left.count())), OS_SOURCE, __LINE__);
         status = LockOnce({a_offset, a_length}, a_release);
     }
     if (status == OS_STS_BUSY && a_logBusy) {
-        OS_LOG_DEBUG("File is already locked...<%s>",
-                     a_label == nullptr ? "(not specified)" : a_label);
+        OS_LOG_DEBUG("File is already locked...<%s>", OsStrOr(a_label, "(not specified)"));
     }
     return status;
 }
@@ -94,7 +94,7 @@ EOSSTS COsFileImpl::Unlock(uint32_t a_offset, uint32_t a_length)
     if (CheckRange(a_length) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
     }
-    std::lock_guard guard(m_rangesMutex);
+    const OsGuard guard(m_rangesLock);
     if (std::erase(m_ranges, Range{a_offset, a_length}) != 0) {
         SetLock(m_file.Get(), F_UNLCK, a_offset, a_length);
     }
@@ -105,6 +105,7 @@ EOSSTS COsFileImpl::Unlock(uint32_t a_offset, uint32_t a_length)
 // keep the locks until it ends or runs a program. Its own copy leaves them to us.
 void COsFileImpl::ReleaseLocks()
 {
+    const OsGuard guard(m_rangesLock);
     m_ranges.clear();
     if (m_file && m_process == getpid()) {
         flock(m_file.Get(), LOCK_UN);

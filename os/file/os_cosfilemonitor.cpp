@@ -3,17 +3,18 @@
 #include <utility>
 
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/file/os_cosfileimpl.h"
 
 COsFileMonitor::Info COsFileMonitor::GetInfo()
 {
-    std::lock_guard guard(m_mutex);
+    const OsGuard guard(m_lock);
     return m_info;
 }
 
 std::shared_ptr<OsFileWatch> COsFileMonitor::GetWatch()
 {
-    std::lock_guard guard(m_mutex);
+    const OsGuard guard(m_lock);
     return m_watch;
 }
 
@@ -42,7 +43,7 @@ EOSSTS COsFileMonitor::Start(const std::string& a_name, const char* a_patterns, 
     if (GetWatch() != nullptr) {
         return AnswerWhileWatching(path, GetInfo().path);
     }
-    if (!COsFile::Exists(path.c_str())) {
+    if (!OsIsThere(path)) {
         OS_LOG_ERROR("%s not found...<%s>", isFolder ? "Folder" : "File", path.c_str());
         return OS_STS_FILENOTFOUND;
     }
@@ -60,7 +61,8 @@ EOSSTS COsFileMonitor::Start(const std::string& a_name, const char* a_patterns, 
     }
     const std::string threadName =
         isFolder ? "monitorfolder-" + a_name : "monitorfile-" + path.substr(path.rfind('/') + 1);
-    const EOSSTS status = m_thread.Start(threadName.c_str(), RunThread, this);
+    const EOSSTS status =
+        m_thread.Start(threadName.c_str(), OsThreadMethod<&COsFileMonitor::Run>, this);
     if (status != OS_STS_SUCCESS) {
         Stop();
     }
@@ -71,7 +73,7 @@ EOSSTS COsFileMonitor::Start(const std::string& a_name, const char* a_patterns, 
 bool COsFileMonitor::Begin(const std::shared_ptr<OsFileWatch>& a_watch, const Info& a_info)
 {
     {
-        std::lock_guard guard(m_mutex);
+        const OsGuard guard(m_lock);
         if (m_stopping > 0) {
             return false; // somebody waits for the callback that wants to start again
         }
@@ -80,9 +82,9 @@ bool COsFileMonitor::Begin(const std::shared_ptr<OsFileWatch>& a_watch, const In
         m_info.isInitial = true;
     }
     if (a_info.callback != nullptr) {
-        a_info.callback(m_file);
+        std::ignore = a_info.callback(m_file); // the watch goes on, whatever the owner says
     }
-    std::lock_guard guard(m_mutex);
+    const OsGuard guard(m_lock);
     m_info.isInitial = false;
     return true;
 }
@@ -92,7 +94,7 @@ void COsFileMonitor::Stop()
     const bool isOwnThread = IsOwnThread();
     std::shared_ptr<OsFileWatch> watch;
     {
-        std::lock_guard guard(m_mutex);
+        const OsGuard guard(m_lock);
         m_stopping += !isOwnThread;
         watch = std::exchange(m_watch, nullptr);
     }
@@ -104,31 +106,29 @@ void COsFileMonitor::Stop()
         return; // it ends when the callback returns
     }
     constexpr int limit = 70'000;
-    m_thread.Stop(true, limit);
-    std::lock_guard guard(m_mutex);
+    std::ignore = m_thread.Stop(true, limit); // it ends in any case
+    const OsGuard guard(m_lock);
     --m_stopping;
 }
 
-void* COsFileMonitor::RunThread(void* a_thread)
+void COsFileMonitor::Run()
 {
-    auto* monitor = static_cast<COsFileMonitor*>(static_cast<COsThread*>(a_thread)->GetArg());
     // The callback may delete the COsFile, and with it the last other owner of all this.
-    const std::shared_ptr<COsFileMonitor> keep = monitor->shared_from_this();
-    while (const std::shared_ptr<OsFileWatch> watch = monitor->GetWatch()) {
+    const std::shared_ptr<COsFileMonitor> keep = shared_from_this();
+    while (const std::shared_ptr<OsFileWatch> watch = GetWatch()) {
         const OsFileWatch::Event event = watch->WaitForChange();
         if (event != OsFileWatch::Event::STOPPED) {
-            monitor->Tell(watch, event);
+            Tell(watch, event);
             watch->Clean();
         }
     }
-    return nullptr;
 }
 
 void COsFileMonitor::Tell(const std::shared_ptr<OsFileWatch>& a_watch, OsFileWatch::Event a_event)
 {
     EOSSTS (*callback)(void*) = nullptr;
     {
-        std::lock_guard guard(m_mutex);
+        const OsGuard guard(m_lock);
         if (m_watch != a_watch) {
             return; // stopped meanwhile
         }
@@ -139,7 +139,7 @@ void COsFileMonitor::Tell(const std::shared_ptr<OsFileWatch>& a_watch, OsFileWat
         callback = m_info.callback;
     }
     if (callback != nullptr) {
-        callback(m_file);
+        std::ignore = callback(m_file);
     }
 }
 
@@ -155,8 +155,7 @@ EOSSTS COsFileImpl::MonitorStart(COsFile* a_file, const char* a_name, const char
         m_monitor = std::make_shared<COsFileMonitor>(a_file);
     }
     const auto keep = m_monitor; // the first call may delete us
-    return keep->Start(a_name == nullptr ? "" : a_name, a_patterns,
-                       {a_path, a_callback, a_argument});
+    return keep->Start(OsStrOr(a_name), a_patterns, {a_path, a_callback, a_argument});
 }
 
 void COsFileImpl::MonitorStop()
@@ -174,8 +173,9 @@ EOSSTS COsFileImpl::MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_s
     if (a_isInitial != nullptr) {
         *a_isInitial = info.isInitial;
     }
+    EOSSTS status = OS_STS_SUCCESS;
     if (a_path != nullptr && a_size > 0) {
-        COsString::SStrCpy(a_path, a_size, info.path.c_str());
+        status = OsStrGive(a_path, a_size, info.path);
     }
     if (a_status != nullptr) {
         *a_status = info.status;
@@ -186,7 +186,7 @@ EOSSTS COsFileImpl::MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_s
     if (a_argument != nullptr) {
         *a_argument = info.argument;
     }
-    return OS_STS_SUCCESS;
+    return status;
 }
 
 bool COsFileImpl::SnapshotCompare(OsFileSnapshot** a_copy)
@@ -208,8 +208,8 @@ void COsFileImpl::SnapshotClean(OsFileSnapshot** a_copy)
 EOSSTS COsFile::MonitorStart(const char* a_name, const char* a_folder, const char* a_patterns,
                              EOSSTS (*a_callback)(void*), void* a_argument)
 {
-    return Forward(m_impl, &COsFileImpl::MonitorStart, this, a_name, a_folder,
-                   a_patterns == nullptr ? "" : a_patterns, a_callback, a_argument);
+    return Forward(m_impl, &COsFileImpl::MonitorStart, this, a_name, a_folder, OsStrOr(a_patterns),
+                   a_callback, a_argument);
 }
 
 EOSSTS COsFile::MonitorStart(const char* a_name, const char* a_file, EOSSTS (*a_callback)(void*),
@@ -232,7 +232,8 @@ void* OsMonitorOwner(void* a_file)
 {
     bool isInitial = false;
     void* owner = nullptr;
-    static_cast<COsFile*>(a_file)->MonitorGetInfo(&isInitial, nullptr, 0, nullptr, nullptr, &owner);
+    std::ignore = static_cast<COsFile*>(a_file)->MonitorGetInfo(&isInitial, nullptr, 0, nullptr,
+                                                                nullptr, &owner);
     return isInitial ? nullptr : owner;
 }
 

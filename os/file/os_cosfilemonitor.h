@@ -3,7 +3,6 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <string>
 
 #include "os/file/os_filewatch.h"
@@ -28,16 +27,16 @@ public:
     std::shared_ptr<OsFileWatch> GetWatch(); // null: nothing is watched
 
 private:
-    static void* RunThread(void* a_thread);
+    void Run();
     void Tell(const std::shared_ptr<OsFileWatch>& a_watch, OsFileWatch::Event a_event);
     bool Begin(const std::shared_ptr<OsFileWatch>& a_watch, const Info& a_info);
     bool IsOwnThread() const;
 
     COsFile* const m_file;
-    std::mutex m_mutex; // guards what follows; not held while a callback runs
-    std::shared_ptr<OsFileWatch> m_watch;
-    Info m_info;        // of the last watch, also after its end
-    int m_stopping = 0; // how many wait for the end of the thread
+    OsMutex m_lock; // not held while a callback runs
+    std::shared_ptr<OsFileWatch> m_watch OS_GUARDED_BY(m_lock);
+    Info m_info OS_GUARDED_BY(m_lock);        // of the last watch, also after its end
+    int m_stopping OS_GUARDED_BY(m_lock) = 0; // how many wait for the end of the thread
 
     COsThread m_thread;
 };

@@ -12,6 +12,7 @@
 
 #include "os/base/os_cosspin.h"
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 
 namespace {
 
@@ -88,7 +89,7 @@ COsFileImpl::~COsFileImpl()
 {
     const OsNoCancel whole;
     MonitorStop();
-    Close();
+    std::ignore = Close(); // it logs what failed
     FreeLibrary();
 }
 
@@ -99,7 +100,7 @@ EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a
     if (CheckArguments(a_name, a_open, a_access, a_share) != OS_STS_SUCCESS) {
         return OS_STS_BADARGUMENT;
     }
-    Close();
+    std::ignore = Close(); // what failed concerns the other file
     if (a_open == OS_FILEOPEN_FOLDER || a_access == OS_FILEACCESS_EXECUTE) {
         OS_LOG_DEBUG("fopen failed... <%s>", a_name);
         return OS_STS_FAILED;
@@ -160,8 +161,7 @@ EOSSTS COsFileImpl::GetName(char* a_buffer, size_t a_size) const
         OS_LOG_ERROR("file must be open to get the name...");
         return OS_STS_FAILED;
     }
-    COsString::SStrCpy(a_buffer, a_size, m_name.c_str());
-    return m_name.size() < a_size ? OS_STS_SUCCESS : OS_STS_NOROOM;
+    return OsStrGive(a_buffer, a_size, m_name);
 }
 
 // A short read leaves a terminated text, so that a small file can be read into a larger buffer.

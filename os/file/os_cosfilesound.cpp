@@ -46,7 +46,7 @@ static const char* GetPlayer()
         player = "$/usr/bin/aplay$--quiet$%s";
     }
     if (g_poscfg != nullptr) {
-        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PLAY_SOUND, player);
+        std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PLAY_SOUND, player);
     }
     return player;
 }

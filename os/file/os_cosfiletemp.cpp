@@ -11,7 +11,7 @@
 #include <unistd.h>
 
 #include "os/base/os_fd.h"
-#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 
 EOSSTS COsFile::GetTempDir(char* a_buffer, size_t a_size)
@@ -20,19 +20,20 @@ EOSSTS COsFile::GetTempDir(char* a_buffer, size_t a_size)
         OS_LOG_ERROR("a_szTempDir is null...");
         return OS_STS_BADARGUMENT;
     }
-    PathSet(a_buffer, a_size, COsCfg::GetText(OS_CFGTAG_TMP_DIRECTORY));
-    if (a_buffer[0] != '\0' && !Exists(a_buffer)) {
-        Create(a_buffer);
+    const std::string folder = COsCfg::GetText(OS_CFGTAG_TMP_DIRECTORY);
+    const EOSSTS status = OsStrGive(a_buffer, a_size, folder);
+    PathNormalize(a_buffer, '/');
+    if (status == OS_STS_SUCCESS && !folder.empty() && !OsIsThere(a_buffer)) {
+        std::ignore = Create(a_buffer); // who uses it finds out
     }
-    return OS_STS_SUCCESS;
+    return status;
 }
 
 EOSSTS COsFile::GetTempDirFromOs(char* a_buffer, size_t a_size)
 {
     const char* const folder = std::getenv("TMPDIR");
     const bool isSet = folder != nullptr && folder[0] != '\0';
-    COsString::SStrCpy(a_buffer, a_size, isSet ? folder : "/tmp");
-    return OS_STS_SUCCESS;
+    return OsStrGive(a_buffer, a_size, isSet ? folder : "/tmp");
 }
 
 EOSSTS COsFile::GetTempName(const char* a_folder, char* a_out, const char* a_prefix, size_t a_size)
@@ -74,10 +75,9 @@ EOSSTS COsFile::GetLogTempName(const char* a_name, char* a_out, size_t a_size)
     if (COsTime::GetLocalTime(&now) == OS_STS_SUCCESS) {
         std::snprintf(time, sizeof(time), "%02d%02d%02d", now.hour, now.minute, now.second);
     }
-    const std::string name = std::string(time) + a_name;
-    PathSet(a_out, a_size, COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
-    PathAppend(a_out, a_size, name.c_str());
-    return OS_STS_SUCCESS;
+    std::string path = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) + std::string("/") + time + a_name;
+    PathNormalize(path.data(), '/');
+    return OsStrGive(a_out, a_size, path.c_str());
 }
 
 void COsFile::GetSafeFileName(char* a_out, size_t a_size, const char* a_text)

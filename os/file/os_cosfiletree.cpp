@@ -10,6 +10,7 @@
 
 #include "os/base/os_cosspin.h"
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 
 // The type by which callers know a name: that of a link's target; a link to nothing is a file.
@@ -25,7 +26,7 @@ static void TraceExisting(const char* a_folder)
 {
     static const std::string s_trace = [] {
         const char* name = std::getenv("TAV_TRACE_COSFILE_CREATE");
-        return std::string(name == nullptr ? "" : name);
+        return std::string(OsStrOr(name));
     }();
     if (s_trace.empty()) {
         return;
@@ -119,12 +120,13 @@ EOSSTS COsFile::Delete(const char* a_name, EOSFILETYPE a_type, EOSBOOL a_recurse
     const bool recurse = a_recurse != OS_BOOL_FALSE;
     if (a_pattern) {
         const auto [folder, pattern] = OsSplitPath(name);
-        OsForEachEntry(folder, [&](const OsFolderEntry& a_entry) {
-            if (COsString::StrWildCmp(pattern.c_str(), a_entry.name.c_str()) == 0) {
-                std::ignore = DeleteOne(a_entry.path, a_type, recurse); // the others go on
+        std::vector<OsFolderEntry> entries;
+        std::ignore = OsListFolder(folder, &entries); // who names a pattern may mean nothing
+        for (const OsFolderEntry& entry : entries) {
+            if (COsString::StrWildCmp(pattern.c_str(), entry.name.c_str()) == 0) {
+                std::ignore = DeleteOne(entry.path, a_type, recurse); // the others go on
             }
-            return true;
-        });
+        }
         return OS_STS_SUCCESS;
     }
     if (name.find('*') != std::string::npos) {

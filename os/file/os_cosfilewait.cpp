@@ -44,7 +44,7 @@ bool Pause(COsThread* a_thread, int a_milliseconds)
         return true;
     }
     if (a_thread->GetCommand() == OS_THREADCMD_RUN) {
-        a_thread->WaitForEvent(a_milliseconds, OS_SOURCE, __LINE__);
+        std::ignore = a_thread->WaitForEvent(a_milliseconds, OS_SOURCE, __LINE__);
     }
     return a_thread->GetCommand() == OS_THREADCMD_RUN;
 }

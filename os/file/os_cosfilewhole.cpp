@@ -1,5 +1,6 @@
 // Whole files in one call: read, written, copied, moved.
 
+#include "os/base/text/os_strgive.h"
 #include "os/file/os_cosfileimpl.h"
 
 #include <algorithm>
@@ -75,7 +76,7 @@ static EOSSTS ReadContent(COsFileImpl* a_file, const char* a_name, char** a_text
 EOSSTS COsFile::ReadFile(const char* a_name, char** a_text, bool a_quiet, uint32_t a_size,
                          uint32_t* a_length, int a_lock)
 {
-    OS_LOG_DEBUG("OsLogReadFile(%s)", a_name == nullptr ? "" : a_name);
+    OS_LOG_DEBUG("OsLogReadFile(%s)", OsStrOr(a_name));
     if (a_name == nullptr || a_text == nullptr) {
         OS_LOG_ERROR("null argument...");
         return OS_STS_FAILED;
@@ -102,7 +103,7 @@ EOSSTS COsFile::ReadFile(const char* a_name, char** a_text, bool a_quiet, uint32
 EOSSTS COsFile::WriteFile(const char* a_name, const char* a_text, bool a_quiet, bool a_flush,
                           int a_lock, uint32_t a_length)
 {
-    OS_LOG_DEBUG("OsLogWriteFile(%s)", a_name == nullptr ? "" : a_name);
+    OS_LOG_DEBUG("OsLogWriteFile(%s)", OsStrOr(a_name));
     if (a_name == nullptr || a_text == nullptr) {
         OS_LOG_ERROR("null argument...");
         return OS_STS_FAILED;

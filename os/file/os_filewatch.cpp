@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <cstring>
 #include <fcntl.h>
 #include <optional>
 #include <poll.h>
@@ -13,14 +14,14 @@
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
-#include "os/file/os_fileio.h"
+#include "os/file/os_cosfileimpl.h"
 
 // The program may change its current folder while it watches. Empty when the path is too long.
 static std::string Absolute(const std::string& a_path)
 {
     char path[g_osPathSize] = "";
-    COsFile::PathAbsolute(path, sizeof(path), a_path.c_str());
-    return path;
+    const EOSSTS status = COsFile::PathAbsolute(path, sizeof(path), a_path.c_str());
+    return status == OS_STS_SUCCESS ? path : "";
 }
 
 std::shared_ptr<OsFileWatch> OsFileWatch::OfFolder(const std::string& a_folder,
@@ -71,16 +72,15 @@ bool OsFileWatch::Arm()
     constexpr uint32_t mask = IN_MODIFY | IN_CLOSE_WRITE | IN_DELETE_SELF | IN_MOVE_SELF;
     constexpr uint32_t folderMask =
         mask | IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_ONLYDIR;
-    if (inotify_add_watch(m_notify.Get(), m_folder.c_str(), folderMask) < 0) {
-        return false;
-    }
+    const bool hasFolder = inotify_add_watch(m_notify.Get(), m_folder.c_str(), folderMask) >= 0;
     if (m_file.empty()) {
-        return true;
+        return hasFolder;
     }
-    // The folder tells nothing of writes that reach the file by another name.
+    // The folder tells nothing of writes that reach the file by another name; and of none when it
+    // may be entered but not listed. Then the file's lost name says that another one is there.
     const std::string file = m_folder + m_file;
     struct stat state;
-    inotify_add_watch(m_notify.Get(), file.c_str(), mask);
+    inotify_add_watch(m_notify.Get(), file.c_str(), hasFolder ? mask : mask | IN_ATTRIB);
     return stat(file.c_str(), &state) == 0;
 }
 
@@ -210,10 +210,11 @@ bool OsFileWatch::CompareFiles()
         file.isSeen = false;
     }
     bool hasChanged = false;
-    OsForEachEntry(m_folder, [&](const OsFolderEntry& a_entry) {
-        hasChanged = (Concerns(a_entry.name) && CompareFile(m_folder + a_entry.name)) || hasChanged;
-        return true;
-    });
+    std::vector<OsFolderEntry> entries;
+    std::ignore = OsListFolder(m_folder, &entries); // Arm says when the folder has gone
+    for (const OsFolderEntry& entry : entries) {
+        hasChanged = (Concerns(entry.name) && CompareFile(m_folder + entry.name)) || hasChanged;
+    }
     for (auto& [path, file] : m_files) {
         if (!file.isSeen && file.state != OS_FILESNAPSHOT_REMOVED) {
             file.state = OS_FILESNAPSHOT_REMOVED;
@@ -235,12 +236,16 @@ bool OsFileWatch::CopyFiles(OsFileSnapshot** a_copy) const
     Free(a_copy);
     OsFileSnapshot** end = a_copy;
     for (const auto& [path, file] : m_files) {
+        if (path.size() >= g_osPathSize) {
+            OS_LOG_ERROR("the path is too long for its record...<%s>", path.c_str());
+            continue;
+        }
         *end = static_cast<OsFileSnapshot*>(OsMemAlloc(sizeof(OsFileSnapshot)));
         if (*end == nullptr) {
             OS_LOG_ERROR("OsMemNew failed...");
             return false;
         }
-        OsStrCut((*end)->path, sizeof((*end)->path), path);
+        std::strcpy((*end)->path, path.c_str());
         (*end)->state = file.state;
         (*end)->checksum = file.checksum;
         end = &(*end)->next;
@@ -250,14 +255,14 @@ bool OsFileWatch::CopyFiles(OsFileSnapshot** a_copy) const
 
 bool OsFileWatch::Compare(OsFileSnapshot** a_copy)
 {
-    std::lock_guard guard(m_filesMutex);
+    const OsGuard guard(m_filesLock);
     const bool hasChanged = CompareFiles();
     return (a_copy == nullptr || CopyFiles(a_copy)) && hasChanged;
 }
 
 void OsFileWatch::Clean()
 {
-    std::lock_guard guard(m_filesMutex);
+    const OsGuard guard(m_filesLock);
     std::erase_if(
         m_files, [](const auto& a_item) { return a_item.second.state == OS_FILESNAPSHOT_REMOVED; });
 }

@@ -5,12 +5,12 @@
 
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "os/base/os_fd.h"
+#include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
 
 // One file of a folder under watch, in a list that SnapshotClean frees.
@@ -62,9 +62,9 @@ private:
     bool Arm();
     Activity ReadEvents();
     bool Concerns(std::string_view a_name) const;
-    bool CompareFiles();
-    bool CompareFile(const std::string& a_path);
-    bool CopyFiles(OsFileSnapshot** a_copy) const;
+    bool CompareFiles() OS_REQUIRES(m_filesLock);
+    bool CompareFile(const std::string& a_path) OS_REQUIRES(m_filesLock);
+    bool CopyFiles(OsFileSnapshot** a_copy) const OS_REQUIRES(m_filesLock);
 
     std::string m_folder;
     std::string m_file;                  // its name, when it is only one
@@ -72,6 +72,6 @@ private:
     OsFd m_notify;
     OsFd m_stop;
 
-    std::mutex m_filesMutex; // guards the next
-    std::map<std::string, File> m_files;
+    OsMutex m_filesLock;
+    std::map<std::string, File> m_files OS_GUARDED_BY(m_filesLock);
 };

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfileimpl.h"
 
@@ -14,19 +15,19 @@ namespace {
 // The numbers of libedit's interface that we need.
 enum : int { EL_EDITOR = 2, EL_HIST = 10, EL_PROMPT_ESC = 21 };
 enum : int { H_SETSIZE = 1, H_ENTER = 10, H_SETUNIQUE = 20 };
-constexpr int g_historySize = 800;
-constexpr const char* g_resetColor = "\033[0m";
+constexpr int s_historySize = 800;
+constexpr const char* s_resetColor = "\033[0m";
 
 // The editor asks for its prompt without saying whose it is. It draws what stands between two
 // marks, but does not count it.
-constexpr char g_mark = '\1';
+constexpr char s_mark = '\1';
 std::string s_prompt;
 
 std::string MarkedPrompt(const std::string& a_color, const std::string& a_text)
 {
-    const std::string mark(1, g_mark);
+    const std::string mark(1, s_mark);
     return a_color.empty() ? a_text + ' '
-                           : mark + a_color + mark + a_text + mark + g_resetColor + mark + ' ';
+                           : mark + a_color + mark + a_text + mark + s_resetColor + mark + ' ';
 }
 
 void Show(const std::string& a_text)
@@ -81,14 +82,14 @@ bool OsLineEditor::Begin()
         OS_LOG_ERROR("el_init failed...");
         return false;
     }
-    m_functions.set(m_editor, EL_PROMPT_ESC, &COsFile::EditLinePrompt, g_mark);
+    m_functions.set(m_editor, EL_PROMPT_ESC, &COsFile::EditLinePrompt, s_mark);
     m_functions.set(m_editor, EL_EDITOR, "emacs");
     m_history = m_functions.historyInit();
     if (m_history == nullptr) {
         OS_LOG_ERROR("history_init failed...");
         return false;
     }
-    m_functions.history(m_history, &m_event, H_SETSIZE, g_historySize);
+    m_functions.history(m_history, &m_event, H_SETSIZE, s_historySize);
     m_functions.history(m_history, &m_event, H_SETUNIQUE, 1);
     m_functions.set(m_editor, EL_HIST, m_functions.history, m_history);
     return true;
@@ -120,26 +121,31 @@ void OsLineEditor::Read(const char* a_color, const char* a_prompt, char* a_buffe
         return;
     }
     std::memset(a_buffer, 0, a_size);
-    const std::string color = a_color == nullptr ? "" : a_color;
-    const std::string prompt = a_prompt == nullptr ? "" : a_prompt;
+    const std::string color = OsStrOr(a_color);
+    const std::string prompt = OsStrOr(a_prompt);
     if (m_editor != nullptr) {
         s_prompt = MarkedPrompt(color, prompt);
         ReadEdited(a_buffer, a_size);
     } else {
-        Show(color.empty() ? prompt : color + prompt + g_resetColor + ' ');
+        Show(color.empty() ? prompt : color + prompt + s_resetColor + ' ');
         ReadPlain(a_buffer, a_size);
     }
 }
 
-// The line keeps its end; an empty one doesn't count.
+// The line keeps its end; an empty one doesn't count. What doesn't fit comes with the next read, as
+// it does from plain input.
 void OsLineEditor::ReadEdited(char* a_buffer, size_t a_size)
 {
-    int count = 0;
-    const char* line = m_functions.gets(m_editor, &count);
-    if (line != nullptr && count > 1) {
+    if (m_rest.empty()) {
+        int count = 0;
+        const char* line = m_functions.gets(m_editor, &count);
+        if (line == nullptr || count <= 1) {
+            return;
+        }
         m_functions.history(m_history, &m_event, H_ENTER, line);
-        COsString::SStrCpy(a_buffer, a_size, line);
+        m_rest = line;
     }
+    m_rest.erase(0, m_rest.copy(a_buffer, a_size - 1));
 }
 
 void OsLineEditor::ReadPlain(char* a_buffer, size_t a_size)
@@ -152,7 +158,7 @@ void OsLineEditor::ReadPlain(char* a_buffer, size_t a_size)
 
 void OsLineEditor::Push(const char* a_text)
 {
-    const std::string line = std::string(a_text == nullptr ? "" : a_text) + '\n';
+    const std::string line = std::string(OsStrOr(a_text)) + '\n';
     if (m_editor != nullptr) {
         m_functions.push(m_editor, line.c_str());
         return;
@@ -201,7 +207,7 @@ void COsFile::EditLineCleanup()
     }
 }
 
-void COsFile::EditLineDisplay(const char* a_text) { Show(a_text == nullptr ? "" : a_text); }
+void COsFile::EditLineDisplay(const char* a_text) { Show(OsStrOr(a_text)); }
 
 EOSSTS COsFile::PressKey(EOSFILEKEY, bool, bool, bool)
 {

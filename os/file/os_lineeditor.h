@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdio>
 #include <memory>
+#include <string>
 
 // There is one console, so only one of these may read at a time.
 class OsLineEditor {
@@ -47,4 +48,5 @@ private:
     void* m_history = nullptr;
     HistoryEvent m_event = {};
     bool m_isPushed = false;
+    std::string m_rest; // of a long line
 };

@@ -3,7 +3,8 @@
 std::vector<OsPackageEntry> ListPackage(const std::string& a_path, OsPackageHeader* a_header)
 {
     COsFile file;
-    file.Open(a_path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE);
+    std::ignore =
+        file.Open(a_path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE);
     OsPackageReader reader(file);
     OsPackageEntry entry;
     std::vector<OsPackageEntry> entries;

@@ -123,9 +123,11 @@ EOSSTS RunCommands(OsRemoval& a_removal, const OsInstallDriverItem& a_driver,
     Outcome outcome;
     for (const std::string& command : a_driver.uninstallCommands) {
         if (OsIsSameName(command.substr(0, a_prefix.size()), a_prefix)) {
+            const std::string program = command.substr(a_prefix.size());
             a_removal.Record(a_step + a_driver.name + " - " + command);
-            outcome.Add(a_removal.IsDryRun() ? OS_STS_SUCCESS
-                                             : Run(command.substr(a_prefix.size())));
+            // What went with another driver is deleted already.
+            outcome.Add(a_removal.IsDryRun() || !OsIsThere(program) ? OS_STS_SUCCESS
+                                                                    : Run(program));
         }
     }
     return outcome.GetStatus();
@@ -158,7 +160,8 @@ void DeleteSaneBackend(OsRemoval& a_removal, const std::string& a_name)
     for (const auto& [path, isPattern] : files) {
         a_removal.Record("delete sane......................" + a_name + " - " + path);
         if (!a_removal.IsDryRun()) {
-            COsFile::Delete(path.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, isPattern);
+            // Not all are there, and what stays does no harm.
+            std::ignore = COsFile::Delete(path.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, isPattern);
         }
     }
 }
@@ -181,7 +184,7 @@ void CleanSaneList(OsRemoval& a_removal, const std::string& a_name)
     a_removal.Record("clean /etc/sane.d/dll.conf of...." + a_name +
                      (isLast ? "" : " - \n" + a_name + '\n'));
     if (!a_removal.IsDryRun()) {
-        COsFile::ReplaceFile(s_saneList, rest.data(), rest.size());
+        std::ignore = COsFile::ReplaceFile(s_saneList, rest.data(), rest.size()); // logs it
     }
 }
 
@@ -218,7 +221,7 @@ bool COsInstallImpl::HasProduct(const OsRemoval& a_removal, const std::string& a
 
 bool COsInstallImpl::HasUnknownDriver(const std::string& a_folder) const
 {
-    std::set<std::string> known;
+    std::set<std::string> known = {"vuscannerservice"}; // serves all drivers, and is none
     for (const OsFileProductList* product : Products()) {
         known.insert(product->folder);
     }

@@ -9,6 +9,7 @@
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 
@@ -21,8 +22,8 @@ std::string OsInstallReadFile(const std::string& a_path)
 {
     char* text = nullptr;
     uint32_t length = 0;
-    COsFile::ReadFile(a_path.c_str(), &text, true, 0, &length);
-    const std::string result(text == nullptr ? "" : text, length);
+    std::ignore = COsFile::ReadFile(a_path.c_str(), &text, true, 0, &length); // or it is empty
+    const std::string result(OsStrOr(text), length);
     OsMemFree(text);
     return result;
 }
@@ -46,7 +47,7 @@ constexpr const char* s_locations[] = {
     "/usr/local/lib64/libtwaindsm.so",
     "/var/morva",
 };
-constexpr std::string_view g_brandWord = "morva"; // in those paths
+constexpr std::string_view s_brandWord = "morva"; // in those paths
 
 std::string LegacyLogFolder(const std::string& a_name)
 {
@@ -180,17 +181,17 @@ std::vector<std::string> OsBrandPaths(std::span<const char* const> a_paths)
     }
     // Our layout has it in lower case. Other makers' installers write it as the maker does.
     std::vector<std::string> names = {OsStrLower(brand)};
-    if (brand != names.front() && names.front() != g_brandWord) {
+    if (brand != names.front() && names.front() != s_brandWord) {
         names.push_back(brand);
     }
     for (const std::string path : a_paths) {
-        const size_t at = path.find(g_brandWord);
+        const size_t at = path.find(s_brandWord);
         if (at == std::string::npos) {
             result.push_back(path);
             continue;
         }
         for (const std::string& name : names) {
-            result.push_back(std::string(path).replace(at, g_brandWord.size(), name));
+            result.push_back(std::string(path).replace(at, s_brandWord.size(), name));
         }
     }
     return result;

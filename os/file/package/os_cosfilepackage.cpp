@@ -2,6 +2,7 @@
 
 #include "os/file/package/os_cosfilepackage.h"
 
+#include "os/base/text/os_strgive.h"
 #include "os/file/os_treewalk.h"
 #include "os/file/package/os_packagewriter.h"
 
@@ -59,7 +60,7 @@ EOSSTS TreePackager::Open(const char* a_package, EOSFILEPACKAGE a_mode, const st
     if (status == OS_STS_SUCCESS && m_package.IsNew() && !a_root.empty()) {
         OsPackageEntry root;
         root.name = a_root;
-        COsTime::GetLocalTime(&root.modified);
+        std::ignore = COsTime::GetLocalTime(&root.modified); // or it has none
         root.accessed = root.modified;
         status = m_package.Add(root);
     }
@@ -157,7 +158,7 @@ EOSSTS COsFile::Package(const char* a_package, const char* a_source, bool a_with
         return OS_STS_BADARGUMENT;
     }
     TreePackager packager(a_withImages, a_recurse, a_method);
-    EOSSTS status = packager.Open(a_package, a_mode, a_root == nullptr ? "" : a_root);
+    EOSSTS status = packager.Open(a_package, a_mode, OsStrOr(a_root));
     if (status == OS_STS_SUCCESS) {
         status = packager.Add(a_source);
     }

@@ -23,11 +23,11 @@ bool BeginsWithText(COsFile& a_file)
     constexpr size_t mark = 3; // may be anything
     char start[32];
     size_t count = 0;
-    a_file.Read(start, sizeof(start), &count);
-    a_file.SetFilePointer64(OS_FILEPOINTER_START, 0);
-    return count < sizeof(start) || std::all_of(start + mark, std::end(start), [](char c) {
-               return c == '\t' || (c >= ' ' && c <= '~');
-           });
+    const bool isRead = a_file.Read(start, sizeof(start), &count) == OS_STS_SUCCESS &&
+                        a_file.SetFilePointer64(OS_FILEPOINTER_START, 0) == OS_STS_SUCCESS;
+    return !isRead || count < sizeof(start) ||
+           std::all_of(start + mark, std::end(start),
+                       [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); });
 }
 
 EOSFILECOMPRESSION ChooseMethod(COsFile& a_file, uint64_t a_size)
@@ -232,9 +232,9 @@ EOSSTS OsFileCompressor::DecompressPiece(Job* a_job)
     const Header& header = a_job->header;
     uint8_t lengthBytes[s_lengthSize] = {};
     size_t count = 0;
-    a_job->input.Read(lengthBytes, header.lengthSize, &count);
+    const EOSSTS read = a_job->input.Read(lengthBytes, header.lengthSize, &count);
     const size_t length = OsReadNumber<uint32_t>(lengthBytes);
-    if (count != header.lengthSize || length > m_packed.Count() ||
+    if (read != OS_STS_SUCCESS || count != header.lengthSize || length > m_packed.Count() ||
         (header.IsSmall() && length != header.size) ||
         a_job->input.Read(m_packed.Get(), length, &count) != OS_STS_SUCCESS || count != length) {
         OS_LOG_ERROR("Error reading chunk...");
@@ -290,7 +290,7 @@ EOSSTS OsFileCompressor::Decompress(const char* a_output, uint64_t* a_written, C
         status = a_progress.EndFile();
     }
     if (status != OS_STS_SUCCESS) {
-        COsFile::Delete(a_output, OS_FILETYPE_FILE);
+        unlink(a_output);
         return status;
     }
     *a_written = job.written;

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 
 static std::string Normalize(std::string a_path)
 {
@@ -152,7 +153,7 @@ EPGSTS CPackage::FileNext()
 
 EPGSTS CPackage::Set(EPGFIELD a_field, const char* a_text)
 {
-    OS_LOG_DEBUG("CPackage::Set...%d %s", a_field, a_text == nullptr ? "" : a_text);
+    OS_LOG_DEBUG("CPackage::Set...%d %s", a_field, OsStrOr(a_text));
     return PG_STS_FAILED;
 }
 
@@ -209,5 +210,6 @@ void CPackage::BaseNameFromDir(char* a_folder, char* a_out)
         folder.pop_back();
         a_folder[folder.size()] = '\0';
     }
-    COsString::SStrCpy(a_out, g_osPathSize, folder.c_str() + folder.rfind('\\') + 1);
+    // Without a separator all of it is the name: npos + 1 is 0.
+    std::ignore = OsStrGive(a_out, g_osPathSize, folder.substr(folder.rfind('\\') + 1));
 }

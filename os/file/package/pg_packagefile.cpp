@@ -15,7 +15,7 @@ struct ModelRange {
 constexpr ModelRange s_taggedModels[] = {
     {0, 0}, // a package that is for no model in particular
 };
-constexpr size_t g_tagStart = 70;
+constexpr size_t s_tagStart = 70;
 
 std::array<char, 16> ReadTag(uint32_t a_model, const std::string& a_data)
 {
@@ -24,8 +24,8 @@ std::array<char, 16> ReadTag(uint32_t a_model, const std::string& a_data)
         std::begin(s_taggedModels), std::end(s_taggedModels), [a_model](const ModelRange& a_range) {
             return a_model >= a_range.first && a_model <= a_range.last;
         });
-    if (isTagged && a_data.size() > g_tagStart) {
-        a_data.copy(tag.data(), tag.size(), g_tagStart);
+    if (isTagged && a_data.size() > s_tagStart) {
+        a_data.copy(tag.data(), tag.size(), s_tagStart);
     }
     return tag;
 }

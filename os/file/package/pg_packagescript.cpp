@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr std::string_view g_blanks = " \t";
+constexpr std::string_view s_blanks = " \t";
 
 struct TypeWord {
     std::string_view word;
@@ -47,10 +47,10 @@ auto FindWord(const Table& a_table, std::string_view a_word)
 
 std::string_view Trim(std::string_view a_text)
 {
-    const size_t begin = a_text.find_first_not_of(g_blanks);
+    const size_t begin = a_text.find_first_not_of(s_blanks);
     return begin == a_text.npos
                ? ""
-               : a_text.substr(begin, a_text.find_last_not_of(g_blanks) + 1 - begin);
+               : a_text.substr(begin, a_text.find_last_not_of(s_blanks) + 1 - begin);
 }
 
 std::string_view Unquote(std::string_view a_text)

@@ -21,7 +21,7 @@ bool CPackage::BeginStream(EPGDESTINATION a_destination)
 void CPackage::EndStream()
 {
     if (m_packets.IsOpen()) {
-        m_packets.Close();
+        std::ignore = m_packets.Close(); // it was only read
     }
 }
 

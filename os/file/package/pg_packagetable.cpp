@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr size_t g_recordSize = 256;
-static_assert((1 + g_pgMostFiles) * g_recordSize == g_pgTableSize);
+constexpr size_t s_recordSize = 256;
+static_assert((1 + g_pgMostFiles) * s_recordSize == g_pgTableSize);
 
 // Where the fields of a record begin.
 enum PackageField : size_t {
@@ -52,7 +52,7 @@ std::string PgWriteTable(const PgPackage& a_package)
     WriteText(record + PACKAGEDESCRIPTION, g_pgLongestName, a_package.description);
     WriteText(record + PACKAGEVERSION, g_pgLongestVersion, a_package.version);
     for (const PgFile& file : a_package.files) {
-        record += g_recordSize;
+        record += s_recordSize;
         WriteText(record + NAME, g_pgLongestName, file.name);
         OsWriteNumber<uint32_t>(record + TYPE, file.type);
         OsWriteNumber<uint32_t>(record + DESTINATION, file.destination);
@@ -74,7 +74,7 @@ PgPackage PgReadTable(std::string_view a_table)
     package.description = ReadText(record + PACKAGEDESCRIPTION, g_pgLongestName);
     package.version = ReadText(record + PACKAGEVERSION, g_pgLongestVersion);
     while (package.files.size() < g_pgMostFiles) {
-        record += g_recordSize;
+        record += s_recordSize;
         PgFile file;
         file.name = ReadText(record + NAME, g_pgLongestName);
         if (file.name.empty()) {

@@ -30,18 +30,21 @@ SECOND_PROCESS(LockHolder)
 {
     std::string line;
     COsFile file;
-    Open(file, a_args[0]);
+    std::ignore = Open(file, a_args[0]);
     std::cout << Lock(file) << '\n';
     std::getline(std::cin, line);
     usleep(250'000);
-    file.Unlock(0, 1);
+    std::ignore = file.Unlock(0, 1);
     std::getline(std::cin, line);
     return 0;
 }
 
 class FileLock : public testing::Test {
 protected:
-    FileLock() : m_name(m_tree.Path("shared.list")) { Open(m_file, m_name); }
+    FileLock() : m_name(m_tree.Path("shared.list"))
+    {
+        EXPECT_EQ(OS_STS_SUCCESS, Open(m_file, m_name));
+    }
 
     InstalledTree m_tree;
     std::string m_name;
@@ -77,9 +80,9 @@ TEST_F(FileLock, EndsWithItsOwner)
     const std::string other = m_tree.Path("other");
     SecondProcess child("LockHolder", {other});
     ASSERT_EQ("0", child.ReadLine());
-    m_file.Close();
+    EXPECT_EQ(OS_STS_SUCCESS, m_file.Close());
     COsFile next;
-    Open(next, m_name);
+    EXPECT_EQ(OS_STS_SUCCESS, Open(next, m_name));
     EXPECT_EQ(OS_STS_SUCCESS, Lock(next));
 }
 
@@ -100,8 +103,8 @@ TEST_F(FileLock, BelongsToTheProcessThatOpenedTheFile)
         const pid_t child = fork();
         if (child == 0) {
             if (a_closes) {
-                exclusive.Close();
-                m_file.Close();
+                std::ignore = exclusive.Close();
+                std::ignore = m_file.Close();
             }
             while (write(ready[1], "", 1) == 1) {
                 pause();
@@ -116,10 +119,10 @@ TEST_F(FileLock, BelongsToTheProcessThatOpenedTheFile)
 
     COsFile other;
     EXPECT_EQ(OS_STS_FILEINUSE, openAlone(other));
-    Open(other, m_name);
+    EXPECT_EQ(OS_STS_SUCCESS, Open(other, m_name));
     EXPECT_EQ(OS_STS_BUSY, Lock(other));
-    exclusive.Close();
-    m_file.Close();
+    EXPECT_EQ(OS_STS_SUCCESS, exclusive.Close());
+    EXPECT_EQ(OS_STS_SUCCESS, m_file.Close());
     EXPECT_EQ(OS_STS_SUCCESS, Lock(other));
     EXPECT_EQ(OS_STS_SUCCESS, openAlone(other));
 
@@ -134,13 +137,13 @@ TEST_F(FileLock, ExcludesOtherObjectsOfTheProcess)
     EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file));
     for (int i = 0; i < 2; ++i) { // the first one's end must not take our lock along
         COsFile other;
-        Open(other, m_name);
+        EXPECT_EQ(OS_STS_SUCCESS, Open(other, m_name));
         EXPECT_EQ(OS_STS_BUSY, Lock(other));
     }
     EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file)); // ours already, and not counted
     EXPECT_EQ(OS_STS_SUCCESS, m_file.Unlock(0, 1));
     COsFile other;
-    Open(other, m_name);
+    EXPECT_EQ(OS_STS_SUCCESS, Open(other, m_name));
     EXPECT_EQ(OS_STS_SUCCESS, other.TestLock(0, 1));
     EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file));
 }
@@ -163,8 +166,8 @@ TEST_F(FileLock, HoldsSixtyFourRanges)
     }
     EXPECT_EQ(OS_STS_FAILED, Lock(m_file, 0, 64));
     EXPECT_EQ(OS_STS_FAILED, m_file.Lock(0, 0, 0, nullptr, true, false));
-    m_file.Close();
-    Open(m_file, m_name);
+    EXPECT_EQ(OS_STS_SUCCESS, m_file.Close());
+    EXPECT_EQ(OS_STS_SUCCESS, Open(m_file, m_name));
     EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file, 0, 64));
 }
 

@@ -11,6 +11,7 @@
 #include <sys/stat.h>
 #include <thread>
 
+#include "tests/support/disk_faults.h"
 #include "tests/support/running_services.h"
 #include "tests/support/wait_until.h"
 
@@ -26,8 +27,9 @@ public:
     {
         Owner* owner = static_cast<Owner*>(OsMonitorOwner(a_file));
         if (owner == nullptr) {
-            static_cast<COsFile*>(a_file)->MonitorGetInfo(nullptr, nullptr, 0, nullptr, nullptr,
-                                                          reinterpret_cast<void**>(&owner));
+            EXPECT_EQ(OS_STS_SUCCESS,
+                      static_cast<COsFile*>(a_file)->MonitorGetInfo(
+                          nullptr, nullptr, 0, nullptr, nullptr, reinterpret_cast<void**>(&owner)));
             ++owner->initialCalls;
             if (owner->initialAction) {
                 owner->initialAction();
@@ -135,12 +137,12 @@ TEST_F(FileMonitor, TellsEveryChangeOfTheMatchingFilesOnce)
 TEST_F(FileMonitor, TakesAWriteForOneChange)
 {
     ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
-    COsFile::WriteFile(Path("a.list").c_str(), "two");
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(Path("a.list").c_str(), "two"));
     ASSERT_TRUE(m_owner.WaitForCalls(1));
     // Each write empties the file first. Nobody is to see that, unless a busy machine holds the
     // writer up in between.
     for (int i = 0; i < 50; ++i) {
-        COsFile::WriteFile(Path("a.list").c_str(), "two");
+        EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(Path("a.list").c_str(), "two"));
         std::this_thread::sleep_for(2ms);
     }
     EXPECT_LT(m_owner.Calls(), 1 + 10);
@@ -152,8 +154,24 @@ TEST_F(FileMonitor, SeesWritesToOneFileByAnotherName)
     fs::remove(Path("a.list"));
     fs::create_symlink("elsewhere", Path("a.list"));
     ASSERT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
-    COsFile::WriteFile(Path("elsewhere").c_str(), "two");
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(Path("elsewhere").c_str(), "two"));
     EXPECT_TRUE(m_owner.WaitForCalls(1));
+}
+
+// People may enter a folder of the system that they can't list.
+TEST_F(FileMonitor, SeesOneFileInAFolderThatItCannotList)
+{
+    ObeyPermissions();
+    fs::permissions(m_folder, fs::perms::owner_write | fs::perms::owner_exec);
+    ASSERT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(Path("a.list").c_str(), "two"));
+    EXPECT_TRUE(m_owner.WaitForCalls(1));
+    Put("a.list", "another file in its place");
+    EXPECT_TRUE(m_owner.WaitForCalls(2));
+    Put("a.list", "and once more");
+    EXPECT_TRUE(m_owner.WaitForCalls(3));
+    m_file.MonitorStop();
+    fs::permissions(m_folder, fs::perms::owner_all);
 }
 
 TEST_F(FileMonitor, RefusesAPathThatIsTooLong)
@@ -180,12 +198,12 @@ TEST_F(FileMonitor, SeesWritesToOneFileWithinOneSecond)
 {
     ASSERT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
     COsFile writer;
-    writer.Open(Path("a.list").c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_WRITE,
-                OS_FILESHARE_READWRITE);
+    EXPECT_EQ(OS_STS_SUCCESS, writer.Open(Path("a.list").c_str(), OS_FILEOPEN_EXISTING,
+                                          OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE));
     for (int i = 1; i <= 10; ++i) {
         const std::string text = std::to_string(100 + i); // always of one length
-        writer.SetFilePointer(OS_FILEPOINTER_START, 0);
-        writer.Write(text.data(), text.size(), nullptr);
+        EXPECT_EQ(OS_STS_SUCCESS, writer.SetFilePointer(OS_FILEPOINTER_START, 0));
+        EXPECT_EQ(OS_STS_SUCCESS, writer.Write(text.data(), text.size(), nullptr));
         ASSERT_TRUE(m_owner.WaitForCalls(i));
         Put("neighbour", text);
         ASSERT_EQ(i, m_owner.Calls());
@@ -195,7 +213,10 @@ TEST_F(FileMonitor, SeesWritesToOneFileWithinOneSecond)
 TEST_F(FileMonitor, EndsWithAStatusWhenTheFileHasGoneAndStartsAnew)
 {
     EOSSTS status = OS_STS_SUCCESS;
-    m_owner.action = [&] { m_file.MonitorGetInfo(nullptr, nullptr, 0, &status, nullptr, nullptr); };
+    m_owner.action = [&] {
+        EXPECT_EQ(OS_STS_SUCCESS,
+                  m_file.MonitorGetInfo(nullptr, nullptr, 0, &status, nullptr, nullptr));
+    };
     ASSERT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
     fs::remove(Path("a.list"));
     ASSERT_TRUE(m_owner.WaitForCalls(1));
@@ -215,7 +236,8 @@ TEST_F(FileMonitor, WatchesOnePathAtATime)
     EXPECT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
     EXPECT_EQ(OS_STS_FAILED, WatchFile(m_file));
     char path[g_osPathSize] = "";
-    m_file.MonitorGetInfo(nullptr, path, sizeof(path), nullptr, nullptr, nullptr);
+    EXPECT_EQ(OS_STS_SUCCESS,
+              m_file.MonitorGetInfo(nullptr, path, sizeof(path), nullptr, nullptr, nullptr));
     EXPECT_EQ(m_folder, path);
 
     m_file.MonitorStop();
@@ -286,7 +308,7 @@ TEST_F(FileMonitor, StopWaitsForACallbackThatStoppedItself)
         m_file.MonitorStop();
         isIn = true;
         std::this_thread::sleep_for(100ms);
-        WatchFile(m_file); // too late: the other thread stops us
+        std::ignore = WatchFile(m_file); // too late: the other thread stops us
         isOut = true;
     };
     ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));

@@ -59,11 +59,11 @@ TEST_F(OpenFile, EachModeCreatesAndCutsOnlyWhatItShould)
         EXPECT_EQ(row.missing, Open(row.open, row.access));
         EXPECT_EQ(row.missing == OS_STS_SUCCESS, m_file.IsOpen());
         EXPECT_EQ(row.missing == OS_STS_SUCCESS, COsFile::Exists(m_name.c_str()));
-        m_file.Close();
+        EXPECT_EQ(OS_STS_SUCCESS, m_file.Close());
         InstalledTree::Write(m_name, "old");
         EXPECT_EQ(OS_STS_SUCCESS, Open(row.open, row.access));
         EXPECT_EQ(row.content, InstalledTree::Read(m_name));
-        m_file.Close();
+        EXPECT_EQ(OS_STS_SUCCESS, m_file.Close());
     }
     EXPECT_EQ(OS_STS_FAILED, Open(OS_FILEOPEN_FOLDER, OS_FILEACCESS_READ));
     EXPECT_EQ(OS_STS_FAILED, Open(OS_FILEOPEN_EXISTING, OS_FILEACCESS_EXECUTE));
@@ -114,7 +114,7 @@ TEST_F(OpenFile, TimesStayAsTheyWereSet)
     ASSERT_EQ(OS_STS_SUCCESS, Open(OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE));
     m_file.Printf("text");
     EXPECT_EQ(OS_STS_SUCCESS, m_file.SetFileTimes(nullptr, &wanted));
-    m_file.Close();
+    EXPECT_EQ(OS_STS_SUCCESS, m_file.Close());
 
     ASSERT_EQ(OS_STS_SUCCESS, Open(OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ));
     EXPECT_EQ(OS_STS_SUCCESS, m_file.GetFileTimes(&accessed, &modified));
@@ -157,9 +157,9 @@ TEST_F(OpenFile, ARefusedOpenLeavesTheHoldersFileAlone)
         EXPECT_FALSE(other.IsOpen());
     }
     EXPECT_EQ("mine", InstalledTree::Read(m_name));
-    m_file.Close();
+    EXPECT_EQ(OS_STS_SUCCESS, m_file.Close());
     EXPECT_EQ(OS_STS_SUCCESS, Open(OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_WRITE, OS_FILESHARE_NONE));
-    m_file.Close();
+    EXPECT_EQ(OS_STS_SUCCESS, m_file.Close());
     EXPECT_FALSE(COsFile::Exists(m_name.c_str()));
 }
 
@@ -196,11 +196,13 @@ TEST_F(OpenFile, OnlyFilesBelowTheRootAreOpenedToEverybody)
 {
     const auto modeAfterOpen = [this](const char* a_root, const char* a_mask) {
         COsCfg configuration("test", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, "test");
-        configuration.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_PATH, a_root);
-        configuration.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_FILE_CREATION_MASK, a_mask);
+        EXPECT_EQ(OS_STS_SUCCESS,
+                  configuration.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_PATH, a_root));
+        EXPECT_EQ(OS_STS_SUCCESS, configuration.Set(OS_CFGSECTION_DSIDENTITY,
+                                                    OS_CFGTAG_FORCE_FILE_CREATION_MASK, a_mask));
         InstalledTree::Write(m_name, "");
         chmod(m_name.c_str(), 0600);
-        Open(OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ);
+        EXPECT_EQ(OS_STS_SUCCESS, Open(OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ));
         return InstalledTree::Mode(m_name);
     };
     EXPECT_EQ(0777u, modeAfterOpen(m_tree.Root().c_str(), "511"));

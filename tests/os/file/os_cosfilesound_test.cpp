@@ -26,7 +26,8 @@ protected:
     EOSSTS Play(const std::string& a_options, int a_milliseconds = 0)
     {
         m_player = "|" + Path("player") + a_options;
-        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PLAY_SOUND, m_player.c_str());
+        EXPECT_EQ(OS_STS_SUCCESS, g_poscfg->Set(OS_CFGSECTION_DSIDENTITY,
+                                                OS_CFGTAG_FORCE_PLAY_SOUND, m_player.c_str()));
         return COsFile::Sound(m_sound.c_str(), a_milliseconds);
     }
     std::string Path(const std::string& a_name) const { return m_services.Tree().Path(a_name); }

@@ -17,8 +17,10 @@ TEST(FileNames, AreMadeUpInTheirFolders)
     const InstalledTree tree;
     COsCfg configuration("test", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, "test");
     const std::string folder = tree.Path("log/tmp");
-    configuration.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_TMP_DIRECTORY, folder.c_str());
-    configuration.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOG_DIRECTORY, folder.c_str());
+    EXPECT_EQ(OS_STS_SUCCESS,
+              configuration.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_TMP_DIRECTORY, folder.c_str()));
+    EXPECT_EQ(OS_STS_SUCCESS,
+              configuration.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOG_DIRECTORY, folder.c_str()));
     char path[g_osPathSize];
 
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::GetTempDir(path, sizeof(path)));
@@ -36,8 +38,15 @@ TEST(FileNames, AreMadeUpInTheirFolders)
     EXPECT_EQ(OS_STS_FAILED, COsFile::GetTempName(folder.c_str(), path, "job", 8));
 
     setenv("TMPDIR", "", 1);
-    COsFile::GetTempDirFromOs(path, sizeof(path));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::GetTempDirFromOs(path, sizeof(path)));
     EXPECT_STREQ("/tmp", path);
+
+    // Half a path would be another one.
+    char small[4] = "abc";
+    EXPECT_EQ(OS_STS_NOROOM, COsFile::GetTempDirFromOs(small, sizeof(small)));
+    EXPECT_STREQ("", small);
+    EXPECT_EQ(OS_STS_NOROOM, COsFile::GetTempDir(small, sizeof(small)));
+    EXPECT_EQ(OS_STS_NOROOM, COsFile::GetLogTempName("trace.txt", small, sizeof(small)));
 }
 
 TEST(FileNames, AreMadeSafe)

@@ -65,7 +65,11 @@ TEST_F(WholeFile, ReplaceKeepsLinkAndPermissionsAndLeavesNothingBeside)
     EXPECT_EQ("file.txt", fs::read_symlink(link));
     EXPECT_EQ((std::set<std::string>{"file.txt", "link.txt", "override.ini"}), Files());
 
-    EXPECT_EQ(OS_STS_FAILED, COsFile::ReplaceFile("/dev/null", "new", 3)) << "this is no file";
+    // Nor does a device become a file.
+    ASSERT_EQ(0, mkfifo(m_tree.Path("pipe").c_str(), 0600));
+    EXPECT_EQ(OS_STS_FAILED, COsFile::ReplaceFile(m_tree.Path("pipe").c_str(), "new", 3));
+    EXPECT_TRUE(fs::is_fifo(m_tree.Path("pipe")));
+
     const std::string longName = m_tree.Path(std::string(255, 'n'));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(longName.c_str(), "new", 3));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(longName.c_str(), "again", 5));

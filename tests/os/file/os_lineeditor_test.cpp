@@ -69,19 +69,30 @@ private:
     std::string m_shown;
 };
 
-constexpr const char* g_previousLine = "\x10";
-constexpr const char* g_lineStart = "\x01";
+constexpr const char* s_previousLine = "\x10";
+constexpr const char* s_lineStart = "\x01";
 
 TEST(LineEditor, EditsLinesAndRemembersThem)
 {
     Console console("");
     EXPECT_NE(std::string::npos, console.ReadTo("read<pushed\r\n>").find("scan> "));
-    console.Type(std::string("top") + g_lineStart + "s\n");
+    console.Type(std::string("top") + s_lineStart + "s\n");
     console.ReadTo("read<stop\r\n>");
-    console.Type(std::string(g_previousLine) + g_previousLine + "!\n");
+    console.Type(std::string(s_previousLine) + s_previousLine + "!\n");
     EXPECT_NE(std::string::npos, console.ReadTo("read<pushed!\r\n>").find("scan> "));
     console.Type("\n");
     EXPECT_NE(std::string::npos, console.ReadTo("read<>").find("scan> "));
+}
+
+TEST(LineEditor, GivesALongLineInPieces)
+{
+    Console console("");
+    console.ReadTo("read<pushed\r\n>");
+    console.Type(std::string(63, 'a') + std::string(20, 'b') + '\n');
+    console.ReadTo("read<" + std::string(63, 'a') + '>');
+    console.ReadTo("read<" + std::string(20, 'b') + "\r\n>");
+    console.Type("\n");
+    EXPECT_FALSE(console.ReadTo("read<>").starts_with("(not shown)"));
 }
 
 TEST(LineEditor, ShowsAPromptInColour)

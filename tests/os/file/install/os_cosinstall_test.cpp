@@ -82,8 +82,8 @@ SECOND_PROCESS(Uninstaller)
         unsigned flags = 0;
         words >> command >> name >> flags;
         if (command == "brand") {
-            g_poscfg->Set(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANY_NAME_SHORT,
-                          a_args[i].c_str() + command.size() + 1);
+            std::ignore = g_poscfg->Set(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANY_NAME_SHORT,
+                                        a_args[i].c_str() + command.size() + 1);
         } else if (command == "mount") {
             if (hasOwnMounts) {
                 mount("/home", name.c_str(), nullptr, MS_BIND, nullptr);
@@ -127,6 +127,7 @@ protected:
         PutDriver("/opt/morva/tav100");
         PutDriver("/opt/morva/tav200");
         Put("/opt/morva/common/const.ini");
+        Put("/opt/morva/vuscannerservice/lib/service.so");
         Put("/opt/acme/acme1/lib/x.so");
         Put("/opt/other/x");
         Put("/var/morva/tav100/log/driver.log");
@@ -292,6 +293,13 @@ TEST_F(Install, DeletesAccessoriesWithoutAScanner)
     EXPECT_TRUE(Run({"list", "deleteflatbeds"}).ends_with("\n0\n"));
     EXPECT_FALSE(fs::exists(Path("/opt/morva")));
     EXPECT_TRUE(fs::exists(Path("/opt/other/x")));
+}
+
+TEST_F(Install, WhatWentWithAnotherDriverIsDeleted)
+{
+    PutDriver("/opt/morva/flat7");
+    EXPECT_TRUE(Run({"list", "delete tav100 52", "delete flat7 52"}).ends_with("\n0\n"));
+    EXPECT_FALSE(fs::exists(Path("/opt/morva/flat7")));
 }
 
 TEST_F(Install, LeavesTheMachineAloneWhenInDoubt)

@@ -101,7 +101,7 @@ TEST_F(GatherPackages, ACancelledThreadTakesItsPackageBack)
         pthread_cancel(pthread_self());
         return OS_STS_CANCELLED;
     };
-    std::thread([&] { Create(); }).join();
+    std::thread([&] { std::ignore = Create(); }).join();
     EXPECT_FALSE(fs::exists(m_package));
 }
 

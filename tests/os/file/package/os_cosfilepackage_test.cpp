@@ -305,11 +305,11 @@ protected:
     void MakePackage(const std::vector<OsPackageEntry>& a_entries)
     {
         COsFile file;
-        file.Open(m_package.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE,
-                  OS_FILESHARE_READWRITE);
-        OsWritePackageHeader(file, 0);
+        EXPECT_EQ(OS_STS_SUCCESS, file.Open(m_package.c_str(), OS_FILEOPEN_CREATE,
+                                            OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE));
+        EXPECT_EQ(OS_STS_SUCCESS, OsWritePackageHeader(file, 0));
         for (const OsPackageEntry& entry : a_entries) {
-            OsWritePackageEntry(file, entry);
+            EXPECT_EQ(OS_STS_SUCCESS, OsWritePackageEntry(file, entry));
         }
     }
     static OsPackageEntry Entry(const std::string& a_name, EOSFILETYPE a_type)
@@ -371,7 +371,7 @@ TEST_F(ForeignPackages, DamageEndsTheWorkAndNothingElse)
             changed[random() % changed.size()] = static_cast<char>(random());
         }
         InstalledTree::Write(m_package, changed);
-        Unpackage();
+        std::ignore = Unpackage();
         ASSERT_EQ(before, ListRoot());
     }
     for (const size_t size :

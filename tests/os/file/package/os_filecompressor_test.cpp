@@ -26,14 +26,14 @@ protected:
         COsFile output;
         uint64_t written = 0;
         uint64_t position = 0;
-        input.Open(m_tree.Path(a_name).c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
-                   OS_FILESHARE_READWRITE);
-        output.Open(m_packed.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE,
-                    OS_FILESHARE_READWRITE);
-        output.Write("front", 5, nullptr);
+        EXPECT_EQ(OS_STS_SUCCESS, input.Open(m_tree.Path(a_name).c_str(), OS_FILEOPEN_EXISTING,
+                                             OS_FILEACCESS_READ, OS_FILESHARE_READWRITE));
+        EXPECT_EQ(OS_STS_SUCCESS, output.Open(m_packed.c_str(), OS_FILEOPEN_CREATE,
+                                              OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE));
+        EXPECT_EQ(OS_STS_SUCCESS, output.Write("front", 5, nullptr));
         EXPECT_EQ(a_expected, m_compressor.Compress(output, &written, input, a_method, m_progress));
-        output.GetFilePointer64(&position);
-        output.Close();
+        EXPECT_EQ(OS_STS_SUCCESS, output.GetFilePointer64(&position));
+        EXPECT_EQ(OS_STS_SUCCESS, output.Close());
         const std::string packed = InstalledTree::Read(m_packed);
         if (a_expected == OS_STS_SUCCESS) {
             EXPECT_EQ(5 + written, position);
@@ -49,11 +49,11 @@ protected:
         COsFile input;
         uint64_t written = 0;
         uint64_t position = 0;
-        input.Open(m_packed.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
-                   OS_FILESHARE_READWRITE);
+        EXPECT_EQ(OS_STS_SUCCESS, input.Open(m_packed.c_str(), OS_FILEOPEN_EXISTING,
+                                             OS_FILEACCESS_READ, OS_FILESHARE_READWRITE));
         const EOSSTS status = m_compressor.Decompress(m_back.c_str(), &written, input, m_progress);
         if (status == OS_STS_SUCCESS) {
-            input.GetFilePointer64(&position);
+            EXPECT_EQ(OS_STS_SUCCESS, input.GetFilePointer64(&position));
             EXPECT_EQ(a_stream.size(), position);
             EXPECT_EQ(fs::file_size(m_back), written);
         }
