@@ -5,10 +5,11 @@ cd "$(dirname "$0")"
 
 preset=${1:-native}
 packages=(cmake ninja-build g++ ccache python3 googletest procps xdg-user-dirs libcurl4 libedit2 lsof
-    alsa-utils libtiff-tools netpbm imagemagick libjpeg-turbo-progs)
+    alsa-utils libssl-dev openssl xxd libtiff-tools netpbm imagemagick libjpeg-turbo-progs
+    poppler-utils qpdf)
 case $preset in
 native) packages+=(libbenchmark-dev libpugixml-dev) ;;
-x86-32) packages+=(g++-multilib libcurl4:i386 libedit2:i386) ;;
+x86-32) packages+=(g++-multilib libcurl4:i386 libedit2:i386 libssl-dev:i386) ;;
 sanitize) ;;
 *)
     echo "usage: ./test.sh [native|x86-32|sanitize]" >&2

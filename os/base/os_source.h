@@ -66,6 +66,7 @@ inline constexpr OsSource g_sources[] = {
     {"os_lineeditor", "os_cosfile"},
     {"os_packageformat", "os_cosfile"},
     {"os_packagewriter", "os_cosfile"},
+    {"os_pdfraslibrary", "os_cosimage"},
     {"os_reportimage", "os_cosimage"},
     {"os_treewalk", "os_cosfile"},
     {"os_xmlelement", "os_xmlelement"},

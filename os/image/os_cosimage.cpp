@@ -35,3 +35,8 @@ EOSSTS COsImage::Close(bool a_deleteInput, bool a_deleteOutput, bool)
 {
     return Forward(m_impl, &COsImageImpl::Close, a_deleteInput, a_deleteOutput);
 }
+
+void COsImage::SetMetadata(std::string a_text)
+{
+    Forward(m_impl, &COsImageImpl::SetMetadata, std::move(a_text));
+}

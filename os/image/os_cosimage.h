@@ -75,6 +75,8 @@ public:
     // closed only that, changes nothing.
     EOSSTS Close(bool a_deleteInput = false, bool a_deleteOutput = false, bool = false);
 
+    void SetMetadata(std::string a_text); // of the next PDF/raster files
+
 private:
     OsPtr<COsImageImpl> m_impl;
 };

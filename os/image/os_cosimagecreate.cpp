@@ -117,6 +117,8 @@ EOSSTS COsImageImpl::Write(const OsImageRequest& a_request, std::string_view a_d
         return CreateTiff(a_request, a_data);
     case OS_IMAGEFILEFORMAT_JFIF:
         return CreateJfif(a_request, a_data);
+    case OS_IMAGEFILEFORMAT_PDFRASTER:
+        return CreatePdfraster(a_request, a_data);
     default:
         OS_LOG_SEVERE("unrecognized a_eosimagefileformat...%d", m_format);
         return OS_STS_FAILED;

@@ -8,6 +8,7 @@
 
 #include "os/base/memory/os_mappedfile.h"
 #include "os/image/os_cosimage.h"
+#include "os/image/os_pdfraslibrary.h"
 #include "os/image/os_reportimage.h"
 
 class OsImageOutput;
@@ -36,6 +37,7 @@ public:
     EOSSTS Create(const char* a_fileName, const char* a_reportImage, EOSIMAGEFILEFORMAT a_format,
                   const OsImageRequest& a_request);
     EOSSTS Close(bool a_deleteInput, bool a_deleteOutput);
+    void SetMetadata(std::string a_text) { m_metadata = std::move(a_text); }
 
 private:
     EOSIMAGEFILEFORMAT ChooseFormat(std::string_view a_data);
@@ -46,6 +48,7 @@ private:
     bool PutTiffPage(OsImageOutput* a_output, uint64_t a_place, const OsTiffDirectory& a_directory,
                      std::string_view a_data);
     EOSSTS CreateJfif(const OsImageRequest& a_request, std::string_view a_data);
+    EOSSTS CreatePdfraster(const OsImageRequest& a_request, std::string_view a_data);
     EOSSTS ParseJfifHeader(std::string_view a_file);
     void DeleteTemporary();
 
@@ -57,4 +60,6 @@ private:
     uint64_t m_pageOffset = 0;
     uint64_t m_headerBytes = 0;
     std::string m_temporary; // goes with Close
+    std::string m_metadata;
+    const OsPdfrasLibrary m_pdfras;
 };

@@ -1,0 +1,204 @@
+// PDF/raster files. A page is encrypted and signed as asked, or there is no page.
+
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <stdexcept>
+#include <vector>
+
+#include "os/base/memory/os_cosmem.h"
+#include "os/base/text/os_strlower.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "os/image/os_cosimageimpl.h"
+#include "os/image/os_imageoutput.h"
+#include "os/image/os_pdfraslibrary.h"
+
+namespace {
+
+// Filling in forms and printing are allowed.
+constexpr uint32_t s_permissions = 260;
+
+// Of passwords the log only hears whether there is one.
+const char* YesOrNo(const std::string& a_text) { return a_text.empty() ? "false" : "true"; }
+
+// Where the encoder's bytes go.
+size_t OutputWriterLaunchpad(const void* a_data, size_t a_offset, size_t a_length, void* a_cookie)
+{
+    if (a_data == nullptr || a_cookie == nullptr) {
+        return 0;
+    }
+    auto* const output = static_cast<OsImageOutput*>(a_cookie);
+    return output->Put({static_cast<const char*>(a_data) + a_offset, a_length}) ? a_length : 0;
+}
+
+// The page's metadata, in a form that any text can take.
+std::string MakeXmp(const std::string& a_metadata)
+{
+    std::vector<unsigned char> text(a_metadata.size() * 4 / 3 + 8);
+    int length = 0;
+    if (COsMem::ConvertToBase64(text.data(), static_cast<int>(text.size()), &length,
+                                reinterpret_cast<const unsigned char*>(a_metadata.data()),
+                                static_cast<int>(a_metadata.size()), false) != 0) {
+        throw std::runtime_error("the metadata is too long");
+    }
+    return "<?xpacket begin=\"?\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>"
+           "<x:xmpdata xmlns:x=\"adobe:ns:meta/\">"
+           "<rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\""
+           " xmlns:twaindirect=\"" PDFRAS_TWAINDIRECT "\">"
+           "<rdf:Description rdf:about=\"" PDFRAS_TWAINDIRECT "#metadata\">"
+           "<twaindirect:metadata>" +
+           std::string(reinterpret_cast<const char*>(text.data()), static_cast<size_t>(length)) +
+           "</twaindirect:metadata></rdf:Description></rdf:RDF></x:xmpdata>"
+           "<?xpacket end=\"w\"?>";
+}
+
+constexpr int ToPdfras(EOSIMAGEFORMAT a_format)
+{
+    return a_format == OS_IMAGEFORMAT_BW      ? PDFRAS_FORMAT_BW
+           : a_format == OS_IMAGEFORMAT_GRAY8 ? PDFRAS_FORMAT_GRAY8
+                                              : PDFRAS_FORMAT_RGB24;
+}
+
+constexpr int ToPdfras(EOSIMAGECOMPRESSION a_compression)
+{
+    return a_compression == OS_IMAGECOMPRESSION_NONE     ? PDFRAS_COMPRESSION_NONE
+           : a_compression == OS_IMAGECOMPRESSION_GROUP4 ? PDFRAS_COMPRESSION_GROUP4
+                                                         : PDFRAS_COMPRESSION_JPEG;
+}
+
+// What the encoder can't do it throws, and so do these.
+using Encoder = std::unique_ptr<PdfrasEncoder, decltype(&pdfr_encoder_destroy)>;
+
+// Nobody has to sign: without a certificate in the configuration pages aren't signed.
+Encoder MakeEncoder(const OsPdfrasLibrary& a_library, PdfrasOs* a_os,
+                    const OsImageRequest& a_request)
+{
+    std::string file = a_request.certificateFile;
+    std::string password = a_request.certificatePassword;
+    if (file.empty() && a_request.signsAsConfigured) {
+        file = COsCfg::GetText(OS_CFGTAG_PDFRASTER_PFX_FILE00);
+        password = COsCfg::GetText(OS_CFGTAG_PDFRASTER_PFX_PASSWORD00);
+        if (file.empty() || !COsFile::Exists(file.c_str())) {
+            OS_LOG_ERROR("Can't find PdfrasterPfxFile...<%s>", file.c_str());
+        }
+    }
+    if (file.empty()) {
+        return {a_library.pdfr_encoder_create(1, a_os), a_library.pdfr_encoder_destroy};
+    }
+    OS_LOG_DEBUG("<td> digitalsignature: file=<%s> pass=%s", file.c_str(), YesOrNo(password));
+    Encoder encoder(a_library.pdfr_signed_encoder_create(1, a_os, file.c_str(), password.c_str()),
+                    a_library.pdfr_encoder_destroy);
+    PdfrasSignature* const signature = a_library.pdfr_encoder_get_digitalsignature(encoder.get());
+    if (signature == nullptr) {
+        throw std::runtime_error("no signature");
+    }
+    a_library.pdfr_digitalsignature_set_contactinfo(signature, "contact info");
+    a_library.pdfr_digitalsignature_set_location(signature, "PC");
+    a_library.pdfr_digitalsignature_set_name(signature, "TWAIN-Direct-on-TWAIN");
+    a_library.pdfr_digitalsignature_set_reason(signature, "Scanning");
+    return encoder;
+}
+
+void EncryptForPasswords(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
+                         const std::string& a_profile, int a_withMetadata)
+{
+    const std::string user = OsXmlElement(a_profile, "passwordUser");
+    const std::string owner = OsXmlElement(a_profile, "passwordOwner");
+    OS_LOG_DEBUG("<td> encryption passwords: user=%s owner=%s", YesOrNo(user), YesOrNo(owner));
+    if (user.empty() || owner.empty()) {
+        throw std::runtime_error("the encryption profile lacks a password");
+    }
+    a_library.pdfr_encoder_set_AES256_encrypter(a_encoder, user.c_str(), owner.c_str(),
+                                                s_permissions, a_withMetadata);
+}
+
+void EncryptForCertificate(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
+                           const std::string& a_profile, int a_withMetadata)
+{
+    const std::string type = OsXmlElement(a_profile, "publicKeyType");
+    const std::string file = OsXmlElement(a_profile, "publicKey");
+    OS_LOG_DEBUG("<td> encryption certificate: type=%s file=%s", type.c_str(), file.c_str());
+    if (OsStrLower(type) != "aes256") {
+        OS_LOG_ERROR("Unrecognized encryption algorithm...<%s>", type.c_str());
+        throw std::runtime_error("the encryption profile can't be used");
+    }
+    const PdfrasRecipient recipient = {file.c_str(), s_permissions};
+    a_library.pdfr_encoder_set_pubsec_encrypter(a_encoder, &recipient, 1, PDFRAS_ALGORITHM_AES256,
+                                                a_withMetadata);
+}
+
+void Encrypt(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
+             const std::string& a_profile)
+{
+    if (a_profile.empty()) {
+        return;
+    }
+    const std::string type = OsXmlElement(a_profile, "type");
+    OS_LOG_DEBUG("<td> encryption: name=<%s> profile=<%s> type=<%s>",
+                 OsXmlElement(a_profile, "name").c_str(),
+                 OsXmlElement(a_profile, "profile").c_str(), type.c_str());
+    const int withMetadata = COsCfg::GetLong(OS_CFGTAG_FORCE_PDF_RASTER_ENCRYPT_METADATA, 1) != 0;
+    if (type == "password") {
+        EncryptForPasswords(a_library, a_encoder, a_profile, withMetadata);
+    } else if (type == "publicKey") {
+        EncryptForCertificate(a_library, a_encoder, a_profile, withMetadata);
+    } else {
+        OS_LOG_ERROR("Unrecognized encryption profile type...<%s>", type.c_str());
+        throw std::runtime_error("the encryption profile can't be used");
+    }
+}
+
+void WritePage(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
+               const OsReportImage& a_image, const std::string& a_metadata, std::string_view a_data)
+{
+    a_library.pdfr_encoder_set_creator(a_encoder, "Morva Quenta Inc.");
+    a_library.pdfr_encoder_set_resolution(a_encoder, a_image.resolution, a_image.resolution);
+    a_library.pdfr_encoder_set_pixelformat(a_encoder, ToPdfras(a_image.format));
+    a_library.pdfr_encoder_set_compression(a_encoder, ToPdfras(a_image.compression));
+    a_library.pdfr_encoder_start_page(a_encoder, static_cast<int>(a_image.width));
+    a_library.pdfr_encoder_write_strip(a_encoder, static_cast<int>(a_image.height), a_data.data(),
+                                       a_data.size());
+    if (!a_metadata.empty()) {
+        a_library.pdfr_encoder_write_page_xmp(a_encoder, MakeXmp(a_metadata).c_str());
+    }
+    a_library.pdfr_encoder_end_page(a_encoder);
+    a_library.pdfr_encoder_end_document(a_encoder);
+}
+
+} // namespace
+
+EOSSTS COsImageImpl::CreatePdfraster(const OsImageRequest& a_request, std::string_view a_data)
+{
+    OS_LOG_DEBUG("<td> CreatePdfraster: <%s> %d %d %d %u <%s> <%s> <%s> <%d>", m_fileName.c_str(),
+                 a_request.isTemporary, a_request.keepsMapped, a_request.goesThroughFile,
+                 a_request.dataOffset, a_request.certificateFile.c_str(),
+                 YesOrNo(a_request.certificatePassword), YesOrNo(a_request.encryptionProfile),
+                 a_request.signsAsConfigured);
+    if (!m_pdfras) {
+        OS_LOG_ERROR("COsImageImpl::CreatePdfraster not supported...");
+        return OS_STS_FAILED;
+    }
+    OsImageOutput output;
+    PdfrasOs os = {std::malloc, std::free,   nullptr, OutputWriterLaunchpad,
+                   &output,     std::memset, nullptr};
+    try {
+        os.pool = m_pdfras.pd_alloc_new_pool(&os);
+        const Encoder encoder = MakeEncoder(m_pdfras, &os, a_request);
+        Encrypt(m_pdfras, encoder.get(), a_request.encryptionProfile);
+        if (!output.Create(m_fileName, m_image.file)) {
+            return OS_STS_FAILED;
+        }
+        WritePage(m_pdfras, encoder.get(), m_image, m_metadata, a_data);
+    } catch (const std::exception& error) {
+        OS_LOG_ERROR("unable to open <%s> for writing", m_fileName.c_str());
+        OS_LOG_ERROR("PDF/raster: %s", error.what());
+        return OS_STS_FAILED;
+    }
+    if (!output.Finish()) {
+        return OS_STS_FAILED;
+    }
+    m_pageOffset = 0;
+    m_headerBytes = 0;
+    return OS_STS_SUCCESS;
+}
