@@ -1,12 +1,12 @@
 // Byte ranges of a COsFile that are locked against every other open of the file. The locks
 // belong to the open file, not to the process: closing another descriptor keeps them.
 
+#include "os/base/os_deadline.h"
 #include "os/base/text/os_strgive.h"
 #include "os/file/os_cosfileimpl.h"
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
@@ -70,17 +70,15 @@ EOSSTS COsFileImpl::LockOnce(const Range& a_range, bool a_release)
 EOSSTS COsFileImpl::Lock(uint32_t a_offset, uint32_t a_length, int a_milliseconds,
                          const char* a_label, bool a_logBusy, bool a_release)
 {
-    using Clock = std::chrono::steady_clock;
     constexpr int pause = 100; // milliseconds
 
     if (CheckRange(a_length) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
     }
-    const Clock::time_point end = Clock::now() + std::chrono::milliseconds(a_milliseconds);
+    const OsDeadline deadline(static_cast<unsigned>(std::max(a_milliseconds, 0)));
     EOSSTS status = LockOnce({a_offset, a_length}, a_release);
-    while (status == OS_STS_BUSY && Clock::now() < end) {
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
-        COsTime::Sleep(std::min(pause, static_cast<int>(left.count())), OS_SOURCE, __LINE__);
+    for (int left = 0; status == OS_STS_BUSY && (left = deadline.Slice()) > 0;) {
+        COsTime::Sleep(std::min(pause, left), OS_SOURCE, __LINE__);
         status = LockOnce({a_offset, a_length}, a_release);
     }
     if (status == OS_STS_BUSY && a_logBusy) {

@@ -11,6 +11,8 @@
 
 #include "os/file/os_cosfileimpl.h"
 
+namespace fs = std::filesystem;
+
 namespace {
 
 // The place itself, also when there is nothing yet and when the program changes its folder. A link
@@ -23,13 +25,13 @@ std::string FindPlace(const std::string& a_target, bool a_isFile)
     }
     const auto [folder, name] = OsSplitPath(a_target);
     return realpath(folder.c_str(), resolved) == nullptr ? a_target
-                                                         : resolved + std::string("/") + name;
+                                                         : (fs::path(resolved) / name).string();
 }
 
 void Remove(const std::string& a_path)
 {
     std::error_code error;
-    std::filesystem::remove_all(a_path, error);
+    fs::remove_all(a_path, error);
     if (error) {
         OS_LOG_ERROR("remove failed...%d <%s>", error.value(), a_path.c_str());
     }

@@ -20,13 +20,12 @@ EOSSTS COsFile::GetTempDir(char* a_buffer, size_t a_size)
         OS_LOG_ERROR("a_szTempDir is null...");
         return OS_STS_BADARGUMENT;
     }
-    const std::string folder = COsCfg::GetText(OS_CFGTAG_TMP_DIRECTORY);
-    const EOSSTS status = OsStrGive(a_buffer, a_size, folder);
-    PathNormalize(a_buffer, '/');
-    if (status == OS_STS_SUCCESS && !folder.empty() && !OsIsThere(a_buffer)) {
-        std::ignore = Create(a_buffer); // who uses it finds out
+    std::string folder = COsCfg::GetText(OS_CFGTAG_TMP_DIRECTORY);
+    PathNormalize(folder.data(), '/');
+    if (folder[0] != '\0' && !OsIsThere(folder)) {
+        std::ignore = Create(folder.c_str()); // who uses it finds out
     }
-    return status;
+    return OsStrGive(a_buffer, a_size, folder.c_str());
 }
 
 EOSSTS COsFile::GetTempDirFromOs(char* a_buffer, size_t a_size)

@@ -109,7 +109,8 @@ private:
 
 EOSSTS Unpackager::MakeFolder(const fs::path& a_path, const OsPackageEntry& a_entry)
 {
-    const bool replaces = !m_keep && a_path != m_folder && fs::is_directory(a_path);
+    std::error_code error;
+    const bool replaces = !m_keep && a_path != m_folder && fs::is_directory(a_path, error);
     m_keep = true; // only the first folder is replaced
     if (replaces) {
         m_replaced = a_path;
@@ -119,7 +120,6 @@ EOSSTS Unpackager::MakeFolder(const fs::path& a_path, const OsPackageEntry& a_en
         }
     }
     const fs::path path = FindWorkPlace(a_path);
-    std::error_code error;
     fs::create_directories(path, error); // as open as the process lets its folders be
     if (error) {
         OS_LOG_ERROR("OsFileCreateDirectory failed...<%s>", a_path.c_str());

@@ -2,15 +2,13 @@
 
 #include <algorithm>
 
-#include "os/base/os_cosspin.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 
 OsPackageWriter::~OsPackageWriter()
 {
-    const OsNoCancel whole;
     if (m_isMade && m_old.IsStillNamed()) {
-        std::ignore = COsFile::Delete(m_successor.GetTarget().c_str(), OS_FILETYPE_FILE);
+        unlink(m_successor.GetTarget().c_str());
     }
 }
 
