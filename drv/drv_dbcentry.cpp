@@ -11,6 +11,7 @@
 #include "drv/drv_dbcsteps.h"
 #include "drv/drv_dbcsymbols.h"
 #include "drv/drv_dbctext.h"
+#include "drv/drv_entry.h"
 #include "os/config/os_cosresource.h"
 #include "os/config/os_services.h"
 #include "os/document/os_cosxml.h"
@@ -179,23 +180,32 @@ EOSSTS CDbc::Compile(const std::string& a_name, const char* a_merged, const Step
                               static_cast<uint32_t>(text.size()));
 }
 
+namespace {
+
+// Where a driver runs in this process, its services serve here too.
+class Services {
+public:
+    Services()
+    {
+        const char* arguments = std::exchange(g_szOsXml, "<arguments>\n"
+                                                         "\t<uniquename>driver</uniquename>\n"
+                                                         "\t<entity>driver</entity>\n"
+                                                         "\t<loglevel>0</loglevel>\n"
+                                                         "</arguments>\n");
+        OsServicesStart(nullptr);
+        g_szOsXml = arguments;
+    }
+    ~Services() { OsServicesStop(); }
+    Services(const Services&) = delete;
+    Services& operator=(const Services&) = delete;
+};
+
+} // namespace
+
 const char* DbcEntry(const char* a_task)
 {
-    // Where a driver runs in this process, its services serve here too.
-    const char* arguments = std::exchange(g_szOsXml, "<arguments>\n"
-                                                     "\t<uniquename>driver</uniquename>\n"
-                                                     "\t<entity>driver</entity>\n"
-                                                     "\t<loglevel>0</loglevel>\n"
-                                                     "</arguments>\n");
-    OsServicesStart(nullptr);
-    g_szOsXml = arguments;
-
-    bool isCompiled = false;
-    if (a_task == nullptr) {
-        OS_LOG_SEVERE("a_szTask is null");
-    } else {
-        isCompiled = CDbc().DbcEntry(a_task);
-    }
-    OsServicesStop();
-    return isCompiled ? "<status>success</status>" : "<status>fail</status>";
+    const Services services;
+    return DrvAnswer(a_task, "<status>fail</status>", [](const char* a_given) {
+        return CDbc().DbcEntry(a_given) ? "<status>success</status>" : nullptr;
+    });
 }

@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include "os/base/os_export.h"
+
 // Runs one compilation:
 //     <task>
 //         <source>folder of the .dbc files</source>
@@ -13,4 +15,4 @@
 // A component has labels.dbc and lookup.dbc. A product has database.dbc, and may do without the
 // other two when the library carries their resources already.
 // Gives <status>success</status> or <status>fail</status>; the log tells why.
-extern "C" const char* DbcEntry(const char* a_task);
+extern "C" OS_EXPORT const char* DbcEntry(const char* a_task);

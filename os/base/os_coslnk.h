@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "os/base/os_export.h"
 #include "os/base/os_object.h"
 
 int OsLnkCompareCallback(const void* a_first, const void* a_second, unsigned a_size);
@@ -13,7 +14,7 @@ class COsLnkImpl;
 // Add:     Add, or AddAndLock(..., true, false) and Unlock, also when it gave null. To add after
 //          a record or at the front, hold the lock before; Add releases it.
 // Records are copied in; the pointers handed out point into the list. The lock is not recursive.
-class COsLnk {
+class OS_EXPORT COsLnk {
 public:
     using Compare = int (*)(const void* a_element, const void* a_key, unsigned a_size);
 

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <memory>
 
+#include "os/base/os_export.h"
 #include "os/base/os_source.h"
 #include "os/base/os_status.h"
 
@@ -26,7 +27,7 @@ enum EOSLOGFLAG : unsigned {
 
 class COsLogImpl;
 
-class COsLog {
+class OS_EXPORT COsLog {
 public:
     COsLog(const char* a_uniqueName, const char* a_logFile, unsigned a_debugLevel,
            const char* a_filter);
@@ -75,7 +76,7 @@ private:
     std::unique_ptr<COsLogImpl> m_impl;
 };
 
-extern COsLog* g_poslog;
+extern OS_EXPORT COsLog* g_poslog;
 
 // The log when a line of this kind can be wanted at all, else null: callers ask before they
 // format. The global is read once, since it becomes null while the last threads still log.

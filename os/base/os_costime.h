@@ -6,6 +6,7 @@
 #include <ctime>
 #include <memory>
 
+#include "os/base/os_export.h"
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
@@ -23,7 +24,7 @@ struct OsTimeRecord {
 
 class COsTimeImpl;
 
-class COsTime {
+class OS_EXPORT COsTime {
 public:
     using Callback = EOSSTS (*)(void* a_arg);
 

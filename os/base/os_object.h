@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <cxxabi.h>
+#include <exception>
 #include <functional>
 #include <memory>
 #include <new>
@@ -64,6 +66,29 @@ OsPtr<T> OsNewAt(const char* a_file, int a_line, Args&&... a_args)
 }
 #define OS_NEW(a_class, ...) OsNewAt<a_class>(OS_SOURCE, __LINE__ __VA_OPT__(, ) __VA_ARGS__)
 
+// For callers that must never see an exception, such as other programs: whatever a_work throws
+// becomes a line in the log and an answer, OS_STS_NOROOM where a status tells of missing memory.
+template <class Work, class Answer>
+auto OsCatch(Work a_work, Answer a_answer)
+{
+    using Result = std::decay_t<std::invoke_result_t<Work>>;
+    try {
+        return static_cast<Result>(a_work());
+    } catch (const std::bad_alloc&) {
+        OS_LOG_SEVERE("out of memory...");
+        if constexpr (std::is_same_v<Result, EOSSTS>) {
+            return static_cast<Result>(OS_STS_NOROOM);
+        }
+    } catch (const std::exception& exception) {
+        OS_LOG_SEVERE("%s...", exception.what());
+    } catch (const abi::__forced_unwind&) {
+        throw; // no error, but the end of this thread
+    } catch (...) {
+        OS_LOG_SEVERE("unknown exception...");
+    }
+    return static_cast<Result>(a_answer);
+}
+
 // One line for each operation of a facade: calls the implementation, or writes
 // Impl::ms_missing and gives a_missing when there is none.
 template <class Missing, class Impl, class Deleter, class Operation, class... Args>
@@ -79,7 +104,10 @@ auto ForwardOr(Missing a_missing, const std::unique_ptr<Impl, Deleter>& a_impl,
             return static_cast<Result>(a_missing);
         }
     }
-    return std::invoke(a_operation, *a_impl, std::forward<Args>(a_args)...);
+    const auto call = [&]() -> decltype(auto) {
+        return std::invoke(a_operation, *a_impl, std::forward<Args>(a_args)...);
+    };
+    return OsCatch(call, a_missing);
 }
 
 // The same where the answer without an implementation is the plain one:

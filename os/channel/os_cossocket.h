@@ -5,6 +5,7 @@
 
 #include <cstdint>
 
+#include "os/base/os_export.h"
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
@@ -30,7 +31,7 @@ class COsThread;
 class COsSync;
 class COsSocketImpl;
 
-class COsSocket {
+class OS_EXPORT COsSocket {
 public:
     static constexpr unsigned ms_forever = 0xFFFFFFFF;
 

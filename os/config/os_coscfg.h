@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "os/base/os_export.h"
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
@@ -89,7 +90,7 @@ struct OsCfgEnvRow {
 
 class COsCfgImpl;
 
-class COsCfg {
+class OS_EXPORT COsCfg {
 public:
     COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,
            const OsCfgVersion* a_version, bool a_forceSetAccess, const char* a_application);
@@ -191,7 +192,7 @@ private:
     OsPtr<COsCfgImpl> m_impl;
 };
 
-extern COsCfg* g_poscfg;
+extern OS_EXPORT COsCfg* g_poscfg;
 
 // The path of a file that the scanner service and its clients share, in one of the service's
 // folders, "lists" or "filters"; makes the folder.

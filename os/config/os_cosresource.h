@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "os/base/os_export.h"
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
@@ -17,7 +18,7 @@ inline constexpr const char* g_osResourceLocal = "OsResourceGetLocal";
 
 class COsResourceImpl;
 
-class COsResource {
+class OS_EXPORT COsResource {
 public:
     COsResource();
     ~COsResource();

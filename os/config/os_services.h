@@ -2,17 +2,20 @@
 
 #pragma once
 
+#include "os/base/os_export.h"
+
 // The <arguments> text that the next start reads; callers set it before they start.
-extern const char* g_szOsXml;
+extern OS_EXPORT const char* g_szOsXml;
 
 extern "C" {
 // Null, or an <arguments> text with the addresses of the caller's own configuration table.
-void OsServicesStart(const char* a_callerTable);
-void OsServicesStop();
+OS_EXPORT void OsServicesStart(const char* a_callerTable);
+OS_EXPORT void OsServicesStop();
 // Publishes the arguments that started programs and libraries inherit.
-void OsServicesSetArguments(const char* a_logPath, const char* a_logModel, const char* a_logLevel,
-                            const char* a_arguments, const char* a_rootPath,
-                            bool a_fromInterfaceOpen, bool a_forceSetAccess);
+OS_EXPORT void OsServicesSetArguments(const char* a_logPath, const char* a_logModel,
+                                      const char* a_logLevel, const char* a_arguments,
+                                      const char* a_rootPath, bool a_fromInterfaceOpen,
+                                      bool a_forceSetAccess);
 // Takes the opening task before the services start: no log, no configuration yet.
-int OsServicesProcessInterfaceOpen(const char* a_task, int a_reserved);
+OS_EXPORT int OsServicesProcessInterfaceOpen(const char* a_task, int a_reserved);
 }

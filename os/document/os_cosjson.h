@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "os/base/os_export.h"
 #include "os/base/os_object.h"
 
 enum EPROPERTYTYPE : int {
@@ -19,7 +20,7 @@ enum EPROPERTYTYPE : int {
 
 class COsJsonImpl;
 
-class COsJson {
+class OS_EXPORT COsJson {
 public:
     COsJson();
     ~COsJson();

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "os/base/os_export.h"
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
@@ -28,8 +29,8 @@ struct OsXmlCallback {
 //     OS_XML_HANDLER(CDrvDispatchImpl, EnterTask) { return Begin(a_callback->content); }
 // The class stands at global scope and has no '_' in its name.
 #define OS_XML_HANDLER(a_class, a_function)                                                        \
-    __attribute__((used, visibility("default"))) static EOSSTS a_class##_##a_function(             \
-        OsXmlCallback* a_callback)                                                                 \
+    __attribute__((used))                                                                          \
+    OS_EXPORT static EOSSTS a_class##_##a_function(OsXmlCallback* a_callback)                      \
     {                                                                                              \
         return static_cast<a_class*>(a_callback->object)->a_function(a_callback);                  \
     }                                                                                              \
@@ -42,7 +43,7 @@ struct OsXmlProperty {
     char value[256];
 };
 
-class COsXml {
+class OS_EXPORT COsXml {
 public:
     COsXml();
     ~COsXml();

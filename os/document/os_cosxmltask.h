@@ -5,13 +5,14 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "os/base/os_export.h"
 #include "os/base/os_object.h"
 
 class COsXmlTaskImpl;
 
 // StartTask, then commands and arguments, then FinalizeTask. Any failure sets an error flag
 // that stays: test IsError before sending.
-class COsXmlTask {
+class OS_EXPORT COsXmlTask {
 public:
     // With a name each thread that writes through the object has a text of its own.
     COsXmlTask(const char* a_bufferName, size_t a_size);

@@ -10,6 +10,7 @@
 #include <string>
 
 #include "os/base/os_costime.h"
+#include "os/base/os_export.h"
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
@@ -79,7 +80,7 @@ struct OsFileSnapshot;   // os_filewatch.h
 class COsThread;
 class COsFileImpl;
 
-class COsFile {
+class OS_EXPORT COsFile {
 public:
     COsFile();
     ~COsFile();

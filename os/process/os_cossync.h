@@ -15,6 +15,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "os/base/os_export.h"
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 #include "os/base/os_cosspin.h"
@@ -23,7 +24,7 @@ enum EOSSYNCTYPE : int { OS_SYNCTYPE_UNDEFINED, OS_SYNCTYPE_EVENT, OS_SYNCTYPE_M
 
 class COsSyncImpl;
 
-class COsSync {
+class OS_EXPORT COsSync {
 public:
     static constexpr unsigned ms_forever = 0xFFFFFFFF;
 

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "os/base/os_export.h"
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
@@ -38,7 +39,7 @@ void* OsThreadMethod(void* a_thread);
 class COsThreadImpl;
 class COsSpawnImpl;
 
-class COsThread {
+class OS_EXPORT COsThread {
 public:
     COsThread();
     ~COsThread(); // halts the thread; a child process runs on

@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "os/base/os_coslog.h"
+#include "os/base/os_export.h"
 #include "os/base/os_status.h"
 
 enum EOSMEMMETHOD : unsigned {
@@ -76,7 +77,7 @@ struct OsMemList {
 
 class COsMemImpl;
 
-class COsMem {
+class OS_EXPORT COsMem {
 public:
     COsMem(EOSMEMMETHOD a_method, int a_owns);
     ~COsMem();
@@ -171,7 +172,7 @@ private:
     std::unique_ptr<COsMemImpl> m_impl;
 };
 
-extern COsMem* g_posmem;
+extern OS_EXPORT COsMem* g_posmem;
 
 // A tracked, zero-filled block; null without a manager or memory.
 inline void* OsMemAllocAt(const char* a_file, int a_line, size_t a_size,

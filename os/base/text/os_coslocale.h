@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "os/base/os_export.h"
 #include "os/base/os_status.h"
 
 // The rows of the language table. The database compiler reads this header line by line: one
@@ -160,7 +161,7 @@ enum EOSLANGFIND : int {
     OS_LANGFIND_ENGLISH = 2, // the family, and English last
 };
 
-class COsLocale {
+class OS_EXPORT COsLocale {
 public:
     COsLocale();
     ~COsLocale();

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "os/base/os_export.h"
 #include "os/base/os_status.h"
 
 // 16 bytes, also in files; the fields in the byte order of the machine.
@@ -18,7 +19,7 @@ struct GUID {
     uint8_t data4[8];
 };
 
-class COsString {
+class OS_EXPORT COsString {
 public:
     static char* SStrCpy(char* a_dst, size_t a_size, const char* a_src); // null: nothing written
     static void SStrCat(char* a_dst, size_t a_size, const char* a_src);

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "os/base/os_export.h"
 #include "os/file/os_cosfileinuse.h"
 
 // What the caller knows of one product. An array of these ends with an empty brand.
@@ -58,7 +59,7 @@ class COsInstallImpl;
 
 // UpdateDriverInfo, then walk the drivers. To remove one, set its deletion flags and call
 // DeleteDriver: first as a dry run, which only tells the steps.
-class COsInstall {
+class OS_EXPORT COsInstall {
 public:
     explicit COsInstall(const OsFileProductList* a_products); // which the caller keeps
     ~COsInstall();

@@ -66,7 +66,7 @@ TEST_F(LogTest, AFileBeginsWithInformationAndWithoutTheOldLines)
         ContainsRegex("^00000 .* ### \\([0-9/]{10} .*\\) Debug=0 DebugFilter=<> Version=~.*\r\n"
                       "00001 .* ### systemInfo <arch:.*>\r\n"
                       "00002 .* ### osInfo <Os:.* Kernel:.*>\r\n"
-                      "00003 .* ### dllInfo <.*/scancore.so> .*versionsimple=.*\r\n"
+                      "00003 .* ### dllInfo <.*/scancore_tests_inside.so> .*versionsimple=.*\r\n"
                       "00004 .* first\r\n$"));
 
     g_poslog->Setup(m_path.c_str(), 2, nullptr, nullptr);
@@ -185,8 +185,8 @@ TEST_F(LogTest, APathMayBeginWithAVariable)
         EXPECT_EQ(OS_STS_SUCCESS, log.GetLogFile(name, sizeof(name)));
         return std::string(name);
     };
-    EXPECT_EQ(m_tree.Path("j.doe/x_scancore.so.log"), pathOf("@LOGHOME@/x.log"));
-    EXPECT_EQ("./x_scancore.so.log", pathOf("@NOTSET@\\x"));
+    EXPECT_EQ(m_tree.Path("j.doe/x_scancore_tests_inside.so.log"), pathOf("@LOGHOME@/x.log"));
+    EXPECT_EQ("./x_scancore_tests_inside.so.log", pathOf("@NOTSET@\\x"));
     EXPECT_EQ("/plain/x.log", pathOf("/plain/x.log"));
     EXPECT_EQ("/home/jane@corp.example/x.log", pathOf("/home/jane@corp.example/x.log"));
 
