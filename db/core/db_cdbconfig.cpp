@@ -5,6 +5,7 @@
 #include <charconv>
 
 #include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
 
 static constexpr std::string_view s_member = "_enum_";
 static constexpr std::string_view s_min = "_rangemin";
@@ -116,11 +117,6 @@ bool CDbConfig::IsKnown(const Key& a_key) const
     return isKnown;
 }
 
-static const char* TextOf(const std::optional<std::string>& a_text)
-{
-    return a_text ? a_text->c_str() : "(null)";
-}
-
 // For values that ought to be there: who only wants to know whether they are asks for that.
 const CDbConfig::Entry* CDbConfig::Read(const char* a_what, const Key& a_key) const
 {
@@ -134,7 +130,7 @@ const CDbConfig::Entry* CDbConfig::Read(const char* a_what, const Key& a_key) co
     }
     const Entry& entry = place->second;
     OS_LOG_DEBUG("cfg>>> %s %-64s %12d %s", a_what, a_key.C(), static_cast<int>(entry.number),
-                 TextOf(entry.text));
+                 OsStrOr(entry.text, "(null)"));
     return &entry;
 }
 
@@ -148,7 +144,7 @@ bool CDbConfig::Exists(std::string_view a_id, EDBCONFIGTARGET a_target) const
 const char* CDbConfig::GetString(std::string_view a_id, EDBCONFIGTARGET a_target) const
 {
     const Entry* entry = Read("getstr", {a_id, a_target});
-    return entry != nullptr && entry->text ? entry->text->c_str() : nullptr;
+    return entry == nullptr ? nullptr : entry->text;
 }
 
 uint64_t CDbConfig::GetNumber(std::string_view a_id, EDBCONFIGTARGET a_target) const
@@ -160,7 +156,7 @@ uint64_t CDbConfig::GetNumber(std::string_view a_id, EDBCONFIGTARGET a_target) c
 void CDbConfig::SetString(std::string_view a_id, std::string_view a_text, EDBCONFIGTARGET a_target)
 {
     if (Entry* entry = Insert({a_id, a_target})) {
-        entry->text = a_text;
+        entry->text = m_texts.emplace(a_text).first->c_str();
         entry->number = 0;
         std::from_chars(a_text.data(), a_text.data() + a_text.size(), entry->number);
     }
@@ -266,6 +262,6 @@ void CDbConfig::Dump() const
     int index = 0;
     for (const auto& [key, entry] : m_entries) {
         OS_LOG_DEBUG("cfg>>> %03d %-64s %12d %s", index++, key.c_str(),
-                     static_cast<int>(entry.number), TextOf(entry.text));
+                     static_cast<int>(entry.number), OsStrOr(entry.text, "(null)"));
     }
 }

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 #include <map>
-#include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -22,8 +22,8 @@ enum EDBCONFIGTARGET : int {
     DB_CONFIGTARGET_LAST = 4,
 };
 
-// Lists are keys too, one for each member, which come out in the order of the alphabet. Texts and
-// members that are handed out stay valid until their key is set again or deleted.
+// Lists are keys too, one for each member, which come out in the order of the alphabet. Texts that
+// are handed out stay valid as long as the store, members until they are deleted.
 class CDbConfig {
 public:
     CDbConfig(); // knows what all models have in common
@@ -71,7 +71,7 @@ public:
 private:
     class Key;
     struct Entry {
-        std::optional<std::string> text;
+        const char* text = nullptr;
         uint64_t number = 0;
     };
     // The reports of the feeder or the flatbed; empty until they come.
@@ -97,6 +97,7 @@ private:
     bool TellSorter(CDbSorter* a_sorter) const;
 
     std::map<std::string, Entry, std::less<>> m_entries;
+    std::set<std::string, std::less<>> m_texts; // all that there ever were
     Reports m_feeder;
     Reports m_flatbed;
     bool m_isProcessed = false;

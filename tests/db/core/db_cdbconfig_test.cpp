@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
 #include <string>
 
 #include "db/core/db_cdbconfig.h"
@@ -10,6 +9,7 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_cosresource.h"
+#include "tests/support/damage.h"
 #include "tests/support/running_services.h"
 
 namespace {
@@ -240,30 +240,6 @@ TEST_F(Config, LanguagesAreThoseThatTheOtherSideSpeaks)
     m_config.EnumAdd("language", "de_deu", s_adf);
     EXPECT_STREQ("de_deu", use("de_deu"));
     EXPECT_STREQ("en_usa", use("sv_swe"));
-}
-
-// Bytes go missing, double, or change.
-std::string Damage(std::string a_text, std::minstd_rand& a_random)
-{
-    for (int faults = 1 + static_cast<int>(a_random() % 4); faults > 0 && !a_text.empty();
-         --faults) {
-        const size_t at = a_random() % a_text.size();
-        const size_t count = a_random() % 200;
-        switch (a_random() % 4) {
-        case 0:
-            a_text.resize(at);
-            break;
-        case 1:
-            a_text.erase(at, count);
-            break;
-        case 2:
-            a_text.insert(at, a_text.substr(a_random() % a_text.size(), count));
-            break;
-        default:
-            a_text[at] = static_cast<char>(a_random());
-        }
-    }
-    return a_text;
 }
 
 TEST_F(Config, DamagedTextsEndInAFailure)

@@ -1,0 +1,30 @@
+// Texts as a disk, a cable or a foreign program may spoil them.
+
+#pragma once
+
+#include <random>
+#include <string>
+
+// Bytes go missing, double, or change.
+inline std::string Damage(std::string a_text, std::minstd_rand& a_random)
+{
+    for (int faults = 1 + static_cast<int>(a_random() % 4); faults > 0 && !a_text.empty();
+         --faults) {
+        const size_t at = a_random() % a_text.size();
+        const size_t count = a_random() % 200;
+        switch (a_random() % 4) {
+        case 0:
+            a_text.resize(at);
+            break;
+        case 1:
+            a_text.erase(at, count);
+            break;
+        case 2:
+            a_text.insert(at, a_text.substr(a_random() % a_text.size(), count));
+            break;
+        default:
+            a_text[at] = static_cast<char>(a_random());
+        }
+    }
+    return a_text;
+}
