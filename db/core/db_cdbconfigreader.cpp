@@ -51,8 +51,8 @@ private:
         std::span<const Element> children; // that are read next
     };
     static constexpr size_t ms_longestId = 63;
+    static constexpr size_t ms_blockRows = 4; // the first of ms_root, also in its blocks
     static const Element ms_flag[];
-    static const Element ms_block[];
     static const Element ms_friendlyName[];
     static const Element ms_device[];
     static const Element ms_flatbedViaAdf[];
@@ -95,12 +95,6 @@ private:
 };
 
 const Reader::Element Reader::ms_flag[] = {{"id", &Reader::ReadFlag, {}}};
-const Reader::Element Reader::ms_block[] = {
-    {"range", &Reader::ReadRange, {}},
-    {"enum", &Reader::ReadEnum, {}},
-    {"string", &Reader::ReadString, {}},
-    {"supported", &Reader::GoOn, ms_flag},
-};
 const Reader::Element Reader::ms_friendlyName[] = {
     {"devicefriendlyname", &Reader::ReadFriendlyName, {}},
 };
@@ -117,7 +111,7 @@ const Reader::Element Reader::ms_root[] = {
     {"sortsize", &Reader::ReadSorting, {}},
     {"sortapp", &Reader::ReadSorting, {}},
     {"inquiryflatbed", &Reader::ReadFlatbed, {}},
-    {"stamp", &Reader::ReadStamp, ms_block},
+    {"stamp", &Reader::ReadStamp, {ms_root, ms_blockRows}},
     {"devdevicelist", &Reader::ReadDeviceList, ms_flatbedViaAdf},
 };
 
@@ -249,7 +243,7 @@ bool Reader::ReadFlatbed(const OsXmlAtom& a_element)
     m_config.Add("inquiryflatbed", DB_CONFIGTARGET_COMMON);
     m_config.Add("metertypeenabled", DB_CONFIGTARGET_FLATBED);
     m_config.Add("calibrationtypeenabled", DB_CONFIGTARGET_FLATBED);
-    const bool isRead = Walk(a_element, ms_block);
+    const bool isRead = Walk(a_element, {ms_root, ms_blockRows});
     m_isFlatbed = wasFlatbed;
     return isRead;
 }
