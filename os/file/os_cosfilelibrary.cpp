@@ -81,6 +81,8 @@ void* COsFileImpl::GetProcedure(const char* a_procedure, void* a_module,
     return address;
 }
 
+namespace {
+
 // While it lives, a library that is being loaded finds our arguments in its environment.
 class PublishedArguments {
 public:
@@ -92,6 +94,8 @@ public:
 private:
     const OsNoCancel m_whole; // or the loader could stay locked for ever
 };
+
+} // namespace
 
 // A library without an extension gets the usual one; only its own name counts, not a folder's.
 static std::string LibraryPath(const std::string& a_name)
