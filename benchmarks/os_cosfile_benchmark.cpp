@@ -4,13 +4,9 @@
 #include <benchmark/benchmark.h>
 #include <cstdio>
 #include <random>
-#include <sched.h>
-#include <spawn.h>
 #include <string>
-#include <sys/resource.h>
-#include <sys/wait.h>
-#include <vector>
 
+#include "benchmarks/processor_time.h"
 #include "os/file/package/os_filecompressor.h"
 #include "tests/support/installed_tree.h"
 
@@ -56,53 +52,6 @@ std::string MakeLog(size_t a_size)
     }
     text.resize(a_size);
     return text;
-}
-
-double ProcessorTime()
-{
-    double seconds = 0;
-    for (const int who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
-        rusage usage = {};
-        getrusage(who, &usage);
-        for (const timeval& time : {usage.ru_utime, usage.ru_stime}) {
-            seconds += static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
-        }
-    }
-    return seconds;
-}
-
-// Measures what a_work does to so many bytes.
-template <class Work>
-void Measure(benchmark::State& a_state, size_t a_bytes, const Work& a_work)
-{
-    cpu_set_t before;
-    cpu_set_t one;
-    sched_getaffinity(0, sizeof(before), &before);
-    CPU_ZERO(&one);
-    CPU_SET(sched_getcpu(), &one);
-    sched_setaffinity(0, sizeof(one), &one);
-    for (auto _ : a_state) {
-        const double start = ProcessorTime();
-        if (!a_work()) {
-            a_state.SkipWithError("it failed");
-        }
-        a_state.SetIterationTime(ProcessorTime() - start);
-    }
-    sched_setaffinity(0, sizeof(before), &before);
-    a_state.SetBytesProcessed(static_cast<int64_t>(a_state.iterations() * a_bytes));
-}
-
-bool RunProgram(std::vector<std::string> a_arguments)
-{
-    std::vector<char*> arguments;
-    for (std::string& argument : a_arguments) {
-        arguments.push_back(argument.data());
-    }
-    arguments.push_back(nullptr);
-    pid_t pid = 0;
-    int status = -1;
-    return posix_spawnp(&pid, arguments[0], nullptr, nullptr, arguments.data(), environ) == 0 &&
-           waitpid(pid, &status, 0) == pid && status == 0;
 }
 
 bool Compress(const std::string& a_from, const std::string& a_to)

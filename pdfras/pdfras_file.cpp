@@ -51,7 +51,7 @@ void PdfrasFile::Encrypt(std::string_view a_bytes,
     a_take(vector);
     PdfrasCipher cipher(EVP_aes_256_cbc(), m_protection.key, vector, true);
     std::string piece;
-    for (constexpr size_t most = 256 * 1024; !a_bytes.empty();
+    for (constexpr size_t most = 512 * 1024; !a_bytes.empty();
          a_bytes.remove_prefix(std::min(most, a_bytes.size()))) {
         cipher.Add(a_bytes.substr(0, most), &piece);
         a_take(piece);

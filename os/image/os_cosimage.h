@@ -76,6 +76,18 @@ public:
     EOSSTS Close(bool a_deleteInput = false, bool a_deleteOutput = false, bool = false);
 
     void SetMetadata(std::string a_text); // of the next PDF/raster files
+    EOSSTS RegisterDecompressionFunction(void* a_context, OsImageDecompress a_function);
+
+    // Describes a file as a <reportimage>, from which Create can make another one, and tells its
+    // format. With the format BYTES nothing is described.
+    EOSSTS Open(const char* a_fileName, char* a_reportImage, uint32_t a_size,
+                EOSIMAGEFILEFORMAT* a_format = nullptr);
+    // The bytes of the file at hand: in front of its image, and from there on. What doesn't fit
+    // gives "no room", with the bytes that there are.
+    EOSSTS GetHeaderData(void* a_buffer, uint32_t a_size, uint32_t* a_transferred);
+    EOSSTS GetImageData(void* a_buffer, uint32_t a_offset, uint32_t a_bytes,
+                        uint32_t* a_transferred);
+    EOSSTS Save(const char* a_fileName); // a copy; a bitmap gets the header of a file
 
 private:
     OsPtr<COsImageImpl> m_impl;

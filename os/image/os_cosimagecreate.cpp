@@ -74,24 +74,29 @@ EOSSTS COsImageImpl::Create(const char* a_fileName, const char* a_reportImage,
     if (m_image.Parse(a_reportImage) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
     }
-    const OsMappedFile input(m_image.file.c_str());
+    const OsMappedFile input(m_image.file.c_str(), true);
     if (!input) {
         OS_LOG_SEVERE("failed to open input image file...<%s>", m_image.file.c_str());
         return OS_STS_FAILED;
     }
     std::string_view data = input.GetContent();
-    data.remove_prefix(std::min<size_t>(a_request.dataOffset, data.size()));
+    const bool isOpened = a_request.dataOffset == 0 && m_image.file == m_openedFile;
+    data.remove_prefix(
+        std::min<uint64_t>(isOpened ? m_openedOffset : a_request.dataOffset, data.size()));
     m_format = a_format == OS_IMAGEFILEFORMAT_EXTENSION ? ChooseFormat(data) : a_format;
-    if (!m_image.IsComplete() || data.size() < m_image.bytes) {
-        OS_LOG_SEVERE("Parse data has a problem, something is missing from <reportimage>...");
+    if (!m_image.CanBeWritten(data.size())) {
         return OS_STS_FAILED;
     }
     data = data.substr(0, m_image.bytes);
     std::string packed;
     const bool hasRows = m_image.compression == OS_IMAGECOMPRESSION_NONE &&
                          m_format != OS_IMAGEFILEFORMAT_JFIF; // which is copied as it is
-    if ((hasRows && !m_image.Pack(&data, &packed)) || Write(a_request, data) != OS_STS_SUCCESS) {
+    if (hasRows && !m_image.Pack(&data, &packed)) {
         return OS_STS_FAILED;
+    }
+    const EOSSTS status = Write(a_request, data);
+    if (status != OS_STS_SUCCESS) {
+        return status;
     }
     if (a_request.isTemporary) {
         m_temporary = m_fileName;
@@ -115,8 +120,16 @@ EOSSTS COsImageImpl::Write(const OsImageRequest& a_request, std::string_view a_d
     switch (m_format) {
     case OS_IMAGEFILEFORMAT_TIFF:
         return CreateTiff(a_request, a_data);
+    case OS_IMAGEFILEFORMAT_TIFFMULTIPAGE:
+        return CreateTiffMultiPage(a_request.multipage, a_data);
     case OS_IMAGEFILEFORMAT_JFIF:
         return CreateJfif(a_request, a_data);
+    case OS_IMAGEFILEFORMAT_BMP:
+    case OS_IMAGEFILEFORMAT_BMPTOPDOWN:
+    case OS_IMAGEFILEFORMAT_DIB:
+    case OS_IMAGEFILEFORMAT_RAWBMP:
+    case OS_IMAGEFILEFORMAT_RAWBMP2:
+        return CreateBitmap(a_data);
     case OS_IMAGEFILEFORMAT_PDFRASTER:
         return CreatePdfraster(a_request, a_data);
     default:
@@ -137,6 +150,7 @@ EOSSTS COsImageImpl::Close(bool a_deleteInput, bool a_deleteOutput)
     }
     m_image = {};
     m_fileName.clear();
+    m_pagesFile.clear();
     m_pageOffset = 0;
     return OS_STS_SUCCESS;
 }

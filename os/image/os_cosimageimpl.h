@@ -37,6 +37,19 @@ public:
     EOSSTS Create(const char* a_fileName, const char* a_reportImage, EOSIMAGEFILEFORMAT a_format,
                   const OsImageRequest& a_request);
     EOSSTS Close(bool a_deleteInput, bool a_deleteOutput);
+    EOSSTS Open(const char* a_fileName, char* a_reportImage, uint32_t a_size,
+                EOSIMAGEFILEFORMAT* a_format);
+    EOSSTS GetHeaderData(void* a_buffer, uint32_t a_size, uint32_t* a_transferred);
+    EOSSTS GetImageData(void* a_buffer, uint32_t a_offset, uint32_t a_bytes,
+                        uint32_t* a_transferred);
+    EOSSTS Save(const char* a_fileName);
+
+    EOSSTS RegisterDecompressionFunction(void* a_context, OsImageDecompress a_function)
+    {
+        m_decompressContext = a_context;
+        m_decompress = a_function;
+        return OS_STS_SUCCESS;
+    }
     void SetMetadata(std::string a_text) { m_metadata = std::move(a_text); }
 
 private:
@@ -44,12 +57,28 @@ private:
     // The writers get the image's bytes, and leave in m_image what the file holds of them.
     EOSSTS Write(const OsImageRequest& a_request, std::string_view a_data);
     EOSSTS CreateTiff(const OsImageRequest& a_request, std::string_view a_data);
+    EOSSTS CreateTiffMultiPage(EOSIMAGEMULTIPAGE a_page, std::string_view a_data);
+    bool AppendTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
+                        std::string_view a_data);
     // a_place: where the directory begins; the output stands there.
     bool PutTiffPage(OsImageOutput* a_output, uint64_t a_place, const OsTiffDirectory& a_directory,
                      std::string_view a_data);
     EOSSTS CreateJfif(const OsImageRequest& a_request, std::string_view a_data);
     EOSSTS CreatePdfraster(const OsImageRequest& a_request, std::string_view a_data);
+    EOSSTS CreateBitmap(std::string_view a_data);
+    EOSSTS Decompress(const char* a_output);
+    EOSSTS WriteBitmap(std::string_view a_rows, bool a_swapsColours);
+    static std::string BitmapFileHeader(uint32_t a_headerBytes, uint32_t a_imageBytes);
+
+    // The readers fill m_image and m_headerBytes.
+    bool ReadHeader(std::string_view a_file);
+    EOSSTS ParseTiffHeader(std::string_view a_file);
     EOSSTS ParseJfifHeader(std::string_view a_file);
+    EOSSTS ParseBmpHeader(std::string_view a_file);
+    EOSSTS ParsePdfrasterHeader(std::string_view a_file);
+    EOSSTS ParseTwainDirect(std::string_view a_text);
+    bool CanGive(const void* a_buffer, const uint32_t* a_transferred) const;
+
     void DeleteTemporary();
 
     OsReportImage m_image;
@@ -59,7 +88,13 @@ private:
     // Where the page stands in the file: its header, and behind that its image.
     uint64_t m_pageOffset = 0;
     uint64_t m_headerBytes = 0;
+    // Where Create finds the image in a file that was opened before.
+    std::string m_openedFile;
+    uint64_t m_openedOffset = 0;
     std::string m_temporary; // goes with Close
+    std::string m_pagesFile; // the multipage file at which the object works
     std::string m_metadata;
+    OsImageDecompress m_decompress = nullptr;
+    void* m_decompressContext = nullptr;
     const OsPdfrasLibrary m_pdfras;
 };

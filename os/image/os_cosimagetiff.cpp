@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "os/base/os_bytes.h"
 #include "os/config/os_coscfg.h"
 #include "os/image/os_cosimageimpl.h"
 #include "os/image/os_imageoutput.h"
@@ -10,16 +11,6 @@
 #include "os/image/os_tiffdirectory.h"
 
 namespace {
-
-bool CanBeTiff(const OsReportImage& a_image)
-{
-    const bool isBw = a_image.format == OS_IMAGEFORMAT_BW;
-    if (a_image.compression == (isBw ? OS_IMAGECOMPRESSION_JPEG : OS_IMAGECOMPRESSION_GROUP4)) {
-        OS_LOG_SEVERE("Unrecognized pod.m_eosimagecompression...%d", a_image.compression);
-        return false;
-    }
-    return true;
-}
 
 EOSTIFFCOMPRESSION ToTiff(EOSIMAGECOMPRESSION a_compression)
 {
@@ -104,13 +95,47 @@ OsTiffDirectory Describe(const OsReportImage& a_image, std::string_view a_data,
     return directory;
 }
 
+template <std::unsigned_integral T>
+bool ReadNumberAt(COsFile* a_file, uint64_t a_place, T* a_number)
+{
+    char bytes[sizeof(T)];
+    size_t got = 0;
+    if (a_file->SetFilePointer64(OS_FILEPOINTER_START, a_place) != OS_STS_SUCCESS ||
+        a_file->Read(bytes, sizeof bytes, &got) != OS_STS_SUCCESS || got != sizeof bytes) {
+        return false;
+    }
+    *a_number = OsReadNumber<T>(bytes);
+    return true;
+}
+
+// Where a TIFF file says that no further page follows; 0 when it isn't one.
+uint64_t FindLastLink(COsFile* a_file, uint64_t a_size)
+{
+    uint32_t start = 0;
+    uint64_t link = sizeof start; // behind it stands the place of the first directory
+    if (!ReadNumberAt(a_file, 0, &start) || start != OsReadNumber<uint32_t>(g_osTiffStart.data())) {
+        return 0;
+    }
+    for (;;) {
+        uint32_t next = 0;
+        uint16_t fields = 0;
+        if (!ReadNumberAt(a_file, link, &next)) {
+            return 0;
+        }
+        if (next == 0 || next >= a_size) { // earlier versions linked to a page that never came
+            return link;
+        }
+        if (next <= link || !ReadNumberAt(a_file, next, &fields)) {
+            return 0;
+        }
+        link = next + OsTiffDirectory::LinkPlace(fields);
+    }
+}
+
 } // namespace
 
 EOSSTS COsImageImpl::CreateTiff(const OsImageRequest& a_request, std::string_view a_data)
 {
-    if (!CanBeTiff(m_image)) {
-        return OS_STS_FAILED;
-    }
     std::optional<OsMappedFile> profile;
     if (a_request.embedsIccProfile && !m_image.iccProfile.empty() &&
         !profile.emplace(m_image.iccProfile.c_str())) {
@@ -124,6 +149,47 @@ EOSSTS COsImageImpl::CreateTiff(const OsImageRequest& a_request, std::string_vie
                            PutTiffPage(&output, g_osTiffStart.size(), directory, a_data) &&
                            output.Finish();
     return isWritten ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
+EOSSTS COsImageImpl::CreateTiffMultiPage(EOSIMAGEMULTIPAGE a_page, std::string_view a_data)
+{
+    if (a_page < OS_IMAGEMULTIPAGE_FIRST || a_page > OS_IMAGEMULTIPAGE_LAST) {
+        OS_LOG_SEVERE("Unrecognized a_eosimagemultipage...%d", a_page);
+        return OS_STS_FAILED;
+    }
+    const bool isFurther = a_page == OS_IMAGEMULTIPAGE_NEXT ||
+                           (a_page == OS_IMAGEMULTIPAGE_LAST && m_pagesFile == m_fileName);
+    const OsTiffDirectory directory = Describe(m_image, a_data, "", true);
+    OsImageOutput output;
+    const bool isWritten =
+        (isFurther ? AppendTiffPage(&output, directory, a_data)
+                   : output.Create(m_fileName, m_image.file) && output.Put(g_osTiffStart) &&
+                         PutTiffPage(&output, g_osTiffStart.size(), directory, a_data)) &&
+        output.Finish();
+    if (isWritten) {
+        m_pagesFile = m_fileName;
+    }
+    return isWritten ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
+// The page before learns last of this one: until then the file is complete without it.
+bool COsImageImpl::AppendTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
+                                  std::string_view a_data)
+{
+    if (!a_output->Append(m_fileName, m_image.file)) {
+        return false;
+    }
+    const uint64_t size = a_output->OldSize();
+    const uint64_t link = FindLastLink(&a_output->File(), size);
+    if (link == 0) {
+        OS_LOG_ERROR("this file takes no further page...<%s>", m_fileName.c_str());
+        return false;
+    }
+    const uint64_t place = size + size % 2; // where directories may begin
+    char bytes[sizeof(uint32_t)];
+    OsWriteNumber<uint32_t>(bytes, static_cast<uint32_t>(place));
+    return a_output->MoveTo(place) && PutTiffPage(a_output, place, a_directory, a_data) &&
+           a_output->MoveTo(link) && a_output->Put({bytes, sizeof bytes});
 }
 
 bool COsImageImpl::PutTiffPage(OsImageOutput* a_output, uint64_t a_place,

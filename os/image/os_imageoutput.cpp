@@ -57,6 +57,11 @@ bool OsImageOutput::Put(std::string_view a_bytes)
     return true;
 }
 
+bool OsImageOutput::MoveTo(uint64_t a_place)
+{
+    return m_file.SetFilePointer64(OS_FILEPOINTER_START, a_place) == OS_STS_SUCCESS;
+}
+
 bool OsImageOutput::Finish()
 {
     m_isPending = m_file.Close() != OS_STS_SUCCESS;

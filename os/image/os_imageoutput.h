@@ -16,6 +16,7 @@ public:
     bool Create(const std::string& a_name, const std::string& a_input);
     bool Append(const std::string& a_name, const std::string& a_input);
     bool Put(std::string_view a_bytes);
+    bool MoveTo(uint64_t a_place);
     bool Finish();
 
     COsFile& File() { return m_file; }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <iterator>
 
 #include "os/base/os_coslog.h"
 #include "os/document/os_xmlelement.h"
@@ -11,25 +12,29 @@
 // Lengths in report images count 1/1200 inch.
 static constexpr uint64_t s_unitsPerInch = 1200;
 
+// By the numbers of EOSIMAGECOMPRESSION and EOSIMAGEFORMAT.
+static constexpr std::string_view s_compressions[] = {"", "none", "group4", "jpeg"};
+static constexpr std::string_view s_formats[] = {"", "bw", "gray_8", "rgb_24"};
+
 static EOSIMAGECOMPRESSION ToCompression(std::string_view a_word)
 {
-    return a_word == "none"             ? OS_IMAGECOMPRESSION_NONE
-           : a_word == "group4"         ? OS_IMAGECOMPRESSION_GROUP4
-           : a_word.starts_with("jpeg") ? OS_IMAGECOMPRESSION_JPEG
-                                        : OS_IMAGECOMPRESSION_UNKNOWN;
+    if (a_word.starts_with(s_compressions[OS_IMAGECOMPRESSION_JPEG])) { // it has several kinds
+        return OS_IMAGECOMPRESSION_JPEG;
+    }
+    const auto* const found = std::ranges::find(s_compressions, a_word);
+    return found == std::end(s_compressions)
+               ? OS_IMAGECOMPRESSION_UNKNOWN
+               : static_cast<EOSIMAGECOMPRESSION>(found - s_compressions);
 }
 
 static EOSIMAGEFORMAT ToFormat(std::string_view a_word)
 {
-    return a_word == "bw"       ? OS_IMAGEFORMAT_BW
-           : a_word == "gray_8" ? OS_IMAGEFORMAT_GRAY8
-           : a_word == "rgb_24" ? OS_IMAGEFORMAT_RGB24
-                                : OS_IMAGEFORMAT_UNKNOWN;
+    const auto* const found = std::ranges::find(s_formats, a_word);
+    return found == std::end(s_formats) ? OS_IMAGEFORMAT_UNKNOWN
+                                        : static_cast<EOSIMAGEFORMAT>(found - s_formats);
 }
 
-// What follows the digits, as in "300_dpi", doesn't count. No number and one that is too large
-// give 0, with which no image is complete.
-static uint32_t ToNumber(std::string_view a_text)
+uint32_t OsImageNumber(std::string_view a_text)
 {
     a_text.remove_prefix(std::min(a_text.find_first_not_of(" \t\r\n"), a_text.size()));
     uint32_t number = 0;
@@ -61,10 +66,10 @@ EOSSTS OsReportImage::Parse(const char* a_text)
     iccProfile = OsXmlElement(a_text, "iccprofilefilename");
     compression = ToCompression(compressionWord);
     format = ToFormat(formatWord);
-    bytes = ToNumber(bytesText);
-    resolution = ToNumber(resolutionText);
+    bytes = OsImageNumber(bytesText);
+    resolution = OsImageNumber(resolutionText);
     const auto toPixels = [this](const std::string& a_units) {
-        const uint64_t pixels = uint64_t{ToNumber(a_units)} * resolution / s_unitsPerInch;
+        const uint64_t pixels = uint64_t{OsImageNumber(a_units)} * resolution / s_unitsPerInch;
         return pixels > UINT32_MAX ? 0 : static_cast<uint32_t>(pixels);
     };
     width = toPixels(widthText);
@@ -84,11 +89,38 @@ EOSSTS OsReportImage::Parse(const char* a_text)
     return OS_STS_SUCCESS;
 }
 
-bool OsReportImage::IsComplete() const
+bool OsReportImage::CanBeWritten(size_t a_bytesThere) const
 {
-    return width != 0 && height != 0 && bytes != 0 && resolution != 0 &&
-           compression != OS_IMAGECOMPRESSION_UNKNOWN && format != OS_IMAGEFORMAT_UNKNOWN &&
-           !file.empty();
+    if (width == 0 || height == 0 || bytes == 0 || resolution == 0 || bytes > a_bytesThere ||
+        compression == OS_IMAGECOMPRESSION_UNKNOWN || format == OS_IMAGEFORMAT_UNKNOWN) {
+        OS_LOG_SEVERE("Parse data has a problem, something is missing from <reportimage>...");
+        return false;
+    }
+    const bool isBw = format == OS_IMAGEFORMAT_BW;
+    if (compression == (isBw ? OS_IMAGECOMPRESSION_JPEG : OS_IMAGECOMPRESSION_GROUP4)) {
+        OS_LOG_SEVERE("Unrecognized pod.m_eosimagecompression...%d", compression);
+        return false;
+    }
+    return true;
+}
+
+std::string OsReportImage::ToText() const
+{
+    const auto toUnits = [this](uint32_t a_pixels) {
+        return std::to_string(a_pixels * s_unitsPerInch / resolution);
+    };
+    std::string text = "\t<reportimage>\n";
+    const auto add = [&text](const std::string& a_name, std::string_view a_value) {
+        text.append("\t\t<" + a_name + '>').append(a_value).append("</" + a_name + ">\n");
+    };
+    add("compressionmode", s_compressions[compression]);
+    add("imagefilename", file);
+    add("imageformat", s_formats[format]);
+    add("imagewidth", toUnits(width));
+    add("imageheight", toUnits(height));
+    add("imagesize", std::to_string(bytes));
+    add("imageresolutionx", std::to_string(resolution) + "_dpi");
+    return text + "\t</reportimage>";
 }
 
 uint64_t OsReportImage::RowBytes() const

@@ -8,11 +8,16 @@
 
 #include "os/image/os_cosimage.h"
 
-struct OsReportImage {
-    // Says in the log what is missing or unreadable.
-    EOSSTS Parse(const char* a_text);
+// What follows the digits, as in "300_dpi", doesn't count. No number and one that is too large
+// give 0, with which no image is complete.
+uint32_t OsImageNumber(std::string_view a_text);
 
-    bool IsComplete() const;
+struct OsReportImage {
+    // These two say in the log what is missing or unreadable.
+    EOSSTS Parse(const char* a_text);
+    bool CanBeWritten(size_t a_bytesThere) const;
+    std::string ToText() const;
+
     uint64_t RowBytes() const; // of uncompressed pixels, without padding
     // Takes the padding out of uncompressed rows; a_packed has the room for it. False when there
     // are fewer pixels than described.

@@ -2,6 +2,8 @@
 
 #include "os/image/os_tiffdirectory.h"
 
+#include <algorithm>
+
 #include "os/base/os_bytes.h"
 
 template <std::unsigned_integral T>
@@ -35,9 +37,8 @@ void OsTiffDirectory::AddBytes(EOSTIFFTAG a_tag, std::string_view a_bytes)
 
 std::string OsTiffDirectory::ToBytes(uint32_t a_place) const
 {
-    constexpr size_t fieldBytes = 12;
     constexpr size_t inlineBytes = 4; // longer values stand behind the directory
-    const size_t behindPlace = a_place + sizeof(uint16_t) + m_fields.size() * fieldBytes + 4;
+    const size_t behindPlace = a_place + LinkPlace(m_fields.size()) + sizeof(uint32_t);
     std::string directory;
     std::string behind;
     size_t strip = 0;
@@ -65,4 +66,38 @@ std::string OsTiffDirectory::ToBytes(uint32_t a_place) const
     }
     OsWriteNumber<uint32_t>(&directory[strip], static_cast<uint32_t>(a_place + directory.size()));
     return directory;
+}
+
+// Outside the file everything is 0.
+template <std::unsigned_integral T>
+static T ReadAt(std::string_view a_file, uint64_t a_place)
+{
+    return a_place + sizeof(T) > a_file.size() ? 0 : OsReadNumber<T>(a_file.data() + a_place);
+}
+
+uint32_t OsTiffNumber(std::string_view a_file, EOSTIFFTAG a_tag)
+{
+    const uint64_t directory = ReadAt<uint32_t>(a_file, sizeof(uint32_t));
+    const uint16_t fields = ReadAt<uint16_t>(a_file, directory);
+    for (uint16_t i = 0; i < fields; ++i) {
+        const uint64_t field = directory + OsTiffDirectory::LinkPlace(i);
+        if (ReadAt<uint16_t>(a_file, field) != a_tag) {
+            continue;
+        }
+        const uint16_t type = ReadAt<uint16_t>(a_file, field + 2);
+        const uint64_t count = ReadAt<uint32_t>(a_file, field + 4);
+        const uint32_t value = ReadAt<uint32_t>(a_file, field + 8); // or where it stands
+        switch (type) {
+        case OS_TIFFTYPE_SHORT:
+            return count > 2 ? ReadAt<uint16_t>(a_file, value) : value & UINT16_MAX;
+        case OS_TIFFTYPE_LONG:
+            return count > 1 ? ReadAt<uint32_t>(a_file, value) : value;
+        case OS_TIFFTYPE_RATIONAL:
+            return ReadAt<uint32_t>(a_file, value) /
+                   std::max(ReadAt<uint32_t>(a_file, uint64_t{value} + 4), 1U);
+        default:
+            return 0;
+        }
+    }
+    return 0;
 }

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -53,11 +54,19 @@ public:
     void Add(EOSTIFFTAG a_tag, EOSTIFFTYPE a_type, const std::vector<uint32_t>& a_numbers);
     void AddBytes(EOSTIFFTAG a_tag, std::string_view a_bytes);
 
+    // Behind so many fields a directory says where the next one is.
+    static constexpr size_t LinkPlace(size_t a_fields)
+    {
+        return sizeof(uint16_t) + a_fields * ms_fieldBytes;
+    }
+
     // The directory as it stands at a_place in the file, with all that its fields refer to. The
     // image follows it.
     std::string ToBytes(uint32_t a_place) const;
 
 private:
+    static constexpr size_t ms_fieldBytes = 12;
+
     struct Field {
         EOSTIFFTAG tag;
         EOSTIFFTYPE type;
@@ -66,3 +75,7 @@ private:
     };
     std::vector<Field> m_fields;
 };
+
+// The first number of a field of a file's first page, 0 when there is none. Of a fraction it gives
+// the whole part.
+uint32_t OsTiffNumber(std::string_view a_file, EOSTIFFTAG a_tag);

@@ -9,7 +9,7 @@
 
 #include "os/base/os_fd.h"
 
-OsMappedFile::OsMappedFile(const char* a_path)
+OsMappedFile::OsMappedFile(const char* a_path, bool a_inOneGo)
 {
     const OsFd file(open(a_path, O_RDONLY | O_CLOEXEC));
     struct stat state = {};
@@ -21,7 +21,8 @@ OsMappedFile::OsMappedFile(const char* a_path)
         return; // too large for this process
     }
     if (size > 0) {
-        void* const pages = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file.Get(), 0);
+        const int flags = MAP_PRIVATE | (a_inOneGo ? MAP_POPULATE : 0);
+        void* const pages = mmap(nullptr, size, PROT_READ, flags, file.Get(), 0);
         if (pages == MAP_FAILED) {
             return;
         }

@@ -8,7 +8,8 @@
 // a word in the log.
 class OsMappedFile {
 public:
-    explicit OsMappedFile(const char* a_path);
+    // Who reads all of it anyway gets it faster in one go.
+    explicit OsMappedFile(const char* a_path, bool a_inOneGo = false);
     ~OsMappedFile();
     OsMappedFile(const OsMappedFile&) = delete;
     OsMappedFile& operator=(const OsMappedFile&) = delete;

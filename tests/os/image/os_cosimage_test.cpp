@@ -4,10 +4,10 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <tuple>
 
-#include "os/config/os_coscfg.h"
+#include "tests/os/image/image_services.h"
 #include "tests/os/image/scanned_picture.h"
-#include "tests/support/running_services.h"
 
 namespace {
 
@@ -18,25 +18,17 @@ constexpr EOSIMAGECOMPRESSION NONE = OS_IMAGECOMPRESSION_NONE;
 constexpr EOSIMAGECOMPRESSION GROUP4 = OS_IMAGECOMPRESSION_GROUP4;
 constexpr EOSIMAGECOMPRESSION JPEG = OS_IMAGECOMPRESSION_JPEG;
 
-class Image : public testing::Test {
+class Image : public ImageServices {
 protected:
-    std::string Path(const std::string& a_name) const { return m_services.Tree().Path(a_name); }
     EOSSTS Create(const std::string& a_name, const ScannedPicture& a_picture)
     {
-        return m_image.Create(Path(a_name).c_str(), a_picture.Report().c_str());
-    }
-    static void Configure(EOSCFGTAG a_tag, const char* a_value)
-    {
-        EXPECT_EQ(OS_STS_SUCCESS, g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, a_tag, a_value));
+        return m_image->Create(Path(a_name).c_str(), a_picture.Report().c_str());
     }
     static std::string Look(const std::string& a_file)
     {
         return RunProgram("identify -units PixelsPerInch -format '%wx%h %xx%y' " + a_file +
                           " 2>/dev/null");
     }
-
-    RunningServices m_services;
-    COsImage m_image;
 };
 
 TEST_F(Image, OfEveryKindOpensAsTiff)
@@ -115,7 +107,7 @@ TEST_F(Image, GetsTheFormatOfItsNameOrOfItsBytes)
 TEST_F(Image, IsRefusedWithoutAFile)
 {
     const auto refuses = [&](const std::string& a_report, const std::string& a_name = "page.tif") {
-        return m_image.Create(Path(a_name).c_str(), a_report.c_str()) == OS_STS_FAILED &&
+        return m_image->Create(Path(a_name).c_str(), a_report.c_str()) == OS_STS_FAILED &&
                !std::filesystem::exists(Path(a_name));
     };
     ScannedPicture picture(Path(""), RGB, NONE);
@@ -133,8 +125,8 @@ TEST_F(Image, IsRefusedWithoutAFile)
     EXPECT_TRUE(refuses(picture.Report())) << "pixels are missing";
     const ScannedPicture fax(Path(""), BW, GROUP4);
     EXPECT_TRUE(refuses(fax.Report(), "page.jpg")) << "no JPEG stream";
-    EXPECT_EQ(OS_STS_FAILED, m_image.Create(nullptr, report.c_str()));
-    EXPECT_EQ(OS_STS_FAILED, m_image.Create(Path("page.tif").c_str(), nullptr));
+    EXPECT_EQ(OS_STS_FAILED, m_image->Create(nullptr, report.c_str()));
+    EXPECT_EQ(OS_STS_FAILED, m_image->Create(Path("page.tif").c_str(), nullptr));
 
     // Over its own bytes an image would lose them.
     const std::string bytes = InstalledTree::Read(fax.file);
@@ -157,18 +149,112 @@ TEST_F(Image, LivesAsLongAsItIsWanted)
 {
     const ScannedPicture picture(Path(""), GRAY, NONE);
     const std::string page = Path("page.tif");
-    ASSERT_EQ(OS_STS_SUCCESS, m_image.Create(page.c_str(), picture.Report().c_str(), true));
+    ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(page.c_str(), picture.Report().c_str(), true));
     EXPECT_TRUE(std::filesystem::exists(page));
-    EXPECT_EQ(OS_STS_SUCCESS, m_image.Close());
+    EXPECT_EQ(OS_STS_SUCCESS, m_image->Close());
     EXPECT_FALSE(std::filesystem::exists(page)) << "temporary";
 
     ASSERT_EQ(OS_STS_SUCCESS, Create("page.tif", picture));
-    EXPECT_EQ(OS_STS_SUCCESS, m_image.Close());
+    EXPECT_EQ(OS_STS_SUCCESS, m_image->Close());
     EXPECT_TRUE(std::filesystem::exists(page));
     ASSERT_EQ(OS_STS_SUCCESS, Create("page.tif", picture));
-    EXPECT_EQ(OS_STS_SUCCESS, m_image.Close(true, true));
+    EXPECT_EQ(OS_STS_SUCCESS, m_image->Close(true, true));
     EXPECT_FALSE(std::filesystem::exists(page));
     EXPECT_FALSE(std::filesystem::exists(picture.file));
+}
+
+TEST_F(Image, PagesStandOneBehindTheOther)
+{
+    const std::string book = Path("book.tif");
+    const auto add = [&](COsImage& a_image, const ScannedPicture& a_picture, int a_page) {
+        return a_image.Create(book.c_str(), a_picture.Report().c_str(), false, false,
+                              OS_IMAGEFILEFORMAT_TIFFMULTIPAGE,
+                              static_cast<EOSIMAGEMULTIPAGE>(a_page));
+    };
+    const auto see = [&](int a_page) {
+        return ReadPixels("tiffcp " + book + "," + std::to_string(a_page) + " " + Path("one") +
+                          " && tifftopnm " + Path("one"));
+    };
+    constexpr int first = OS_IMAGEMULTIPAGE_FIRST;
+    constexpr int next = OS_IMAGEMULTIPAGE_NEXT;
+    constexpr int last = OS_IMAGEMULTIPAGE_LAST;
+
+    ScannedPicture picture(Path(""), BW, GROUP4);
+    const Pixels fax = picture.pixels;
+    EXPECT_EQ(OS_STS_FAILED, add(*m_image, picture, OS_IMAGEMULTIPAGE_NONE));
+    EXPECT_EQ(OS_STS_FAILED, add(*m_image, picture, next)) << "there is no page before";
+    EXPECT_FALSE(std::filesystem::exists(book));
+    ASSERT_EQ(OS_STS_SUCCESS, add(*m_image, picture, first));
+    EXPECT_EQ(222U + picture.bytes, std::filesystem::file_size(book));
+    COsImage other; // that knows only the file
+    picture = ScannedPicture(Path(""), RGB, NONE);
+    picture.resolution = 150;
+    ASSERT_EQ(OS_STS_SUCCESS, add(other, picture, next));
+    EXPECT_EQ("101x67 300x300101x67 150x150", Look(book)) << "complete without a last page";
+    const ScannedPicture gray(Path(""), GRAY, NONE);
+    ASSERT_EQ(OS_STS_SUCCESS, add(other, gray, last));
+    EXPECT_EQ("101x67 300x300101x67 150x150101x67 300x300", Look(book));
+    EXPECT_EQ(0, Difference(fax, see(0)));
+    EXPECT_EQ(0, Difference(picture.pixels, see(1)));
+    EXPECT_EQ(0, Difference(gray.pixels, see(2)));
+
+    // What fails leaves the pages before.
+    const std::string bytes = InstalledTree::Read(book);
+    signal(SIGXFSZ, SIG_IGN);
+    const rlimit limit = {bytes.size() + 4096, bytes.size() + 4096};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_EQ(OS_STS_FAILED, add(other, gray, next));
+    EXPECT_EQ(bytes, InstalledTree::Read(book));
+    EXPECT_EQ(OS_STS_SUCCESS, m_image->Close());
+    ASSERT_EQ(OS_STS_SUCCESS, add(*m_image, gray, last)) << "the only page";
+    EXPECT_EQ("101x67 300x300", Look(book));
+}
+
+TEST_F(Image, OfEveryKindOpensAsBitmap)
+{
+    for (const auto& [format, padding, headerBytes, bytes] :
+         {std::tuple(BW, 0, 62, 16 * 67), std::tuple(BW, 3, 62, 16 * 67),
+          std::tuple(GRAY, 3, 1078, 104 * 67), std::tuple(RGB, 0, 54, 304 * 67)}) {
+        SCOPED_TRACE(testing::Message() << format << " +" << padding);
+        const ScannedPicture picture(Path(""), format, NONE, padding);
+        ASSERT_EQ(OS_STS_SUCCESS, Create("page.bmp", picture));
+        EXPECT_EQ(headerBytes + bytes, std::filesystem::file_size(Path("page.bmp")));
+        EXPECT_EQ("101x67 300x300", Look(Path("page.bmp")));
+        EXPECT_EQ(0, Difference(picture.pixels, ReadPixels("bmptopnm " + Path("page.bmp"))));
+
+        // Without the file's header: bottom-up, and as scanned.
+        ASSERT_EQ(OS_STS_SUCCESS, Create("page.dib", picture));
+        ASSERT_EQ(OS_STS_SUCCESS, Create("page.rawbmp", picture));
+        const std::string bmp = InstalledTree::Read(Path("page.bmp"));
+        const std::string raw = InstalledTree::Read(Path("page.rawbmp"));
+        EXPECT_EQ(bmp.substr(14), InstalledTree::Read(Path("page.dib")));
+        EXPECT_EQ(bmp.substr(headerBytes, bytes / 67), raw.substr(raw.size() - bytes / 67));
+    }
+}
+
+// Decodes with another program, as a host would with its own codec.
+EOSSTS Decode(void* a_context, const char* a_input, uint32_t, EOSIMAGECOMPRESSION, EOSIMAGEFORMAT,
+              uint32_t, uint32_t, const char* a_output, uint32_t* a_outputBytes)
+{
+    if (a_context == nullptr) {
+        return OS_STS_BUSY;
+    }
+    RunProgram(std::string("convert jpeg:") + a_input + " bgr:" + a_output);
+    *a_outputBytes = static_cast<uint32_t>(std::filesystem::file_size(a_output));
+    return OS_STS_SUCCESS;
+}
+
+TEST_F(Image, ThatIsCompressedNeedsADecoderForABitmap)
+{
+    const ScannedPicture picture(Path(""), RGB, JPEG);
+    EXPECT_EQ(OS_STS_FAILED, Create("page.bmp", picture));
+    EXPECT_EQ(OS_STS_SUCCESS, m_image->RegisterDecompressionFunction(nullptr, Decode));
+    EXPECT_EQ(OS_STS_BUSY, Create("page.bmp", picture)) << "the decoder's own status";
+    EXPECT_EQ(OS_STS_SUCCESS, m_image->RegisterDecompressionFunction(this, Decode));
+    ASSERT_EQ(OS_STS_SUCCESS, Create("page.bmp", picture));
+    EXPECT_GE(4, Difference(picture.pixels, ReadPixels("bmptopnm " + Path("page.bmp"))));
+    RunProgram("! ls " + std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) +
+               "/osi* 2>/dev/null");
 }
 
 } // namespace

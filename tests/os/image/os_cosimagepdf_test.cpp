@@ -4,14 +4,11 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <optional>
 #include <sys/resource.h>
 #include <tuple>
 
-#include "os/config/os_coscfg.h"
-#include "os/config/os_coscfgroots.h"
+#include "tests/os/image/image_services.h"
 #include "tests/os/image/scanned_picture.h"
-#include "tests/support/running_services.h"
 
 namespace {
 
@@ -19,23 +16,8 @@ using testing::HasSubstr;
 using testing::Not;
 namespace fs = std::filesystem;
 
-class PdfImage : public testing::Test {
+class PdfImage : public ImageServices {
 protected:
-    PdfImage()
-    {
-        const fs::path library = fs::path(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) /
-                                 COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) / "lib";
-        fs::create_directories(library);
-        fs::create_symlink(fs::path(OsCfgOwnFile()).parent_path() / "pdfras", library / "pdfras");
-        Configure(OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
-        m_image.emplace();
-    }
-
-    std::string Path(const std::string& a_name) const { return m_services.Tree().Path(a_name); }
-    static void Configure(EOSCFGTAG a_tag, const char* a_value)
-    {
-        EXPECT_EQ(OS_STS_SUCCESS, g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, a_tag, a_value));
-    }
     // As the driver writes its pages.
     EOSSTS Create(const ScannedPicture& a_picture, const std::string& a_profile,
                   const char* a_certificate = nullptr, const char* a_password = nullptr)
@@ -62,9 +44,7 @@ protected:
                    name + ".pem -out " + name + ".pfx");
     }
 
-    RunningServices m_services;
     const std::string m_page = Path("page.pdf");
-    std::optional<COsImage> m_image;
 };
 
 constexpr const char* s_passwords =

@@ -1,0 +1,63 @@
+// Work and its peers by the time of the processor, also that of programs that they run.
+
+#pragma once
+
+#include <benchmark/benchmark.h>
+#include <functional>
+#include <sched.h>
+#include <spawn.h>
+#include <string>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vector>
+
+inline double ProcessorTime()
+{
+    double seconds = 0;
+    for (const int who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
+        rusage usage = {};
+        getrusage(who, &usage);
+        for (const timeval& time : {usage.ru_utime, usage.ru_stime}) {
+            seconds += static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
+        }
+    }
+    return seconds;
+}
+
+// Measures what a_work does to so many bytes. What a_prepare does before doesn't count.
+template <class Work>
+void Measure(
+    benchmark::State& a_state, size_t a_bytes, const Work& a_work,
+    const std::function<void()>& a_prepare = [] {})
+{
+    cpu_set_t before;
+    cpu_set_t one;
+    sched_getaffinity(0, sizeof(before), &before);
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    sched_setaffinity(0, sizeof(one), &one);
+    for (auto _ : a_state) {
+        a_prepare();
+        const double start = ProcessorTime();
+        if (!a_work()) {
+            a_state.SkipWithError("it failed");
+        }
+        a_state.SetIterationTime(ProcessorTime() - start);
+    }
+    sched_setaffinity(0, sizeof(before), &before);
+    a_state.SetBytesProcessed(static_cast<int64_t>(a_state.iterations() * a_bytes));
+}
+
+inline bool RunProgram(std::vector<std::string> a_arguments)
+{
+    std::vector<char*> arguments;
+    for (std::string& argument : a_arguments) {
+        arguments.push_back(argument.data());
+    }
+    arguments.push_back(nullptr);
+    pid_t pid = 0;
+    int status = -1;
+    return posix_spawnp(&pid, arguments[0], nullptr, nullptr, arguments.data(), environ) == 0 &&
+           waitpid(pid, &status, 0) == pid && status == 0;
+}

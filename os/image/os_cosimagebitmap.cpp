@@ -1,0 +1,184 @@
+// Bitmap files, with and without the file's own header. Only pixels make bitmaps: compressed images
+// need a function from outside that decodes them.
+
+#include <algorithm>
+#include <tuple>
+
+#include "os/base/os_bytes.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "os/image/os_cosimageimpl.h"
+#include "os/image/os_imageoutput.h"
+
+namespace {
+
+template <std::unsigned_integral T>
+void Append(std::string* a_bytes, std::type_identity_t<T> a_number)
+{
+    char bytes[sizeof(T)];
+    OsWriteNumber<T>(bytes, a_number);
+    a_bytes->append(bytes, sizeof bytes);
+}
+
+constexpr double s_inchesPerMetre = 39.3701;
+
+struct Kind {
+    uint16_t bitsPerPixel;
+    uint32_t colours; // in the palette
+    long widthBit;    // of the setting that writes the width with the padding
+};
+// By the numbers of EOSIMAGEFORMAT.
+constexpr Kind s_kinds[] = {{}, {1, 2, 1}, {8, 256, 2}, {24, 0, 4}};
+
+std::string MakeHeader(const OsReportImage& a_image, uint32_t a_paddedRow)
+{
+    const Kind& kind = s_kinds[a_image.format];
+    const bool isWide = (COsCfg::GetLong(OS_CFGTAG_FORCE_BITMAP_WIDTH, 0) & kind.widthBit) != 0;
+    const uint32_t dotsPerMetre =
+        static_cast<uint32_t>(a_image.resolution * s_inchesPerMetre + 0.5);
+    std::string header;
+    Append<uint32_t>(&header, 40); // bytes without the palette
+    Append<uint32_t>(&header, isWide ? a_paddedRow * 8 / kind.bitsPerPixel : a_image.width);
+    Append<uint32_t>(&header, a_image.height);
+    Append<uint16_t>(&header, 1); // plane
+    Append<uint16_t>(&header, kind.bitsPerPixel);
+    Append<uint32_t>(&header, 0); // not compressed
+    Append<uint32_t>(&header, a_paddedRow * a_image.height);
+    Append<uint32_t>(&header, dotsPerMetre);
+    Append<uint32_t>(&header, dotsPerMetre);
+    Append<uint32_t>(&header, kind.colours);
+    Append<uint32_t>(&header, 0);                 // all colours count
+    for (uint32_t i = 0; i < kind.colours; ++i) { // from black to white
+        const uint32_t shade = i * 255 / (kind.colours - 1);
+        Append<uint32_t>(&header, shade * 0x01010101);
+    }
+    return header;
+}
+
+} // namespace
+
+std::string COsImageImpl::BitmapFileHeader(uint32_t a_headerBytes, uint32_t a_imageBytes)
+{
+    constexpr uint32_t ownBytes = 14;
+    std::string header = "BM";
+    Append<uint32_t>(&header, ownBytes + a_headerBytes + a_imageBytes);
+    Append<uint32_t>(&header, 0);
+    Append<uint32_t>(&header, ownBytes + a_headerBytes);
+    return header;
+}
+
+EOSSTS COsImageImpl::CreateBitmap(std::string_view a_data)
+{
+    if (m_image.compression == OS_IMAGECOMPRESSION_NONE) {
+        return WriteBitmap(a_data, m_image.format == OS_IMAGEFORMAT_RGB24);
+    }
+    char file[g_osPathSize];
+    if (COsFile::GetTempName(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), file, "osi", sizeof file) !=
+        OS_STS_SUCCESS) {
+        return OS_STS_FAILED;
+    }
+    EOSSTS status = Decompress(file);
+    if (status == OS_STS_SUCCESS) {
+        const OsMappedFile decoded(file);
+        std::string_view rows = decoded.GetContent().substr(0, m_image.bytes);
+        std::string packed;
+        m_image.compression = OS_IMAGECOMPRESSION_NONE;
+        status = m_image.Pack(&rows, &packed) ? WriteBitmap(rows, false) : OS_STS_FAILED;
+    }
+    std::ignore = COsFile::Delete(file, OS_FILETYPE_FILE); // perhaps it was never made
+    return status;
+}
+
+// Without a registered function one of the plug-in's is taken.
+EOSSTS COsImageImpl::Decompress(const char* a_output)
+{
+    if (m_decompress == nullptr) {
+        const std::string_view functions = COsCfg::PramuxGetReportFunctions();
+        const size_t found = functions.find("<functionname>OsImageDecompress</functionname>");
+        m_decompress = reinterpret_cast<OsImageDecompress>(COsString::StrToFastHexIntPtr(
+            OsXmlElement(functions.substr(std::min(found, functions.size())), "functionptr")
+                .c_str()));
+    }
+    if (m_decompress == nullptr) {
+        OS_LOG_SEVERE("no compression function registered...");
+        return OS_STS_FAILED;
+    }
+    const EOSSTS status =
+        m_decompress(m_decompressContext, m_image.file.c_str(), m_image.bytes, m_image.compression,
+                     m_image.format, m_image.width, m_image.height, a_output, &m_image.bytes);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_SEVERE("decompression function failed...");
+    }
+    return status;
+}
+
+EOSSTS COsImageImpl::WriteBitmap(std::string_view a_rows, bool a_swapsColours)
+{
+    constexpr size_t pieceBytes = 1024 * 1024; // that go to the file in one go
+    const uint64_t row = m_image.RowBytes();
+    const uint64_t paddedRow = (row + 3) / 4 * 4;
+    const uint64_t area = paddedRow * m_image.height;
+    const bool hasFileHeader =
+        m_format == OS_IMAGEFILEFORMAT_BMP || m_format == OS_IMAGEFILEFORMAT_BMPTOPDOWN;
+    const bool isBottomUp =
+        m_format == OS_IMAGEFILEFORMAT_BMP || m_format == OS_IMAGEFILEFORMAT_DIB;
+    if (area > UINT32_MAX - pieceBytes) {
+        OS_LOG_SEVERE("a bitmap can't have more than 4 GB...<%s>", m_fileName.c_str());
+        return OS_STS_FAILED;
+    }
+    std::string bytes = MakeHeader(m_image, static_cast<uint32_t>(paddedRow));
+    if (hasFileHeader) {
+        bytes.insert(
+            0, BitmapFileHeader(static_cast<uint32_t>(bytes.size()), static_cast<uint32_t>(area)));
+    }
+    m_pageOffset = 0;
+    m_headerBytes = bytes.size();
+    OsImageOutput output;
+    if (!output.Create(m_fileName, m_image.file)) {
+        return OS_STS_FAILED;
+    }
+    for (uint32_t i = 0; i < m_image.height; ++i) {
+        const size_t begin = bytes.size();
+        bytes += a_rows.substr((isBottomUp ? m_image.height - 1 - i : i) * row, row);
+        for (size_t pixel = begin; a_swapsColours && pixel < bytes.size(); pixel += 3) {
+            std::swap(bytes[pixel], bytes[pixel + 2]);
+        }
+        bytes.append(paddedRow - row, '\0');
+        if (bytes.size() >= pieceBytes || i + 1 == m_image.height) {
+            if (!output.Put(bytes)) {
+                return OS_STS_FAILED;
+            }
+            bytes.clear();
+        }
+    }
+    m_image.bytes = static_cast<uint32_t>(area);
+    return output.Finish() ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
+EOSSTS COsImageImpl::ParseBmpHeader(std::string_view a_file)
+{
+    constexpr size_t fileHeaderBytes = 14;
+    constexpr size_t headerBytes = 40;
+    if (a_file.size() < fileHeaderBytes + headerBytes) {
+        OS_LOG_ERROR("the file is too short...<%s>", m_fileName.c_str());
+        return OS_STS_FAILED;
+    }
+    const char* const header = a_file.data() + fileHeaderBytes;
+    const uint32_t colours = OsReadNumber<uint32_t>(header + 32);
+    const Kind* const kind =
+        std::ranges::find(s_kinds + 1, std::end(s_kinds), colours, &Kind::colours);
+    if (kind == std::end(s_kinds)) {
+        OS_LOG_ERROR("unrecognized colors-used...%u", colours);
+        return OS_STS_FAILED;
+    }
+    m_image.compression = OS_IMAGECOMPRESSION_NONE;
+    m_image.format = static_cast<EOSIMAGEFORMAT>(kind - s_kinds);
+    m_image.width = OsReadNumber<uint32_t>(header + 4);
+    m_image.height = OsReadNumber<uint32_t>(header + 8);
+    m_image.bytes = OsReadNumber<uint32_t>(header + 20);
+    m_image.resolution =
+        static_cast<uint32_t>(OsReadNumber<uint32_t>(header + 24) / s_inchesPerMetre + 0.5);
+    m_headerBytes = OsReadNumber<uint32_t>(a_file.data() + 10);
+    return OS_STS_SUCCESS;
+}

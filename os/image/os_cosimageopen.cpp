@@ -1,0 +1,266 @@
+// Reads image files back: what they hold, and their bytes.
+
+#include <algorithm>
+
+#include "os/base/text/os_strgive.h"
+#include "os/document/os_xmlelement.h"
+#include "os/image/os_cosimageimpl.h"
+#include "os/image/os_imageoutput.h"
+#include "os/image/os_tiffdirectory.h"
+
+EOSSTS COsImageImpl::Open(const char* a_fileName, char* a_reportImage, uint32_t a_size,
+                          EOSIMAGEFILEFORMAT* a_format)
+{
+    if (a_fileName == nullptr || a_reportImage == nullptr || a_size == 0) {
+        OS_LOG_SEVERE("%s...", a_fileName == nullptr      ? "a_szFilename is null"
+                               : a_reportImage == nullptr ? "a_szReportImage is null"
+                                                          : "a_sizetReportImage is zero");
+        return OS_STS_FAILED;
+    }
+    m_format = OS_IMAGEFILEFORMAT_UNKNOWN;
+    m_fileName = a_fileName;
+    m_pageOffset = 0;
+    m_headerBytes = 0;
+    m_image = {};
+    m_image.file = a_fileName;
+    m_view = std::make_unique<OsMappedFile>(a_fileName);
+    if (!*m_view) {
+        OS_LOG_ERROR("Unable to open file...<%s>", a_fileName);
+        m_view.reset();
+        return OS_STS_FAILED;
+    }
+    if (a_format != nullptr && *a_format == OS_IMAGEFILEFORMAT_BYTES) {
+        m_image.bytes = static_cast<uint32_t>(m_view->GetContent().size());
+        return OS_STS_SUCCESS;
+    }
+    const bool isRead = ReadHeader(m_view->GetContent());
+    if (a_format != nullptr) {
+        *a_format = m_format;
+    }
+    if (!isRead) {
+        m_view.reset();
+        return OS_STS_FAILED;
+    }
+    m_openedFile = m_fileName;
+    m_openedOffset = m_headerBytes;
+    return OsStrGive(a_reportImage, a_size, m_image.ToText());
+}
+
+bool COsImageImpl::ReadHeader(std::string_view a_file)
+{
+    static constexpr struct {
+        std::string_view start;
+        EOSIMAGEFILEFORMAT format;
+        EOSSTS (COsImageImpl::*parse)(std::string_view a_file);
+        const char* name;
+    } formats[] = {
+        {"II", OS_IMAGEFILEFORMAT_TIFF, &COsImageImpl::ParseTiffHeader, "ParseTiffHeader"},
+        {"\xFF\xD8\xFF\xE0", OS_IMAGEFILEFORMAT_JFIF, &COsImageImpl::ParseJfifHeader,
+         "ParseJfifHeader"},
+        {"%PDF", OS_IMAGEFILEFORMAT_PDFRASTER, &COsImageImpl::ParsePdfrasterHeader,
+         "ParsePdfrasterHeader"},
+        {"BM", OS_IMAGEFILEFORMAT_BMP, &COsImageImpl::ParseBmpHeader, "ParseBmpHeader"},
+    };
+    const auto* const found = std::ranges::find_if(
+        formats, [&](const auto& a_format) { return a_file.starts_with(a_format.start); });
+    if (found == std::end(formats)) {
+        OS_LOG_ERROR("We can't auto-identify this image...");
+        return false;
+    }
+    m_format = found->format;
+    const bool isParsed = (this->*found->parse)(a_file) == OS_STS_SUCCESS;
+    m_image.resolution = std::max(m_image.resolution, 1U); // many files don't tell it
+    const uint64_t pixels =
+        m_image.compression == OS_IMAGECOMPRESSION_NONE ? m_image.RowBytes() * m_image.height : 1;
+    if (!isParsed || m_headerBytes + m_image.bytes > a_file.size() || m_image.bytes < pixels) {
+        OS_LOG_SEVERE("%s failed...", found->name);
+        return false;
+    }
+    return true;
+}
+
+EOSSTS COsImageImpl::ParseTiffHeader(std::string_view a_file)
+{
+    const auto read = [a_file](EOSTIFFTAG a_tag) { return OsTiffNumber(a_file, a_tag); };
+    const uint32_t bits = read(OS_TIFFTAG_BITSPERSAMPLE);
+    const uint32_t samples = read(OS_TIFFTAG_SAMPLESPERPIXEL);
+    if ((bits != 1 && bits != 8) || (samples != 1 && (samples != 3 || bits != 8))) {
+        OS_LOG_SEVERE("unrecognized tiff header bitdepth...%u", bits);
+        return OS_STS_FAILED;
+    }
+    m_image.format = bits == 1      ? OS_IMAGEFORMAT_BW
+                     : samples == 1 ? OS_IMAGEFORMAT_GRAY8
+                                    : OS_IMAGEFORMAT_RGB24;
+    const uint32_t compression = read(OS_TIFFTAG_COMPRESSION);
+    switch (compression) {
+    case OS_TIFFCOMPRESSION_NONE:
+        m_image.compression = OS_IMAGECOMPRESSION_NONE;
+        break;
+    case OS_TIFFCOMPRESSION_GROUP4:
+        m_image.compression = OS_IMAGECOMPRESSION_GROUP4;
+        break;
+    case OS_TIFFCOMPRESSION_OLDJPEG:
+    case OS_TIFFCOMPRESSION_JPEG:
+        m_image.compression = OS_IMAGECOMPRESSION_JPEG;
+        break;
+    default:
+        OS_LOG_SEVERE("Unrecognized pod.m_eosimagecompression...%u", compression);
+        return OS_STS_FAILED;
+    }
+    m_image.width = read(OS_TIFFTAG_WIDTH);
+    m_image.height = read(OS_TIFFTAG_HEIGHT);
+    m_image.resolution = read(OS_TIFFTAG_XRESOLUTION);
+    m_image.bytes = read(OS_TIFFTAG_STRIPBYTECOUNTS);
+    m_headerBytes = read(OS_TIFFTAG_STRIPOFFSETS);
+    if (read(OS_TIFFTAG_ROWSPERSTRIP) < m_image.height) {
+        OS_LOG_ERROR("the image is in pieces...<%s>", m_fileName.c_str());
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+// The image is the first object of the file, and what describes it stands behind it in plain text.
+EOSSTS COsImageImpl::ParsePdfrasterHeader(std::string_view a_file)
+{
+    constexpr size_t window = 4096; // in which the one begins, and in old files the other ends
+    constexpr std::string_view streamStart = "\r\nstream\r\n";
+    constexpr std::string_view streamEnd = "\r\nendstream\r\n";
+    constexpr std::string_view lengthName = "/Length ";
+    const std::string_view front = a_file.substr(0, window);
+    const size_t stream = front.find(streamStart, front.find("/ColorSpace"));
+    if (stream == std::string_view::npos) {
+        OS_LOG_ERROR("Couldn't find the stream...");
+        return OS_STS_FAILED;
+    }
+    const size_t begin = stream + streamStart.size();
+    const size_t length = front.rfind(lengthName, stream);
+    size_t end = length == std::string_view::npos
+                     ? length
+                     : begin + OsImageNumber(front.substr(length + lengthName.size()));
+    if (end > a_file.size() || !a_file.substr(end).starts_with(streamEnd)) {
+        end = a_file.find(streamEnd,
+                          std::max(begin, a_file.size() - std::min(window, a_file.size())));
+    }
+    if (end == std::string_view::npos) {
+        OS_LOG_ERROR("Couldn't find the stream...");
+        return OS_STS_FAILED;
+    }
+    const std::string_view rest = a_file.substr(end);
+    if (rest.find("/Encrypt") != std::string_view::npos) {
+        OS_LOG_ERROR("an encrypted image can't be read...<%s>", m_fileName.c_str());
+        return OS_STS_FAILED;
+    }
+    m_headerBytes = begin;
+    m_image.bytes = static_cast<uint32_t>(end - begin);
+    return ParseTwainDirect(rest);
+}
+
+EOSSTS COsImageImpl::ParseTwainDirect(std::string_view a_text)
+{
+    if (a_text.find("<twaindirect:") == std::string_view::npos) {
+        OS_LOG_ERROR("Couldn't find the metadata...");
+        return OS_STS_FAILED;
+    }
+    const std::string metadata = OsXmlElement(a_text, "twaindirect:twaindirect");
+    if (metadata.empty()) {
+        OS_LOG_ERROR("Grabbing the metadata failed...");
+        return OS_STS_FAILED;
+    }
+    const std::string compression = OsXmlElement(metadata, "s:compression");
+    m_image.compression = compression == "none"     ? OS_IMAGECOMPRESSION_NONE
+                          : compression == "group4" ? OS_IMAGECOMPRESSION_GROUP4
+                                                    : OS_IMAGECOMPRESSION_JPEG;
+    const std::string format = OsXmlElement(metadata, "s:pixelFormat");
+    m_image.format = format == "bw1"     ? OS_IMAGEFORMAT_BW
+                     : format == "gray8" ? OS_IMAGEFORMAT_GRAY8
+                     : format == "rgb24" ? OS_IMAGEFORMAT_RGB24
+                                         : OS_IMAGEFORMAT_UNKNOWN;
+    if (m_image.format == OS_IMAGEFORMAT_UNKNOWN) {
+        OS_LOG_ERROR("unrecognized pixelFormat: <%s>", format.c_str());
+        return OS_STS_FAILED;
+    }
+    m_image.resolution = OsImageNumber(OsXmlElement(metadata, "n:resolution"));
+    m_image.width = OsImageNumber(OsXmlElement(metadata, "n:pixelWidth"));
+    m_image.height = OsImageNumber(OsXmlElement(metadata, "n:pixelHeight"));
+    return OS_STS_SUCCESS;
+}
+
+// Asked for nothing but the count, both of these only tell it.
+EOSSTS COsImageImpl::GetHeaderData(void* a_buffer, uint32_t a_size, uint32_t* a_transferred)
+{
+    if (a_buffer == nullptr && a_size == 0 && a_transferred != nullptr && m_view != nullptr) {
+        *a_transferred = static_cast<uint32_t>(m_headerBytes);
+        return OS_STS_SUCCESS;
+    }
+    if (!CanGive(a_buffer, a_transferred)) {
+        return OS_STS_FAILED;
+    }
+    *a_transferred = static_cast<uint32_t>(m_headerBytes);
+    if (a_size < m_headerBytes) {
+        OS_LOG_SEVERE("a_sizetHeader is too small...");
+        return OS_STS_NOROOM;
+    }
+    m_view->GetContent().copy(static_cast<char*>(a_buffer), m_headerBytes, m_pageOffset);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsImageImpl::GetImageData(void* a_buffer, uint32_t a_offset, uint32_t a_bytes,
+                                  uint32_t* a_transferred)
+{
+    if (a_buffer == nullptr && a_offset == 0 && a_bytes == 0 && a_transferred != nullptr &&
+        m_view != nullptr) {
+        *a_transferred = m_image.bytes;
+        return OS_STS_SUCCESS;
+    }
+    if (!CanGive(a_buffer, a_transferred)) {
+        return OS_STS_FAILED;
+    }
+    *a_transferred = m_image.bytes;
+    if (a_bytes == 0 || a_offset > m_image.bytes) {
+        OS_LOG_SEVERE("%s...", a_bytes == 0 ? "a_sizetBytes is zero"
+                                            : "a_sizetOffset goes beyond end of image");
+        return OS_STS_NOROOM;
+    }
+    *a_transferred = static_cast<uint32_t>(m_view->GetContent().copy(
+        static_cast<char*>(a_buffer), std::min(a_bytes, m_image.bytes - a_offset),
+        m_pageOffset + m_headerBytes + a_offset));
+    return OS_STS_SUCCESS;
+}
+
+bool COsImageImpl::CanGive(const void* a_buffer, const uint32_t* a_transferred) const
+{
+    if (m_view == nullptr || a_buffer == nullptr || a_transferred == nullptr) {
+        OS_LOG_SEVERE("%s...", m_view == nullptr     ? "must Create/Open before GetHeaderData"
+                               : a_buffer == nullptr ? "a_pvHeader is NULL"
+                                                     : "a_pvTransferred is NULL");
+        return false;
+    }
+    return true;
+}
+
+EOSSTS COsImageImpl::Save(const char* a_fileName)
+{
+    std::string fileHeader;
+    switch (m_format) {
+    case OS_IMAGEFILEFORMAT_TIFF:
+    case OS_IMAGEFILEFORMAT_JFIF:
+    case OS_IMAGEFILEFORMAT_BMP:
+    case OS_IMAGEFILEFORMAT_BMPTOPDOWN:
+    case OS_IMAGEFILEFORMAT_PDFRASTER:
+        break;
+    case OS_IMAGEFILEFORMAT_DIB:
+    case OS_IMAGEFILEFORMAT_RAWBMP:
+        fileHeader = BitmapFileHeader(static_cast<uint32_t>(m_headerBytes), m_image.bytes);
+        break;
+    default:
+        OS_LOG_SEVERE("Unsupported a_eosimagefileformat...%d", m_format);
+        return OS_STS_FAILED;
+    }
+    if (!CanGive(a_fileName, &m_image.bytes)) {
+        return OS_STS_FAILED;
+    }
+    OsImageOutput output;
+    const bool isWritten = output.Create(a_fileName, m_fileName) && output.Put(fileHeader) &&
+                           output.Put(m_view->GetContent()) && output.Finish();
+    return isWritten ? OS_STS_SUCCESS : OS_STS_FAILED;
+}

@@ -1,0 +1,179 @@
+#include "os/image/os_cosimage.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <random>
+#include <vector>
+
+#include "os/document/os_xmlelement.h"
+#include "tests/os/image/image_services.h"
+#include "tests/os/image/scanned_picture.h"
+
+namespace {
+
+class OpenedImage : public ImageServices {
+protected:
+    EOSSTS Open(const std::string& a_file, EOSIMAGEFILEFORMAT* a_format = nullptr)
+    {
+        m_report.assign(2048, '\0');
+        const EOSSTS status = m_image->Open(a_file.c_str(), m_report.data(), 2048, a_format);
+        m_report.resize(m_report.find('\0'));
+        return status;
+    }
+    std::string Header()
+    {
+        uint32_t count = 0;
+        EXPECT_EQ(OS_STS_SUCCESS, m_image->GetHeaderData(nullptr, 0, &count));
+        std::string bytes(count, '\0');
+        EXPECT_EQ(OS_STS_SUCCESS, m_image->GetHeaderData(bytes.data(), count, &count));
+        return bytes;
+    }
+    std::string Data()
+    {
+        uint32_t bytes = 0;
+        EXPECT_EQ(OS_STS_SUCCESS, m_image->GetImageData(nullptr, 0, 0, &bytes));
+        std::string data(bytes, '\0');
+        const uint32_t half = bytes / 2;
+        uint32_t count = 0;
+        EXPECT_EQ(OS_STS_SUCCESS, m_image->GetImageData(data.data(), 0, half, &count));
+        EXPECT_EQ(half, count);
+        EXPECT_EQ(OS_STS_SUCCESS, m_image->GetImageData(&data[half], half, bytes, &count));
+        EXPECT_EQ(bytes - half, count);
+        return data;
+    }
+
+    std::string m_report;
+};
+
+constexpr struct {
+    EOSIMAGEFORMAT format;
+    EOSIMAGECOMPRESSION compression;
+    const char* file;
+} s_files[] = {
+    {OS_IMAGEFORMAT_BW, OS_IMAGECOMPRESSION_NONE, "page.tif"},
+    {OS_IMAGEFORMAT_BW, OS_IMAGECOMPRESSION_GROUP4, "page.tif"},
+    {OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE, "page.tif"},
+    {OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_NONE, "page.tif"},
+    {OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_JPEG, "page.tif"},
+    {OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_JPEG, "page.jpg"},
+    {OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_JPEG, "page.jpg"},
+    {OS_IMAGEFORMAT_BW, OS_IMAGECOMPRESSION_GROUP4, "page.pdf"},
+    {OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE, "page.pdf"},
+    {OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_JPEG, "page.pdf"},
+    {OS_IMAGEFORMAT_BW, OS_IMAGECOMPRESSION_NONE, "page.bmp"},
+    {OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE, "page.bmp"},
+    {OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_NONE, "page.bmp"},
+};
+
+TEST_F(OpenedImage, IsDescribedAsItWasWritten)
+{
+    m_image->SetMetadata(std::string(20'000, 'm')); // longer than what a reader looks at in one go
+    for (const auto& f : s_files) {
+        SCOPED_TRACE(testing::Message() << f.format << " " << f.compression << " " << f.file);
+        const ScannedPicture picture(Path(""), f.format, f.compression);
+        const std::string file = Path(f.file);
+        ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(file.c_str(), picture.Report().c_str()));
+        ASSERT_EQ(OS_STS_SUCCESS, Open(file));
+        for (const char* element :
+             {"compressionmode", "imageformat", "imagewidth", "imageheight", "imageresolutionx"}) {
+            EXPECT_EQ(OsXmlElement(picture.Report(), element), OsXmlElement(m_report, element));
+        }
+        EXPECT_EQ(file, OsXmlElement(m_report, "imagefilename"));
+        const std::string scanned = InstalledTree::Read(picture.file);
+        const bool isBitmap = file.ends_with(".bmp");
+        if (!isBitmap) {
+            EXPECT_EQ(scanned, Data());
+        }
+        EXPECT_TRUE(InstalledTree::Read(file).starts_with(Header() + Data()));
+        ASSERT_EQ(OS_STS_SUCCESS, m_image->Save(Path("copy").c_str()));
+        EXPECT_EQ(InstalledTree::Read(file), InstalledTree::Read(Path("copy")));
+
+        // From one file to the other.
+        if (!isBitmap) {
+            ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(Path("other.pdf").c_str(), m_report.c_str()));
+            RunProgram("pdfimages " + Path("other.pdf") + " " + Path("seen"));
+            EXPECT_GE(4, Difference(picture.pixels, ReadPixels("cat " + Path("seen-000.p?m"))));
+            RunProgram("rm " + Path("seen-000.p?m"));
+        }
+        EXPECT_EQ(OS_STS_SUCCESS, m_image->Close());
+    }
+}
+
+TEST_F(OpenedImage, CanBeAnythingAndEndsInAStatus)
+{
+    std::mt19937 random(7);
+    COsLog* const log = std::exchange(g_poslog, nullptr); // thousands of errors go to the disk
+    for (const auto& f : s_files) {
+        SCOPED_TRACE(testing::Message() << f.format << " " << f.compression << " " << f.file);
+        const ScannedPicture picture(Path(""), f.format, f.compression);
+        const std::string file = Path(f.file);
+        ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(file.c_str(), picture.Report().c_str()));
+        const std::string whole = InstalledTree::Read(file);
+        ASSERT_EQ(OS_STS_SUCCESS, Open(file));
+        const size_t header = Header().size();
+        for (int i = 0; i < 300; ++i) {
+            std::string bytes = whole;
+            if (i % 3 == 0) {
+                bytes.resize(random() % (i % 2 == 0 ? header + 30 : bytes.size()));
+            }
+            for (int change = i % 4; change > 0 && !bytes.empty(); --change) {
+                const size_t place = random() % std::min(bytes.size(), header + 30);
+                bytes[place] = static_cast<char>(random() % 5 == 0 ? 0xFF : random());
+            }
+            std::filesystem::remove(file); // to write over it is much slower
+            InstalledTree::Write(file, bytes);
+            if (Open(file) == OS_STS_SUCCESS) {
+                EXPECT_LE(Data().size(), bytes.size());
+                EXPECT_EQ(OS_STS_SUCCESS, m_image->Close());
+            } else {
+                EXPECT_EQ(OS_STS_FAILED, m_image->Save(Path("copy").c_str()));
+            }
+        }
+    }
+    g_poslog = log;
+}
+
+TEST_F(OpenedImage, SaysWhatItCannotGive)
+{
+    uint32_t count = 0;
+    char buffer[16];
+    EXPECT_EQ(OS_STS_FAILED, m_image->GetHeaderData(buffer, 16, &count)) << "nothing is open";
+    EXPECT_EQ(OS_STS_FAILED, Open(Path("none.tif")));
+    InstalledTree::Write(Path("text"), "MM no image");
+    EOSIMAGEFILEFORMAT format = OS_IMAGEFILEFORMAT_TIFF;
+    EXPECT_EQ(OS_STS_FAILED, Open(Path("text"), &format));
+    EXPECT_EQ(OS_IMAGEFILEFORMAT_UNKNOWN, format);
+    format = OS_IMAGEFILEFORMAT_BYTES;
+    ASSERT_EQ(OS_STS_SUCCESS, Open(Path("text"), &format));
+    EXPECT_EQ("MM no image", Data());
+
+    const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
+    const std::string file = Path("page.dib");
+    const uint32_t bytes = 104 * 67;
+    // A file that was just written can be read, too, when the caller wants it.
+    ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(file.c_str(), picture.Report().c_str(), false, true));
+    EXPECT_EQ(OS_STS_NOROOM, m_image->GetHeaderData(buffer, 16, &count));
+    EXPECT_EQ(1064u, count);
+    EXPECT_EQ(OS_STS_NOROOM, m_image->GetImageData(buffer, bytes + 1, 16, &count));
+    EXPECT_EQ(bytes, count);
+    EXPECT_EQ(OS_STS_SUCCESS, m_image->GetImageData(buffer, bytes, 16, &count));
+    EXPECT_EQ(0u, count);
+    ASSERT_EQ(OS_STS_SUCCESS, m_image->Save(Path("saved.bmp").c_str()));
+    EXPECT_EQ(0, Difference(picture.pixels, ReadPixels("bmptopnm " + Path("saved.bmp"))));
+    EXPECT_EQ(OS_STS_FAILED, m_image->Save(file.c_str())) << "over itself";
+}
+
+TEST_F(OpenedImage, OfAnEncryptedPageIsRefused)
+{
+    Configure(OS_CFGTAG_FORCE_PDF_RASTER_ENCRYPT_METADATA, "0");
+    const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
+    const char* profile = "<type>password</type><passwordUser>a</passwordUser>"
+                          "<passwordOwner>b</passwordOwner>";
+    ASSERT_EQ(OS_STS_SUCCESS,
+              m_image->Create(Path("page.pdf").c_str(), picture.Report().c_str(), false, false,
+                              OS_IMAGEFILEFORMAT_PDFRASTER, OS_IMAGEMULTIPAGE_NONE, false, false, 0,
+                              nullptr, nullptr, profile));
+    EXPECT_EQ(OS_STS_FAILED, Open(Path("page.pdf")));
+}
+
+} // namespace

@@ -1,0 +1,21 @@
+// The encoder of PDF pages, in the tree of a test.
+
+#pragma once
+
+#include <filesystem>
+#include <tuple>
+
+#include "os/config/os_coscfg.h"
+#include "os/config/os_coscfgroots.h"
+
+// Image objects that are made from now on can write PDF pages.
+inline void InstallPdfEncoder()
+{
+    namespace fs = std::filesystem;
+    const fs::path library = fs::path(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) /
+                             COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) / "lib";
+    fs::create_directories(library);
+    fs::create_symlink(fs::path(OsCfgOwnFile()).parent_path() / "pdfras", library / "pdfras");
+    std::ignore =
+        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
+}
