@@ -62,6 +62,7 @@ inline constexpr OsSource g_sources[] = {
     {"os_filewatch", "os_cosfile"},
     {"os_imageoutput", "os_cosimage"},
     {"os_jpegheader", "os_cosimage"},
+    {"os_initext", "os_coscfg"},
     {"os_jsontree", "os_cosjson"},
     {"os_lineeditor", "os_cosfile"},
     {"os_packageformat", "os_cosfile"},

@@ -111,15 +111,14 @@ void COsCfgImpl::ReadCallerTable(const char* a_arguments)
     m_caller = table;
 }
 
-// A driver that starts beside a user of the services brings its keys when all else is loaded.
+// A driver that starts beside a user of the services brings its keys when all else is loaded. It
+// may have been there before, and the file has changed since.
 void COsCfgImpl::AddCallerTable(const char* a_arguments)
 {
-    if (m_caller.values != nullptr) {
-        return;
-    }
+    RestoreCallerValues();
     ReadCallerTable(a_arguments);
     if (m_isLoaded) {
-        LoadFile(GetFolder(OS_CFGTAG_CONST_INI));
+        std::ignore = LoadFile(GetFolder(OS_CFGTAG_CONST_INI)); // there may be none
     }
 }
 
@@ -183,7 +182,8 @@ void COsCfgImpl::LoadKey(const std::string& a_section, const std::string& a_key,
 {
     const unsigned tag = m_isLoaded ? 0 : FindName(s_tags, a_key.c_str());
     if (tag != 0) {
-        Set(FindName(s_sections, a_section.c_str()), tag, a_value);
+        // Nobody knows the keys of an unknown section.
+        std::ignore = Set(FindName(s_sections, a_section.c_str()), tag, a_value);
     }
     if (m_caller.values == nullptr) {
         return;
@@ -198,7 +198,9 @@ void COsCfgImpl::LoadKey(const std::string& a_section, const std::string& a_key,
 }
 
 // The caller's array outlives the texts of the files.
-COsCfgImpl::~COsCfgImpl()
+COsCfgImpl::~COsCfgImpl() { RestoreCallerValues(); }
+
+void COsCfgImpl::RestoreCallerValues()
 {
     while (!m_replaced.empty()) {
         *m_replaced.back().place = m_replaced.back().value;
@@ -221,9 +223,9 @@ const char* COsCfgImpl::Keep(std::string a_text)
     return m_texts.emplace_front(std::move(a_text)).c_str();
 }
 
-void COsCfgImpl::SetOwn(unsigned a_section, unsigned a_tag, std::string a_value)
+void COsCfgImpl::SetOwn(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value)
 {
-    Set(a_section, a_tag, Keep(std::move(a_value)));
+    m_values[a_section][a_tag] = Keep(std::move(a_value));
 }
 
 void COsCfgImpl::SetDefaults()

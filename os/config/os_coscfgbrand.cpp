@@ -2,16 +2,17 @@
 
 #include "os/config/os_coscfgbrand.h"
 
-#include <cstdio>
+#include <algorithm>
 #include <cstdlib>
+#include <optional>
 
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/config/os_coscfgroots.h"
 #include "os/config/os_cosresource.h"
+#include "os/config/os_initext.h"
 #include "os/document/os_xmlelement.h"
-#include "os/file/os_cosfile.h"
 
 static std::string ReadBrand()
 {
@@ -41,21 +42,17 @@ std::string OsBrandFolder()
 
 std::string OsBrandSetting(const char* a_key)
 {
-    char text[1024];
-    char* buffer = text;
-    uint32_t length = 0;
     const std::string path = OsCfgSystemFolder() + "/common/const.ini";
-    if (COsFile::ReadFile(path.c_str(), &buffer, true, sizeof text, &length) != OS_STS_SUCCESS) {
-        return {};
-    }
-    const std::string settings = OsStrLower({text, length});
-    const std::string start = std::string("\n") + a_key + "=";
-    const size_t found = settings.find(start);
-    if (found == std::string::npos) {
-        return {};
-    }
-    const size_t begin = found + start.size();
-    return settings.substr(begin, settings.find_first_of("\r\n", begin) - begin);
+    const std::string text = OsStrLower(OsIniRead(path, OsIniText::ms_most).value_or(""));
+    const size_t second = std::min(text.find('\n'), text.size()); // keys begin on the second line
+    std::optional<std::string> setting;
+    OsIniText(std::string_view(text).substr(second))
+        .ForEachKey([&](const std::string&, const std::string& a_name, std::string_view a_value) {
+            if (!setting && a_name == a_key) {
+                setting = a_value;
+            }
+        });
+    return setting.value_or("");
 }
 
 int COsCfg::TlsSecurityLevel()
@@ -79,6 +76,11 @@ const char* COsCfg::GetVersion() const { return Forward(m_impl, &COsCfgImpl::Get
 void COsCfgImpl::SetVersion()
 {
     char text[32] = {};
+    // Without its resources the library has no labels, capabilities and models either.
+    if (COsResource::GetVersion(g_osResourceLocal, text, sizeof text, "VERSION", true) !=
+        OS_STS_SUCCESS) {
+        OS_LOG_ERROR("the library has lost its resources...<%s>", OsCfgOwnFile().c_str());
+    }
     const long major = GetLong(OS_CFGTAG_VERSION_MAJOR_NUM);
     const long minor = GetLong(OS_CFGTAG_VERSION_MINOR_NUM);
     if (major != OsCfgToLong(m_version.major, 0) || minor != OsCfgToLong(m_version.minor, 0)) {
@@ -86,8 +88,6 @@ void COsCfgImpl::SetVersion()
             text, sizeof text, true, static_cast<int>(major), static_cast<int>(minor),
             static_cast<int>(GetLong(OS_CFGTAG_VERSION_PATCH_NUM)),
             static_cast<int>(GetLong(OS_CFGTAG_VERSION_BUILD_NUM)));
-    } else {
-        COsResource::GetVersion(g_osResourceLocal, text, sizeof text, "VERSION", true);
     }
     m_versionText = text;
 }

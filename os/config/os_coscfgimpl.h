@@ -27,8 +27,8 @@ public:
     const char* Get(unsigned a_section, unsigned a_tag);
     const char* GetByName(const char* a_section, const char* a_tag);
     EOSSTS Set(unsigned a_section, unsigned a_tag, const char* a_value);
-    // The same for a text that the configuration keeps as long as it lives.
-    void SetOwn(unsigned a_section, unsigned a_tag, std::string a_value);
+    // The same for keys of ours, and a text that the configuration keeps as long as it lives.
+    void SetOwn(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value);
     void Load();
     void AddCallerTable(const char* a_arguments);
 
@@ -56,7 +56,12 @@ private:
     };
 
     void ReadCallerTable(const char* a_arguments);
+    void RestoreCallerValues();
     const char** Find(unsigned a_section, unsigned a_tag);
+    void Put(EOSCFGTAG a_tag, const char* a_value)
+    {
+        m_values[OS_CFGSECTION_DSIDENTITY][a_tag] = a_value;
+    }
     const char* Keep(std::string a_text);
     long GetLong(EOSCFGTAG a_tag) { return OsCfgToLong(Get(OS_CFGSECTION_DSIDENTITY, a_tag), 0); }
     bool IsUtility() const

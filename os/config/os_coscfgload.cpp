@@ -6,9 +6,9 @@
 #include <filesystem>
 
 #include "os/base/text/os_strlower.h"
-#include "os/base/text/os_utf8.h"
 #include "os/config/os_coscfgbrand.h"
 #include "os/config/os_coscfgimpl.h"
+#include "os/config/os_initext.h"
 #include "os/config/os_logdirectories.h"
 #include "os/config/os_servicesstate.h"
 #include "os/file/os_cosfile.h"
@@ -26,7 +26,7 @@ void COsCfgImpl::Load()
     OS_LOG_DEBUG("Setting configuration defaults...");
     SetDefaults();
     SetStartValues();
-    LoadFile(GetFolder(OS_CFGTAG_CONST_INI));
+    std::ignore = LoadFile(GetFolder(OS_CFGTAG_CONST_INI)); // there may be none
     OS_LOG_DEBUG("Done setting configuration defaults...");
     SetFolders();
     SetupLog();
@@ -56,38 +56,27 @@ void COsCfgImpl::SetStartValues()
         {OS_CFGTAG_VERSION_YEAR, m_version.year},
     };
     for (const auto& [tag, value] : values) {
-        Set(OS_CFGSECTION_DSIDENTITY, tag, value);
+        Put(tag, value);
     }
 }
 
 EOSSTS COsCfgImpl::LoadFile(const char* a_path)
 {
-    constexpr size_t size = 65536; // what a longer file holds beyond it is ignored
-    std::string text(size, '\0');
-    char* buffer = text.data();
-    uint32_t length = 0;
-    if (COsFile::ReadFile(a_path, &buffer, true, size, &length) != OS_STS_SUCCESS) {
+    constexpr size_t most = 65535; // what a longer file holds beyond it is ignored
+    std::optional<std::string> text = OsIniRead(a_path, most);
+    if (!text) {
         return OS_STS_FILENOTFOUND;
     }
-    if (length == 0) {
+    if (text->empty()) {
         OS_LOG_ERROR("fread failed...<%s>", a_path);
         return OS_STS_FAILED;
     }
-    text.resize(length);
-
-    std::string section;
-    const size_t first = length - OsUtf8SkipMark(text).size();
-    for (size_t begin = first, end = 0; begin < text.size(); begin = end + 1) {
-        end = std::min(text.find_first_of("\r\n", begin), text.size());
-        const std::string line = text.substr(begin, end - begin);
-        const size_t equals = line.find('=');
-        if (line.starts_with('[')) {
-            section = line.substr(1, line.find(']') - 1);
-        } else if (!line.starts_with(';') && equals != std::string::npos) {
-            const size_t value = std::min(line.find_first_not_of(" \t", equals + 1), line.size());
-            LoadKey(section, line.substr(0, equals), Keep(line.substr(value)));
-        }
-    }
+    std::replace(text->begin(), text->end(), '\r', '\n'); // some editors end lines with it alone
+    OsIniText(*text, most)
+        .ForEachKey([this](const auto& a_section, const auto& a_key, std::string_view a_value) {
+            a_value.remove_prefix(std::min(a_value.find_first_not_of(" \t"), a_value.size()));
+            LoadKey(a_section, a_key, Keep(std::string(a_value)));
+        });
     return OS_STS_SUCCESS;
 }
 
@@ -99,16 +88,17 @@ void COsCfgImpl::SetFolders()
         SetFolder({OS_CFGTAG_DESKTOP_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY_REAL}, desktop);
     }
     for (const auto& [tag, path] : m_folders) {
-        Set(OS_CFGSECTION_DSIDENTITY, tag, path);
+        Put(tag, path);
     }
 }
 
 void COsCfgImpl::SetupLog()
 {
     if (g_poslog != nullptr) {
+        const char* filter = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG_FILTER);
         g_poslog->Setup(GetFolder(OS_CFGTAG_TAV_LOG),
                         static_cast<unsigned>(GetLong(OS_CFGTAG_DEBUG)) | g_poslog->GetDebugLevel(),
-                        Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG_FILTER), nullptr);
+                        *filter == '\0' ? nullptr : filter, nullptr); // the start may have set one
     }
     const char* mirel = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MIREL_LOGPATH);
     if (m_entity == OS_CFGENTITY_DRIVER && *mirel == '\0') {
@@ -133,7 +123,7 @@ void COsCfgImpl::SetBrand()
         {OS_CFGTAG_MAC_MFG_IDENTITY, "macmfgidentity"},
         {OS_CFGTAG_SERVICE_NAME, "servicename"},
     };
-    const auto set = [this](unsigned a_section, EOSCFGTAG a_tag, const std::string& a_value) {
+    const auto set = [this](EOSCFGSECTION a_section, EOSCFGTAG a_tag, const std::string& a_value) {
         if (!a_value.empty()) {
             SetOwn(a_section, a_tag, a_value);
         }
@@ -157,14 +147,14 @@ void COsCfgImpl::SetFile(EOSCFGTAG a_tag, const char* a_name)
 
 void COsCfgImpl::SetSystem()
 {
-    Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_OS_NAME, m_info.GetString(OS_CFGINFO_OS_NAME));
+    Put(OS_CFGTAG_OS_NAME, m_info.GetString(OS_CFGINFO_OS_NAME));
     if (!COsFile::Exists(Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_RAMSCAN_TXT))) {
         SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_RAMSCAN_TXT,
                std::string(GetFolder(OS_CFGTAG_HOME_DIRECTORY)) + "/ramscan.txt");
     }
     if (GetLong(OS_CFGTAG_SANE_TWAIN_VERSION) == 0) {
         char version[32];
-        COsCfg::GetEnv("SANETWAIN_VERSION", "00000000", sizeof version, version);
+        std::ignore = COsCfg::GetEnv("SANETWAIN_VERSION", "00000000", sizeof version, version);
         SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_SANE_TWAIN_VERSION, version);
     }
 }
@@ -172,7 +162,7 @@ void COsCfgImpl::SetSystem()
 // The program that uses the driver; some of them need special treatment.
 void COsCfgImpl::SetApplication()
 {
-    const auto flag = [this](EOSCFGTAG a_tag) { Set(OS_CFGSECTION_DSIDENTITY, a_tag, "1"); };
+    const auto flag = [this](EOSCFGTAG a_tag) { Put(a_tag, "1"); };
 
     std::error_code ignored;
     const std::string self = fs::read_symlink("/proc/self/exe", ignored);

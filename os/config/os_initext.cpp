@@ -9,6 +9,7 @@
 
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_utf8.h"
+#include "os/file/os_cosfile.h"
 
 static bool IsSection(std::string_view a_line) { return a_line.starts_with('['); }
 
@@ -34,10 +35,23 @@ static std::optional<size_t> LineNumber(std::string_view a_key)
     return isNumber ? std::optional(number) : std::nullopt;
 }
 
-OsIniText::OsIniText(std::string_view a_file) : m_isCut(a_file.size() > ms_most)
+std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most)
+{
+    std::string content(a_most + 2, '\0');
+    char* buffer = content.data();
+    uint32_t length = 0;
+    if (COsFile::ReadFile(a_path.c_str(), &buffer, true, static_cast<uint32_t>(content.size()),
+                          &length) != OS_STS_SUCCESS) {
+        return std::nullopt;
+    }
+    content.resize(length);
+    return content;
+}
+
+OsIniText::OsIniText(std::string_view a_file, size_t a_most) : m_isCut(a_file.size() > a_most)
 {
     if (m_isCut) { // half a value would read like a whole one
-        a_file = a_file.substr(0, a_file.substr(0, ms_most).rfind('\n') + 1);
+        a_file = a_file.substr(0, a_file.substr(0, a_most).rfind('\n') + 1);
     }
     a_file = OsUtf8SkipMark(a_file);
     while (!a_file.empty()) {
@@ -45,6 +59,25 @@ OsIniText::OsIniText(std::string_view a_file) : m_isCut(a_file.size() > ms_most)
         std::erase(line, '\r');
         if (!line.empty()) {
             m_lines.push_back(std::move(line));
+        }
+    }
+}
+
+bool OsIniText::CanHold(std::string_view a_key)
+{
+    return !a_key.empty() && !a_key.starts_with('[') && !a_key.starts_with(';') &&
+           !LineNumber(a_key);
+}
+
+void OsIniText::ForEachKey(const Visit& a_visit) const
+{
+    std::string section;
+    for (const std::string& line : m_lines) {
+        if (IsSection(line)) {
+            section = line.substr(1, line.find(']') - 1);
+        } else if (IsKey(line)) {
+            const size_t sign = line.find('=');
+            a_visit(section, line.substr(0, sign), std::string_view(line).substr(sign + 1));
         }
     }
 }

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,7 +17,15 @@ public:
     static constexpr size_t ms_most = 8192;
 
     OsIniText() = default;
-    explicit OsIniText(std::string_view a_file);
+    explicit OsIniText(std::string_view a_file, size_t a_most = ms_most);
+
+    // False for a key that would read back as something else.
+    static bool CanHold(std::string_view a_key);
+
+    // Every key in its order, with the section that it stands in; before the first one that is "".
+    using Visit = std::function<void(const std::string& a_section, const std::string& a_key,
+                                     std::string_view a_value)>;
+    void ForEachKey(const Visit& a_visit) const;
 
     // A key "@2" is the line with that number in the section, counted from 0, whatever its name.
     std::optional<std::string_view> Get(std::string_view a_section, std::string_view a_key) const;
@@ -40,3 +49,7 @@ private:
     std::vector<std::string> m_lines;
     bool m_isCut = false;
 };
+
+// What a file holds: a_most bytes, and one more when there are more. Nothing when there is no such
+// file, or it can't be read.
+std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most);

@@ -27,6 +27,10 @@ protected:
         m_config = std::make_unique<COsCfg>("tav", OS_CFGENTITY_APPLICATION, m_table, nullptr,
                                             false, nullptr);
     }
+    void Set(unsigned a_section, unsigned a_tag, const char* a_value)
+    {
+        EXPECT_EQ(OS_STS_SUCCESS, m_config->Set(a_section, a_tag, a_value));
+    }
 
     InstalledTree m_tree;
     char m_table[256];
@@ -59,12 +63,12 @@ TEST_F(Configuration, ReadsByNumberNameAndKind)
     EXPECT_STREQ("Morva", m_config->Get(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANY_NAME_SHORT));
 
     // Both tables know the key: the caller's own comes first.
-    m_config->Set(1001, 1002, "mine");
+    Set(1001, 1002, "mine");
     EXPECT_STREQ("mine", m_config->Get("dsIdentity", "Debug"));
 
-    m_config->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MONITOR_MASK, "0x10");
+    Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MONITOR_MASK, "0x10");
     EXPECT_EQ(16, COsCfg::GetLong(OS_CFGTAG_FORCE_MONITOR_MASK, 7));
-    m_config->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MONITOR_MASK, "");
+    Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MONITOR_MASK, "");
     EXPECT_EQ(7, COsCfg::GetLong(OS_CFGTAG_FORCE_MONITOR_MASK, 7));
 }
 
@@ -121,9 +125,9 @@ TEST_F(Configuration, TakesACallersTableWithoutFolders)
 
 TEST_F(Configuration, DumpsNoPasswords)
 {
-    COsCfg::SetEnv("TAV_OSCFGDIR", m_tree.Root().c_str());
-    m_config->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_PDFRASTER_PFX_PASSWORD00, "secret");
-    m_config->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_PDFRASTER_PFX_FILE00, "file");
+    setenv("TAV_OSCFGDIR", m_tree.Root().c_str(), 1);
+    Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_PDFRASTER_PFX_PASSWORD00, "secret");
+    Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_PDFRASTER_PFX_FILE00, "file");
     m_config->Dump("test");
     const std::string dump = InstalledTree::Read(m_tree.Path("tavoscfg_test.txt"));
     EXPECT_THAT(dump, testing::HasSubstr("PdfrasterPfxFile00=<file>"));

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <random>
 #include <string>
+#include <vector>
 
 #include "os/config/os_coscfg.h"
 #include "tests/support/installed_tree.h"
@@ -56,8 +58,8 @@ TEST_F(Profile, ReadsKeys)
         EXPECT_EQ(each.value, Get(each.section, each.key)) << each.section << '/' << each.key;
     }
     char small[4] = "old";
-    EXPECT_EQ(OS_STS_SUCCESS, COsCfg::ProfileGet(m_file.c_str(), "main", "path", small, 4));
-    EXPECT_STREQ("", small); // found, but it doesn't fit
+    EXPECT_EQ(OS_STS_NOROOM, COsCfg::ProfileGet(m_file.c_str(), "main", "path", small, 4));
+    EXPECT_STREQ("", small);
 }
 
 TEST_F(Profile, WritesKeysBackInTheirPlaces)
@@ -94,7 +96,9 @@ TEST_F(Profile, RefusesWhatWouldNotReadBack)
     Write("[main]\nkey=1\n");
     EXPECT_EQ(OS_STS_FAILED, Set("main", "key", "2\n[other]\nkey=3"));
     EXPECT_EQ(OS_STS_FAILED, Set("main", "key\nother", "2"));
-    EXPECT_EQ(OS_STS_FAILED, Set("main", "", "2"));
+    for (const char* key : {"", "[key", ";key", "@1"}) {
+        EXPECT_EQ(OS_STS_FAILED, Set("main", key, "2")) << key;
+    }
     EXPECT_EQ(OS_STS_FAILED, Set("main", "key", nullptr));
     EXPECT_EQ(OS_STS_FAILED, COsCfg::ProfileSet("", "main", "key", "2"));
     EXPECT_EQ("1", Get("main", "key"));
@@ -109,7 +113,7 @@ TEST_F(Profile, MergesWithOtherWriters)
     EXPECT_EQ("1", Get("main", "a"));
     Write("[main]\na=2\nb=1\n");
     EXPECT_EQ("2", Get("main", "a"));
-    Set("main", "b", "mine");
+    EXPECT_EQ(OS_STS_SUCCESS, Set("main", "b", "mine"));
     Write("[main]\na=30\nb=1\n");
     EXPECT_EQ("30", Get("main", "a"));
     EXPECT_EQ("mine", Get("main", "b"));
@@ -127,7 +131,7 @@ TEST_F(Profile, KeepsTheRestOfALargeFile)
     EXPECT_EQ("(none)", Get("main", "key")); // cut in the middle: no value at all
     EXPECT_EQ(OS_STS_FAILED, Set("main", "first", "2"));
     EXPECT_EQ(OS_STS_FAILED, COsCfg::ProfileDelete(m_file.c_str(), "main", "first"));
-    Flush();
+    EXPECT_EQ(OS_STS_SUCCESS, Flush()); // there is nothing to write
     EXPECT_EQ(large, Read());
 
     // A file may grow until it is full, and can then still be read whole.
@@ -142,14 +146,62 @@ TEST_F(Profile, KeepsTheRestOfALargeFile)
     EXPECT_EQ("value", Get("main", ("key" + std::to_string(count - 1)).c_str()));
 }
 
+SECOND_PROCESS(ProfileSaver)
+{
+    const std::string& file = a_args[0];
+    for (int i = 0; i < 50; ++i) {
+        const std::string key = a_args[1] + std::to_string(i);
+        if (COsCfg::ProfileSet(file.c_str(), "main", key.c_str(), "1") != OS_STS_SUCCESS ||
+            COsCfg::ProfileFlush(file.c_str()) != OS_STS_SUCCESS) {
+            return 1;
+        }
+    }
+    return 0;
+}
+
+TEST_F(Profile, HoldsWhatSeveralProcessesSaveAtOnce)
+{
+    const std::string names[] = {"a", "b", "c", "d"};
+    std::vector<std::unique_ptr<SecondProcess>> savers;
+    for (const std::string& name : names) {
+        savers.push_back(
+            std::make_unique<SecondProcess>("ProfileSaver", std::vector{m_file, name}));
+    }
+    for (const auto& saver : savers) {
+        EXPECT_EQ(0, saver->Wait());
+    }
+    int lost = 0;
+    for (const std::string& name : names) {
+        for (int i = 0; i < 50; ++i) {
+            lost += Get("main", (name + std::to_string(i)).c_str()) != "1";
+        }
+    }
+    EXPECT_EQ(0, lost);
+}
+
 TEST_F(Profile, WritesChangedFilesBeforeItForgetsThem)
 {
-    Set("main", "key", "1");
-    for (int i = 0; i < 8; ++i) {
-        Get("main", "key", m_tree.Path(std::to_string(i)).c_str());
-    }
+    const auto useOthers = [this](const std::string& a_name) {
+        for (int i = 0; i < 8; ++i) {
+            Get("main", "key", m_tree.Path(a_name + std::to_string(i)).c_str());
+        }
+    };
+    EXPECT_EQ(OS_STS_SUCCESS, Set("main", "key", "1"));
+    useOthers("first");
     EXPECT_EQ("[main]\nkey=1\n", Read());
     EXPECT_EQ("1", Get("main", "key"));
+
+    // A folder that is away for a moment, like one on a server.
+    const std::string folder = m_tree.Path("server");
+    m_file = folder + "/test.ini";
+    Write("[main]\nkey=1\n");
+    EXPECT_EQ(OS_STS_SUCCESS, Set("main", "key", "2"));
+    rename(folder.c_str(), m_tree.Path("away").c_str());
+    useOthers("second");
+    EXPECT_EQ(OS_STS_FAILED, Flush());
+    rename(m_tree.Path("away").c_str(), folder.c_str());
+    EXPECT_EQ(OS_STS_SUCCESS, Flush());
+    EXPECT_EQ("[main]\nkey=2\n", Read());
 }
 
 TEST_F(Profile, KeepsTheUsersConstantsInAFileOfTheirOwn)
@@ -158,11 +210,13 @@ TEST_F(Profile, KeepsTheUsersConstantsInAFileOfTheirOwn)
     const std::string shared = m_tree.Path("shared.ini");
     const auto get = [&](const char* a_key) {
         char value[64];
-        config.ConstIniGet("main", a_key, value, sizeof(value));
-        return std::string(value);
+        const EOSSTS status = config.ConstIniGet("main", a_key, value, sizeof(value));
+        return std::string(status == OS_STS_SUCCESS ? value : "(none)");
     };
-    config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_CONST_INI, m_file.c_str());
-    config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_CONST_INI_SHARED, shared.c_str());
+    EXPECT_EQ(OS_STS_SUCCESS,
+              config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_CONST_INI, m_file.c_str()));
+    EXPECT_EQ(OS_STS_SUCCESS,
+              config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_CONST_INI_SHARED, shared.c_str()));
 
     EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniFlush()); // nothing to write
     EXPECT_EQ("", Read());
@@ -184,8 +238,10 @@ TEST_F(Profile, KeepsTheUsersConstantsInAFileOfTheirOwn)
 TEST_F(Profile, ReadsTheRegistryFile)
 {
     COsCfg config("tav", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr);
-    config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_SYSTEM_DIRECTORY, m_tree.Root().c_str());
-    config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODEL_DIRECTORY, "tav100");
+    EXPECT_EQ(OS_STS_SUCCESS, config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_SYSTEM_DIRECTORY,
+                                         m_tree.Root().c_str()));
+    EXPECT_EQ(OS_STS_SUCCESS,
+              config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODEL_DIRECTORY, "tav100"));
     char value[16] = "";
     EXPECT_EQ(OS_STS_FAILED, config.GetRegistry(1, "a", value, sizeof(value), 0));
     InstalledTree::Write(m_tree.Path("tav100/registry.ini"), "[machine]\nA_b_1=m\n[user]\na=u\n");
@@ -200,8 +256,9 @@ SECOND_PROCESS(ProfileWriter)
 {
     const std::string values[] = {std::string(7000, 'a'), std::string(3000, 'b')};
     for (int i = 0;; ++i) {
-        COsCfg::ProfileSet(a_args[0].c_str(), "main", "key", values[i % 2].c_str());
-        if (COsCfg::ProfileFlush(a_args[0].c_str()) == OS_STS_SUCCESS && i == 0) {
+        if (COsCfg::ProfileSet(a_args[0].c_str(), "main", "key", values[i % 2].c_str()) ==
+                OS_STS_SUCCESS &&
+            COsCfg::ProfileFlush(a_args[0].c_str()) == OS_STS_SUCCESS && i == 0) {
             puts("ready");
         }
     }

@@ -1,0 +1,208 @@
+// Reads INI files, merges our changes with those of other processes, and writes the files.
+
+#include "os/config/os_coscfgprofilecache.h"
+
+#include <algorithm>
+#include <chrono>
+#include <climits>
+#include <cstdlib>
+#include <fcntl.h>
+#include <strings.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <thread>
+#include <utility>
+
+#include "os/base/os_coslog.h"
+#include "os/file/os_cosfile.h"
+
+static constexpr const char* s_tooLarge = "profile is too large to be changed...<%s>";
+
+OsProfileLock::OsProfileLock(const std::string& a_file)
+{
+    char resolved[PATH_MAX]; // the file that a link leads to is the one that is replaced
+    const std::string file = realpath(a_file.c_str(), resolved) == nullptr ? a_file : resolved;
+    const size_t slash = file.rfind('/');
+    const std::string folder = slash == std::string::npos ? "." : file.substr(0, slash + 1);
+    m_folder = OsFd(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!m_folder) {
+        m_isOurs = true; // nobody locks a folder that can't be opened
+        return;
+    }
+    constexpr int limit = 10'000; // milliseconds: its owner may have been halted
+    for (int waited = 0; waited < limit && !m_isOurs; ++waited) {
+        m_isOurs = flock(m_folder.Get(), LOCK_EX | LOCK_NB) == 0;
+        if (!m_isOurs) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    }
+    if (!m_isOurs) {
+        OS_LOG_ERROR("profile is locked...<%s>", a_file.c_str());
+    }
+}
+
+// A process that was forked meanwhile has the folder open too, and would keep the lock.
+OsProfileLock::~OsProfileLock()
+{
+    if (m_folder && m_isOurs) {
+        flock(m_folder.Get(), LOCK_UN);
+    }
+}
+
+OsProfileCache::State OsProfileCache::StateOf(const std::string& a_path)
+{
+    struct stat state;
+    if (stat(a_path.c_str(), &state) != 0) {
+        return {};
+    }
+    return {state.st_ino, state.st_size, state.st_mtim.tv_sec, state.st_mtim.tv_nsec};
+}
+
+bool OsProfileCache::Apply(const std::vector<Edit>& a_edits, OsIniText& a_text)
+{
+    bool isDone = true;
+    for (const Edit& edit : a_edits) {
+        isDone = (edit.value ? a_text.Set(edit.section, edit.key, *edit.value)
+                             : a_text.Delete(edit.section, edit.key)) &&
+                 isDone;
+    }
+    return isDone;
+}
+
+// False when there is a file that can't be read now. What we know of it stays, and the next look
+// at it tries again.
+bool OsProfileCache::Load(Profile& a_profile)
+{
+    const State state = StateOf(a_profile.path);
+    const std::optional<std::string> content = OsIniRead(a_profile.path, OsIniText::ms_most);
+    if (!content) {
+        OS_LOG_DEBUG("profile fopen failed...<%s>", a_profile.path.c_str());
+        a_profile.state = {};
+        return state.size < 0;
+    }
+    a_profile.state = state;
+    a_profile.text = OsIniText(*content);
+    if (!Apply(a_profile.edits, a_profile.text)) {
+        OS_LOG_SEVERE(s_tooLarge, a_profile.path.c_str()); // it has grown meanwhile
+        return false;
+    }
+    return true;
+}
+
+// Another process may have written the file since: its changes and ours both count. Without a
+// file the text that we know stays.
+void OsProfileCache::Refresh(Profile& a_profile)
+{
+    const State state = StateOf(a_profile.path);
+    if (state.size >= 0 && state != a_profile.state) {
+        if (!a_profile.edits.empty()) {
+            OS_LOG_DEBUG("we're reloading over a dirty profile...<%s>", a_profile.path.c_str());
+        }
+        std::ignore = Load(a_profile); // or the text that we know
+    }
+}
+
+OsProfileCache::Profile* OsProfileCache::Find(const std::string& a_path)
+{
+    const auto found = std::find_if(m_profiles.begin(), m_profiles.end(),
+                                    [&](const Profile& a_each) { return a_each.path == a_path; });
+    return found == m_profiles.end() ? nullptr : &*found;
+}
+
+// All go at once, but for those with changes that can't be written now: their folder may come back.
+void OsProfileCache::MakeRoom()
+{
+    std::erase_if(m_profiles, [](Profile& a_profile) {
+        const bool isWritten = Flush(a_profile) == OS_STS_SUCCESS;
+        if (!isWritten) {
+            OS_LOG_ERROR("profile can't be written yet...<%s>", a_profile.path.c_str());
+        }
+        return isWritten;
+    });
+}
+
+OsProfileCache::Profile* OsProfileCache::FindOrLoad(const std::string& a_path)
+{
+    if (a_path.empty() || a_path.size() >= g_osPathSize) {
+        return nullptr;
+    }
+    if (Profile* const found = Find(a_path)) {
+        Refresh(*found);
+        return found;
+    }
+    if (m_profiles.size() >= ms_most) {
+        MakeRoom();
+    }
+    Profile& profile = m_profiles.emplace_back();
+    profile.path = a_path;
+    std::ignore = Load(profile); // or an empty text
+    return &profile;
+}
+
+std::optional<std::string> OsProfileCache::Get(const std::string& a_path, const char* a_section,
+                                               const char* a_key)
+{
+    const OsGuard guard(m_lock);
+    const Profile* const profile = FindOrLoad(a_path);
+    const std::optional<std::string_view> value =
+        profile == nullptr ? std::nullopt : profile->text.Get(a_section, a_key);
+    return value ? std::optional(std::string(*value)) : std::nullopt;
+}
+
+EOSSTS OsProfileCache::Change(const std::string& a_path, Edit a_edit)
+{
+    const OsGuard guard(m_lock);
+    Profile* const profile = FindOrLoad(a_path);
+    if (profile == nullptr) {
+        OS_LOG_SEVERE("failed to create profile...<%s>", a_path.c_str());
+        return OS_STS_FAILED;
+    }
+    const bool isChange = a_edit.value || profile->text.Has(a_edit.section, a_edit.key);
+    if (!Apply({a_edit}, profile->text)) {
+        OS_LOG_SEVERE(s_tooLarge, a_path.c_str());
+        return OS_STS_FAILED;
+    }
+    if (!isChange) {
+        return OS_STS_SUCCESS; // there was nothing to delete: the file stays as it is
+    }
+    std::erase_if(profile->edits, [&](const Edit& a_old) {
+        return strcasecmp(a_old.section.c_str(), a_edit.section.c_str()) == 0 &&
+               strcasecmp(a_old.key.c_str(), a_edit.key.c_str()) == 0;
+    });
+    profile->edits.push_back(std::move(a_edit));
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS OsProfileCache::Flush(const std::string& a_path)
+{
+    const OsGuard guard(m_lock);
+    Profile* const profile = Find(a_path);
+    if (profile == nullptr) {
+        OS_LOG_SEVERE("s_aoscfgprofile is full...sorry...<%s>", a_path.c_str());
+        return OS_STS_FAILED;
+    }
+    return Flush(*profile);
+}
+
+EOSSTS OsProfileCache::Flush(Profile& a_profile)
+{
+    if (a_profile.edits.empty()) {
+        return OS_STS_SUCCESS;
+    }
+    const char* const path = a_profile.path.c_str();
+    OS_LOG_DEBUG("trying to write profile...<%s>", path);
+    const OsProfileLock lock(a_profile.path);
+    if (!lock || !Load(a_profile)) {
+        return OS_STS_FAILED;
+    }
+    const std::string content = a_profile.text.ToFile();
+    if (COsFile::ReplaceFile(path, content.data(), content.size()) != OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("Could not truncate the file, it might be readonly...<%s>", path);
+        return OS_STS_FAILED;
+    }
+    chmod(path, OsSharedFileMode()); // whoever uses the file next may have to write it too
+    a_profile.edits.clear();
+    a_profile.state = StateOf(a_profile.path);
+    OS_LOG_DEBUG("profile successfully written...<%s>", path);
+    return OS_STS_SUCCESS;
+}
