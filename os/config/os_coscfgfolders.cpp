@@ -7,6 +7,7 @@
 
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
+#include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfgbrand.h"
 #include "os/config/os_coscfgimpl.h"
@@ -22,29 +23,35 @@ std::string LogFile()
 {
     char path[g_osPathSize] = {};
     if (g_poslog != nullptr) {
-        g_poslog->GetFilename(path, sizeof path);
+        std::ignore = g_poslog->GetFilename(path, sizeof path); // there may be none
     }
     return path;
 }
 
-// A start of its own logs into a folder of its own.
+// Where somebody wants the logs; mostly empty.
+std::string WantedLogFolder()
+{
+    constexpr std::string_view mark = "@@@BRAND@@@";
+    std::string folder = OsStrOr(getenv("TAV_LOGDIR"));
+    const size_t found = folder.find(mark);
+    if (found != std::string::npos) {
+        folder.replace(found, mark.size(), OsBrandFolder());
+    }
+    return OsStrLower(folder);
+}
+
+// Each start logs into a folder of its own: the log of the one before may still be needed, or
+// written.
 std::string NewLogFolder(const std::string& a_userFolder)
 {
-    const char* variable = getenv("TAV_LOGDIR");
-    if (variable != nullptr && *variable != '\0') {
-        constexpr std::string_view mark = "@@@BRAND@@@";
-        std::string folder = variable;
-        const size_t found = folder.find(mark);
-        if (found != std::string::npos) {
-            folder.replace(found, mark.size(), OsBrandFolder());
-        }
-        return OsStrLower(folder);
-    }
     OsTimeRecord now{};
     char stamp[32] = {};
-    COsTime::GetLocalTime(&now);
-    COsTime::GetStringTimeEx(&now, static_cast<uint64_t>(getpid()), stamp, sizeof stamp);
-    return a_userFolder + "/log." + stamp;
+    // Neither can fail: the clock is there, and the buffer is large enough.
+    std::ignore = COsTime::GetLocalTime(&now);
+    std::ignore =
+        COsTime::GetStringTimeEx(&now, static_cast<uint64_t>(getpid()), stamp, sizeof stamp);
+    const std::string wanted = WantedLogFolder();
+    return fs::path(wanted.empty() ? a_userFolder : wanted) / (std::string("log.") + stamp);
 }
 
 std::string ReadDesktop()
@@ -58,10 +65,10 @@ std::string ReadDesktop()
         child.Spawn(OS_SPAWNFLAGS_PIPES, program, program, "DESKTOP", nullptr) != OS_STS_SUCCESS) {
         return {};
     }
-    child.SpawnReadLine(line, sizeof line, &length, milliseconds);
+    const EOSSTS status = child.SpawnReadLine(line, sizeof line, &length, milliseconds);
     child.SpawnStop(0);
     const std::string path(reinterpret_cast<char*>(line));
-    return path.substr(0, path.find_first_of("\r\n"));
+    return status == OS_STS_SUCCESS ? path.substr(0, path.find_first_of("\r\n")) : "";
 }
 
 std::string FindDesktop()
@@ -119,7 +126,7 @@ void COsCfgImpl::SetFolder(std::initializer_list<EOSCFGTAG> a_tags, const std::s
     const char* path = Keep(a_path);
     for (const EOSCFGTAG tag : a_tags) {
         m_folders[tag] = path;
-        Set(OS_CFGSECTION_DSIDENTITY, tag, path);
+        Put(tag, path);
     }
 }
 
@@ -190,12 +197,13 @@ void COsCfgImpl::CreateFolders()
          {OS_CFGTAG_ROOT_PATH, OS_CFGTAG_ROOT_COMMON_DIRECTORY, OS_CFGTAG_COMMON_DIRECTORY,
           OS_CFGTAG_USER_DIRECTORY, OS_CFGTAG_LOG_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY}) {
         if (GetFolder(tag) != desktop && !COsFile::Exists(GetFolder(tag))) {
-            COsFile::Create(GetFolder(tag));
+            std::ignore = COsFile::Create(GetFolder(tag)); // whoever writes there will notice
         }
     }
     const char* isForced = getenv("TAV_FORCESETACCESS");
     if (m_forceSetAccess || (isForced != nullptr && *isForced == '1')) {
-        COsFile::SetAccess(GetFolder(OS_CFGTAG_ROOT_PATH), OS_FILEACCESS_READWRITE);
+        // Only its owner can, who did so when he made it.
+        std::ignore = COsFile::SetAccess(GetFolder(OS_CFGTAG_ROOT_PATH), OS_FILEACCESS_READWRITE);
     }
 }
 
@@ -218,7 +226,7 @@ EOSSTS COsCfg::SetAccess(const char* a_path, int a_access)
     }
     struct stat status {};
     if (a_path == nullptr || stat(a_path, &status) != 0) {
-        OS_LOG_DEBUG("file not found...<%s>", a_path == nullptr ? "" : a_path);
+        OS_LOG_DEBUG("file not found...<%s>", OsStrOr(a_path));
         return OS_STS_FAILED;
     }
     // A folder that is opened is opened to everybody, as a new one is.
@@ -237,6 +245,6 @@ std::string OsServiceFile(const char* a_folder, const std::string& a_name)
     const std::string folder =
         std::string(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED)) +
         "/vuscannerservice/" + a_folder;
-    COsFile::Create(folder.c_str());
+    std::ignore = COsFile::Create(folder.c_str()); // who opens the file will notice
     return folder + "/" + a_name;
 }

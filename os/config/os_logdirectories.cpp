@@ -4,7 +4,6 @@
 #include "os/config/os_logdirectories.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/file.h>
@@ -28,11 +27,13 @@ struct Manager {
 };
 Manager s_manager;
 
-// "log." and the digits of a time.
+// "log." and the digits of a time and a process, as each start names its folder. Others have
+// folders like "log.2024".
 bool IsLogFolder(const std::string& a_name)
 {
     static constexpr std::string_view start = "log.";
-    return a_name.starts_with(start) && a_name.size() > start.size() &&
+    static constexpr size_t leastDigits = 20;
+    return a_name.starts_with(start) && a_name.size() >= start.size() + leastDigits &&
            a_name.find_first_not_of("0123456789", start.size()) == std::string::npos;
 }
 
@@ -47,25 +48,26 @@ fs::path FindLogFolder(fs::path a_path)
 
 OsFd OpenLock(const fs::path& a_folder, int a_options)
 {
-    return OsFd(open((a_folder / "log.lock").c_str(), O_RDWR | O_CLOEXEC | a_options, 0666));
+    const int flags = O_RDWR | O_CLOEXEC | O_NOFOLLOW | a_options;
+    return OsFd(open((a_folder / "log.lock").c_str(), flags, 0666));
 }
 
-// A process that starts makes its folder first and locks it then.
-bool IsNew(const fs::path& a_folder)
+// A process that starts makes its file first and locks it then.
+bool IsNew(const OsFd& a_lock)
 {
     static constexpr time_t seconds = 60;
     struct stat state;
-    return stat(a_folder.c_str(), &state) != 0 || time(nullptr) - state.st_mtime < seconds;
+    return fstat(a_lock.Get(), &state) != 0 || time(nullptr) - state.st_mtime < seconds;
 }
 
+// A folder without the file is none of ours, whatever its name.
 void DeleteUnused(const fs::path& a_folder)
 {
     const OsFd lock = OpenLock(a_folder, 0);
-    const bool isUnused =
-        lock ? flock(lock.Get(), LOCK_EX | LOCK_NB) == 0 : errno == ENOENT && !IsNew(a_folder);
-    if (isUnused) {
+    if (lock && !IsNew(lock) && flock(lock.Get(), LOCK_EX | LOCK_NB) == 0) {
         OS_LOG_DEBUG("deleting old log folder...<%s>", a_folder.c_str());
-        COsFile::Delete(a_folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
+        // What can't go now is there for the next start.
+        std::ignore = COsFile::Delete(a_folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
     }
 }
 
@@ -98,16 +100,20 @@ void OsLogDirectoriesStart(const std::string& a_logDirectory, long a_keep, bool 
     if (folder.empty()) {
         return;
     }
-    s_manager.use = OpenLock(folder, O_CREAT);
+    const bool isOurs = folder == a_logDirectory; // else it is the one of who started us
+    s_manager.use = OpenLock(folder, isOurs ? O_CREAT : 0);
     if (s_manager.use) {
         fchmod(s_manager.use.Get(), 0666); // other users' programs may log there too
         flock(s_manager.use.Get(), LOCK_SH | LOCK_NB);
     }
-    if (a_clean) {
+    if (a_clean && isOurs) {
         s_manager.root = folder.parent_path();
         s_manager.keep = static_cast<size_t>(std::max(a_keep, 1L));
         s_manager.thread = OS_NEW(COsThread);
-        s_manager.thread->Start("managelogdirectories", ManageLogDirectories, nullptr);
+        if (s_manager.thread->Start("managelogdirectories", ManageLogDirectories, nullptr) !=
+            OS_STS_SUCCESS) {
+            OS_LOG_ERROR("old log folders stay...<%s>", s_manager.root.c_str());
+        }
     }
 }
 
@@ -115,7 +121,7 @@ void OsLogDirectoriesStop()
 {
     static constexpr int milliseconds = 30000;
     if (s_manager.thread != nullptr) {
-        s_manager.thread->Stop(true, milliseconds);
+        std::ignore = s_manager.thread->Stop(true, milliseconds); // it logs what goes wrong
         s_manager.thread.reset();
     }
     s_manager.use.Reset();

@@ -6,7 +6,7 @@
 #include <string>
 
 // Marks the log folder as used until the process ends or OsLogDirectoriesStop. With a_clean a
-// thread then keeps the a_keep newest folders beside it and deletes the others.
-// Call it for every start; a log folder inside another one's counts as its use.
+// thread then keeps the a_keep newest such folders beside it and deletes the others.
+// Call it for every start; a folder inside another start's counts as a use of that one.
 void OsLogDirectoriesStart(const std::string& a_logDirectory, long a_keep, bool a_clean);
 void OsLogDirectoriesStop();

@@ -44,8 +44,8 @@ TEST(Folders, FollowTheRootWhereverItComesFrom)
     };
     for (const auto& [variable, value, root, system] : cases) {
         SCOPED_TRACE(variable + ("=" + value));
-        COsCfg::SetEnv("TAV_OVERRIDEINI", nullptr);
-        COsCfg::SetEnv(variable, value.c_str());
+        unsetenv("TAV_OVERRIDEINI");
+        setenv(variable, value.c_str(), 1);
         Application application;
         EXPECT_EQ(root + "/var/morva", Folder(OS_CFGTAG_ROOT_PATH));
         EXPECT_EQ(system + "/opt/morva", Folder(OS_CFGTAG_SYSTEM_DIRECTORY));
@@ -55,8 +55,8 @@ TEST(Folders, FollowTheRootWhereverItComesFrom)
 TEST(Folders, LieInTheUsersHomeWhenTheInstallationSaysSo)
 {
     InstalledTree tree;
-    COsCfg::SetEnv("TAV_OVERRIDEINI", nullptr);
-    COsCfg::SetEnv("TAV_USEUSERSFOLDER", "1");
+    unsetenv("TAV_OVERRIDEINI");
+    setenv("TAV_USEUSERSFOLDER", "1", 1);
     Application application;
     EXPECT_EQ(tree.Path(".scannerlogs/morva"), Folder(OS_CFGTAG_ROOT_PATH));
     EXPECT_EQ(1, COsCfg::UseUsersFolder());
@@ -86,7 +86,7 @@ TEST(Folders, AreSharedWithTheScannerService)
 TEST(Folders, AreNobodysInAService)
 {
     InstalledTree tree;
-    COsCfg::SetEnv("TERM", nullptr);
+    unsetenv("TERM");
     tree.Write(tree.Path("opt/morva/common/const.ini"),
                "[dsIdentity]\r\nUseUsersFolder=1\r\nUseLocal=1\r\nTlsSecurityLevel=2\r\n");
     int useLocal = 0;
@@ -99,9 +99,9 @@ TEST(Folders, AreNobodysInAService)
 TEST(Folders, OfAUserAreFoundByAServiceToo)
 {
     InstalledTree tree;
-    COsCfg::SetEnv("TAV_OVERRIDEINI", nullptr);
-    COsCfg::SetEnv("TAV_USEUSERSFOLDER", "1");
-    COsCfg::SetEnv("TERM", nullptr);
+    unsetenv("TAV_OVERRIDEINI");
+    setenv("TAV_USEUSERSFOLDER", "1", 1);
+    unsetenv("TERM");
     const passwd* user = getpwuid(getuid());
     char folder[g_osPathSize];
     COsCfg::GetUsersFolder(user->pw_name, folder, sizeof folder, false);
@@ -110,23 +110,40 @@ TEST(Folders, OfAUserAreFoundByAServiceToo)
     EXPECT_STREQ("/var/morva", folder);
 }
 
-// The whole path comes out in lower case.
+// The whole path comes out in lower case. Each start leaves the log of the one before, and the
+// folders of others, as they are.
 TEST(Folders, TakeTheLogWhereItIsWanted)
 {
     InstalledTree tree;
     const std::string root = OsStrLower(tree.Root());
-    COsCfg::SetEnv("TAV_LOGDIR", (tree.Root() + "/Logs/@@@BRAND@@@").c_str());
-    COsCfg::SetEnv("TAV_COMPANYNAMESHORT", "Acme");
+    const auto othersFolder = [&](int a_year) { return root + "/log." + std::to_string(a_year); };
+    for (int year = 2010; year <= 2024; ++year) {
+        std::filesystem::create_directories(othersFolder(year));
+        std::filesystem::last_write_time(othersFolder(year), {});
+    }
+    setenv("TAV_LOGDIR", (tree.Root() + "/Log.2024/@@@BRAND@@@").c_str(), 1);
+    setenv("TAV_COMPANYNAMESHORT", "Acme", 1);
+    std::string before;
     {
         Application application;
-        EXPECT_EQ(root + "/logs/acme", Folder(OS_CFGTAG_LOG_DIRECTORY));
+        before = Folder(OS_CFGTAG_TAV_LOG);
+        OS_LOG_ERROR("the first start");
+    }
+    {
+        Application application;
+        const std::string log = Folder(OS_CFGTAG_LOG_DIRECTORY);
+        EXPECT_THAT(log, testing::StartsWith(root + "/log.2024/acme/log.2"));
         EXPECT_EQ(tree.Path("var/acme"), Folder(OS_CFGTAG_ROOT_PATH));
 
         // A started driver logs there as well, and still knows its model.
         SecondProcess driver("StartedDriver");
         EXPECT_EQ(tree.Path("var/acme"), driver.ReadLine());
         EXPECT_EQ("tav100", driver.ReadLine());
-        EXPECT_EQ(root + "/logs/acme/driver/driver_tav100.log", driver.ReadLine());
+        EXPECT_EQ(log + "/driver/driver_tav100.log", driver.ReadLine());
+    }
+    EXPECT_THAT(InstalledTree::Read(before), testing::HasSubstr("the first start"));
+    for (int year = 2010; year <= 2024; ++year) {
+        EXPECT_TRUE(std::filesystem::exists(othersFolder(year))) << year;
     }
     std::filesystem::remove_all(root);
 }

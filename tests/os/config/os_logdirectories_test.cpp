@@ -22,45 +22,55 @@ SECOND_PROCESS(Logger)
     return 0;
 }
 
-TEST(LogDirectories, KeepsTheNewestAndThoseInUse)
+// As a start names its folder: the time and its process.
+std::string Log(int a_year) { return "log." + std::to_string(a_year) + "0102030405067890"; }
+
+TEST(LogDirectories, KeepsTheNewestThoseInUseAndOtherPeoples)
 {
     InstalledTree tree;
-    const auto make = [&](const char* a_name) {
-        InstalledTree::Write(tree.Path(std::string("twain/") + a_name) + "/sub/tav.log", "x");
-        fs::last_write_time(tree.Path(std::string("twain/") + a_name),
-                            fs::file_time_type::clock::now() - std::chrono::hours(1));
+    const std::string folder = tree.Path("twain/");
+    const auto make = [&](const std::string& a_name) {
+        const std::string lock = folder + a_name + "/log.lock";
+        InstalledTree::Write(folder + a_name + "/sub/tav.log", "x");
+        InstalledTree::Write(lock, "");
+        fs::last_write_time(lock, fs::file_time_type::clock::now() - std::chrono::hours(1));
     };
-    for (const char* name : {"log.2020", "log.2021", "log.2022", "log.2023", "log.2024", "log.2025",
-                             "log.2026", "log.old", "device"}) {
+    for (int year = 2019; year <= 2026; ++year) {
+        make(Log(year));
+    }
+    std::set<std::string> expected = {"device", "log.2018", "log.old"};
+    for (const std::string& name : expected) {
         make(name);
     }
-    fs::last_write_time(tree.Path("twain/log.2020"), fs::file_time_type::clock::now());
-    fs::create_directory_symlink(tree.Path("twain/device"), tree.Path("twain/log.1999"));
+    fs::remove(folder + Log(2019) + "/log.lock"); // somebody else's, in spite of its name
+    fs::last_write_time(folder + Log(2020) + "/log.lock", fs::file_time_type::clock::now());
+    fs::create_directory_symlink(folder + "device", folder + Log(1999));
     // One process logs into a folder inside its parent's; the parent has gone.
-    SecondProcess logger("Logger", {tree.Path("twain/log.2021/sub")});
+    SecondProcess logger("Logger", {folder + Log(2021) + "/sub"});
     ASSERT_EQ("ready", logger.ReadLine());
 
-    const auto cleanUntilGone = [&](const char* a_last) {
-        OsLogDirectoriesStart(tree.Path("twain/log.2023"), 2, true);
-        EXPECT_TRUE(WaitUntil([&] { return !fs::exists(tree.Path(a_last)); }));
+    const auto cleanUntilGone = [&](int a_year) {
+        OsLogDirectoriesStart(folder + Log(2023), 2, true);
+        EXPECT_TRUE(WaitUntil([&] { return !fs::exists(folder + Log(a_year)); }));
         OsLogDirectoriesStop();
         std::set<std::string> names;
-        for (const auto& entry : fs::directory_iterator(tree.Path("twain"))) {
+        for (const auto& entry : fs::directory_iterator(folder)) {
             names.insert(entry.path().filename());
         }
         return names;
     };
     // 2020 is just being made, 2021 and 2023 are in use.
-    std::set<std::string> expected = {"device",   "log.1999", "log.2020", "log.2021",
-                                      "log.2023", "log.2025", "log.2026", "log.old"};
-    EXPECT_EQ(expected, cleanUntilGone("twain/log.2022"));
-    EXPECT_TRUE(fs::exists(tree.Path("twain/device/sub/tav.log")));
+    for (const int year : {1999, 2019, 2020, 2021, 2023, 2025, 2026}) {
+        expected.insert(Log(year));
+    }
+    EXPECT_EQ(expected, cleanUntilGone(2022));
+    EXPECT_TRUE(fs::exists(folder + "device/sub/tav.log"));
 
     logger.Kill();
     logger.Wait();
-    make("log.2024");
-    expected.erase("log.2021");
-    EXPECT_EQ(expected, cleanUntilGone("twain/log.2021"));
+    make(Log(2024));
+    expected.erase(Log(2021));
+    EXPECT_EQ(expected, cleanUntilGone(2021));
 }
 
 } // namespace
