@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "os/base/memory/os_mappedfile.h"
-#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/base/text/os_utf8.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfgroots.h"
@@ -22,8 +22,7 @@ std::string COsResource::GetPath(const char* a_file)
         return configured.empty() ? OsCfgOwnFile() : configured;
     }
     char path[g_osPathSize] = "";
-    COsFile::PathAbsolute(path, sizeof(path), a_file);
-    return path;
+    return COsFile::PathAbsolute(path, sizeof(path), a_file) == OS_STS_SUCCESS ? path : "";
 }
 
 class COsResourceImpl {
@@ -117,9 +116,11 @@ EOSSTS COsResourceImpl::FindNext(char* a_name, size_t a_size)
     if (m_listing->empty()) {
         return OS_STS_NOTHING;
     }
-    COsString::SStrCpy(a_name, a_size, m_listing->front().name.c_str());
-    m_listing->erase(m_listing->begin());
-    return OS_STS_SUCCESS;
+    const EOSSTS status = OsStrGive(a_name, a_size, m_listing->front().name);
+    if (status == OS_STS_SUCCESS) { // else the caller may come back with more room
+        m_listing->erase(m_listing->begin());
+    }
+    return status;
 }
 
 COsResource::COsResource() : m_impl(OS_NEW(COsResourceImpl)) {}

@@ -107,6 +107,23 @@ TEST_F(COsResourceFile, UpdateReadsIntoTheCallersBuffer)
     EXPECT_EQ(OS_STS_NOTAVAILABLE, read("B", 5));
 }
 
+// A listing stays where it is until there is room for the next name.
+TEST_F(COsResourceFile, ListsOnlyWholeNames)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, Set("FIRST", "1"));
+    ASSERT_EQ(OS_STS_SUCCESS, Set("SECOND", "2"));
+    COsResource resource;
+    char name[7] = "before";
+    EXPECT_EQ(OS_STS_NOROOM, resource.FindFirst(m_path.c_str(), name, 5));
+    EXPECT_STREQ("", name);
+    EXPECT_EQ(OS_STS_SUCCESS, resource.FindNext(name, 6));
+    EXPECT_STREQ("FIRST", name);
+    EXPECT_EQ(OS_STS_NOROOM, resource.FindNext(name, 6));
+    EXPECT_EQ(OS_STS_SUCCESS, resource.FindNext(name, 7));
+    EXPECT_STREQ("SECOND", name);
+    EXPECT_EQ(OS_STS_NOTHING, resource.FindNext(name, 7));
+}
+
 TEST_F(COsResourceFile, DirectoryHasItsLimits)
 {
     for (int number = 0; number < 62; ++number) {
