@@ -65,6 +65,14 @@ enum EOSCFGINFO : int {
     OS_CFGINFO_LAST = 25,
 };
 
+// What OsCfgServicesArgumentsClear removes.
+enum : int {
+    OS_CFGCLEAR_TEXT = 1,
+    OS_CFGCLEAR_VARIABLES = 2, // ours
+    OS_CFGCLEAR_INHERITED = 4, // with them those that somebody above has set
+    OS_CFGCLEAR_ALL = 8,       // every variable, whoever has set it
+};
+
 // The version of the program that starts the services, as text.
 struct OsCfgVersion {
     char major[16];

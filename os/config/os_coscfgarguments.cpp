@@ -4,14 +4,19 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <mutex>
+#include <fstream>
+#include <iterator>
+#include <set>
+#include <signal.h>
 #include <string_view>
 #include <strings.h>
 #include <unistd.h>
+#include <utility>
 
+#include "os/base/os_mutex.h"
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_servicesstate.h"
-#include "os/process/os_cossync.h"
 
 namespace {
 
@@ -19,48 +24,67 @@ constexpr const char* s_variable = "TAV_OSSERVICESARGUMENTS";
 constexpr const char* s_variableUnicode = "TAV_OSSERVICESARGUMENTSUNICODE";
 constexpr const char* s_variableDisabled = "TAV_OSSERVICESARGUMENTSDISABLED";
 
-OsSpinWord s_lock; // guards the text, and our own changes to the environment
+OsMutex s_lock; // guards the text, and our own changes to the environment
 
-std::string& Text()
+std::string& Text() OS_REQUIRES(s_lock)
 {
     static std::string text;
     return text;
 }
 
-// Held from publishing until a library has read its arguments, which may take long. A library
-// that loads others or starts programs meanwhile passes: the lock is its thread's.
+// Held from publishing until a library has been loaded, which may take long. A library that loads
+// others or starts programs meanwhile passes: the lock is its thread's.
 OsSpinWord s_publishing;
 thread_local int t_publishing = 0; // how often this thread has taken it
 
 // Several copies of the library in one process have a lock each, but share the environment:
 // only the copy made for the thread that loads is sure to stay until it is read.
-std::string ThreadVariable(const char* a_variable)
+std::string ThreadVariable(const char* a_variable, pid_t a_thread)
 {
     char name[96];
     std::snprintf(name, sizeof name, "%s_%llx_%llx", a_variable,
                   static_cast<unsigned long long>(getpid()),
-                  static_cast<unsigned long long>(gettid()));
+                  static_cast<unsigned long long>(a_thread));
     return name;
 }
 
-void RemoveThreadVariables()
+// Threads that have such copies from us. A library may read them long after it was loaded.
+std::set<pid_t>& Threads() OS_REQUIRES(s_lock)
 {
-    COsCfg::SetEnv(ThreadVariable(s_variable).c_str(), nullptr);
-    COsCfg::SetEnv(ThreadVariable(s_variableUnicode).c_str(), nullptr);
+    static std::set<pid_t> threads;
+    return threads;
 }
 
-void RemoveVariables()
+void RemoveThreadVariables(pid_t a_thread) OS_REQUIRES(s_lock)
 {
-    COsCfg::SetEnv(s_variable, nullptr);
-    COsCfg::SetEnv(s_variableUnicode, nullptr);
+    unsetenv(ThreadVariable(s_variable, a_thread).c_str());
+    unsetenv(ThreadVariable(s_variableUnicode, a_thread).c_str());
 }
 
-void RemoveEveryVariable()
+// Else the environment of a host that makes a thread for each scan would grow for ever.
+void ForgetEndedThreads() OS_REQUIRES(s_lock)
+{
+    std::erase_if(Threads(), [](pid_t a_thread) OS_UNCHECKED_LOCKING {
+        const bool hasEnded = tgkill(getpid(), a_thread, 0) != 0;
+        if (hasEnded) {
+            RemoveThreadVariables(a_thread);
+        }
+        return hasEnded;
+    });
+}
+
+void RemoveVariables() OS_REQUIRES(s_lock)
+{
+    unsetenv(s_variable);
+    unsetenv(s_variableUnicode);
+}
+
+void RemoveEveryVariable() OS_REQUIRES(s_lock)
 {
     for (const OsCfgEnvRow* row = COsCfg::GetEnvList(); row != nullptr && row->name != nullptr;
          ++row) {
         if (strncasecmp(row->name, s_variable, std::strlen(s_variable)) == 0) {
-            COsCfg::SetEnv(row->name, nullptr);
+            unsetenv(row->name);
         }
     }
 }
@@ -88,22 +112,40 @@ OsServicesState& OsServices()
 
 std::string OsServicesArguments()
 {
-    std::lock_guard guard(s_lock);
+    const OsGuard guard(s_lock);
     return Text();
 }
 
 void OsServicesKeepArguments(std::string a_text)
 {
-    std::lock_guard guard(s_lock);
+    const OsGuard guard(s_lock);
     Text() = std::move(a_text);
 }
 
+bool OsServicesIsFromOutside(const std::string& a_text)
+{
+    std::ifstream file("/proc/self/environ", std::ios::binary); // as it was at the start
+    const std::string environment((std::istreambuf_iterator<char>(file)), {});
+    return environment.find(a_text) != std::string::npos;
+}
+
+static void Publish(const std::string& a_text)
+{
+    const OsGuard guard(s_lock);
+    ForgetEndedThreads();
+    Threads().insert(gettid());
+    for (const std::string& name :
+         {ThreadVariable(s_variableUnicode, gettid()), ThreadVariable(s_variable, gettid()),
+          std::string(s_variableUnicode), std::string(s_variable)}) {
+        std::ignore = COsCfg::SetEnv(name.c_str(), a_text.c_str()); // it logs what goes wrong
+    }
+}
+
+// The lock stays with the thread between the two calls.
 void COsCfg::OsCfgServicesArgumentsSetAndLock(bool a_lock)
 {
     if (!a_lock) {
         if (t_publishing > 0 && --t_publishing == 0) {
-            std::lock_guard guard(s_lock);
-            RemoveThreadVariables(); // or every thread that ever loaded a library leaves two
             s_publishing.unlock();
         }
         return;
@@ -114,29 +156,24 @@ void COsCfg::OsCfgServicesArgumentsSetAndLock(bool a_lock)
     const std::string text = OsServicesArguments();
     OS_LOG_DEBUG("TAV_OSSERVICESARGUMENTS set...<%s>", text.c_str());
     if (!text.empty()) {
-        std::lock_guard guard(s_lock);
-        SetEnv(ThreadVariable(s_variableUnicode).c_str(), text.c_str());
-        SetEnv(ThreadVariable(s_variable).c_str(), text.c_str());
-        SetEnv(s_variableUnicode, text.c_str());
-        SetEnv(s_variable, text.c_str());
+        Publish(text);
     }
 }
 
 void COsCfg::OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any)
 {
-    char disabled[16];
-    GetEnv(s_variableDisabled, nullptr, sizeof disabled, disabled);
-    if (a_any || std::strcmp(disabled, "1") == 0) {
-        std::lock_guard guard(s_lock);
-        SetEnv(s_variableDisabled, nullptr);
-        RemoveThreadVariables();
+    if (a_any || std::strcmp(OsStrOr(getenv(s_variableDisabled)), "1") == 0) {
+        const OsGuard guard(s_lock);
+        unsetenv(s_variableDisabled);
+        RemoveThreadVariables(gettid());
         RemoveVariables();
     }
 
     std::string text;
     std::string variable = s_variable;
-    for (const std::string& name : {ThreadVariable(s_variableUnicode), ThreadVariable(s_variable),
-                                    std::string(s_variableUnicode), std::string(s_variable)}) {
+    for (const std::string& name :
+         {ThreadVariable(s_variableUnicode, gettid()), ThreadVariable(s_variable, gettid()),
+          std::string(s_variableUnicode), std::string(s_variable)}) {
         const char* value = getenv(name.c_str());
         if (value != nullptr && std::strstr(value, "<arguments>") != nullptr &&
             std::strstr(value, "</arguments>") != nullptr) {
@@ -149,28 +186,26 @@ void COsCfg::OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_an
     if (a_buffer == nullptr || a_bytes == 0) {
         OsServicesKeepArguments(std::move(text));
     } else {
-        std::snprintf(a_buffer, a_bytes, "%s", text.size() < a_bytes ? text.c_str() : "");
+        std::ignore = OsStrGive(a_buffer, a_bytes, text); // a cut text would be none
     }
 }
 
 void COsCfg::OsCfgServicesArgumentsClear(int a_flags)
 {
-    constexpr int text = 1;
-    constexpr int variables = 2;
-    constexpr int alsoInherited = 4; // also the variables that somebody above has set
-    constexpr int everything = 8;
-
-    std::lock_guard guard(s_lock);
-    if ((a_flags & text) != 0) {
+    const OsGuard guard(s_lock);
+    if ((a_flags & OS_CFGCLEAR_TEXT) != 0) {
         Text().clear();
     }
-    if ((a_flags & variables) != 0) {
-        RemoveThreadVariables();
-        if (OsServices().isTopMost || (a_flags & alsoInherited) != 0) {
+    if ((a_flags & OS_CFGCLEAR_VARIABLES) != 0) {
+        Threads().insert(gettid());
+        for (const pid_t thread : std::exchange(Threads(), {})) {
+            RemoveThreadVariables(thread);
+        }
+        if (OsServices().isTopMost || (a_flags & OS_CFGCLEAR_INHERITED) != 0) {
             RemoveVariables();
         }
     }
-    if ((a_flags & everything) != 0) {
+    if ((a_flags & OS_CFGCLEAR_ALL) != 0) {
         RemoveEveryVariable();
     }
 }
@@ -180,7 +215,7 @@ std::vector<std::string> COsCfg::ChildEnvironment(const char* a_extra)
     const std::string_view extra = a_extra == nullptr ? "" : a_extra;
     const std::string_view extraName = extra.substr(0, extra.find('='));
 
-    std::lock_guard guard(s_lock);
+    const OsGuard guard(s_lock);
     std::vector<std::string> result;
     for (char** entry = environ; entry != nullptr && *entry != nullptr; ++entry) {
         const bool isReplaced = !extraName.empty() && IsVariable(*entry, extraName);

@@ -20,7 +20,7 @@ void COsCfgImpl::Dump(const char* a_name)
             std::string(a_section) + " " + a_key + "=<" + (isSecret ? "********" : a_value) + ">\n";
     });
     const std::string path = std::string(folder) + "/tavoscfg_" + a_name + ".txt";
-    COsFile::WriteFile(path.c_str(), text.c_str());
+    std::ignore = COsFile::WriteFile(path.c_str(), text.c_str()); // it logs what goes wrong
 }
 
 void COsCfg::Dump(const char* a_name) { Forward(m_impl, &COsCfgImpl::Dump, a_name); }

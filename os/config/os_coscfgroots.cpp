@@ -10,6 +10,7 @@
 #include <unistd.h>
 #include <vector>
 
+#include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfgbrand.h"
@@ -20,11 +21,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string Variable(const char* a_name)
-{
-    const char* value = getenv(a_name);
-    return value == nullptr ? "" : value;
-}
+std::string Variable(const char* a_name) { return OsStrOr(getenv(a_name)); }
 
 // A root as the prefix of absolute paths: "/" is the empty one.
 std::string Root(std::string a_path)
@@ -62,7 +59,7 @@ Overrides FindOverrides()
     Overrides found;
     found.root = ReadMain(file, "root");
     if (!found.root.empty()) {
-        COsCfg::SetEnv(variable, found.root.c_str()); // for child processes
+        std::ignore = COsCfg::SetEnv(variable, found.root.c_str()); // for child processes
         return found;
     }
     // The path of another such file; or the root itself, which a parent has found.

@@ -10,13 +10,13 @@
 #include <ctime>
 #include <filesystem>
 #include <initializer_list>
-#include <mutex>
 #include <string>
 #include <sys/resource.h>
 #include <utility>
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_coslog.h"
+#include "os/base/os_mutex.h"
 #include "os/base/os_object.h"
 #include "os/base/text/os_coslocale.h"
 #include "os/base/text/os_cosstring.h"
@@ -54,12 +54,12 @@ const char* g_szOsXml = "<arguments>\n"
 
 namespace {
 
+// Makes others wait until a start or stop is complete. The releases that a stop calls may
+// themselves stop.
+OsRecursiveMutex s_lock;
 // Who has started and not stopped yet: inside one process a collector or a compiler may use the
 // services beside a driver, and must not take them away from it.
-int s_users = 0;
-// Guards s_users, and makes others wait until a start or stop is complete. The releases that a
-// stop calls may themselves stop.
-std::recursive_mutex s_mutex;
+int s_users OS_GUARDED_BY(s_lock) = 0;
 
 struct StartArguments {
     std::string uniqueName;
@@ -181,6 +181,14 @@ void Settle(const std::string& a_model, const StartArguments& a_arguments, std::
     PublishArguments();
 }
 
+// A host may open the drivers of several models. What one of them publishes is for what it starts
+// itself: the next model has places of its own.
+bool IsOfAnotherModel(const std::string& a_arguments, const std::string& a_model)
+{
+    const std::string model = OsServicesValue(a_arguments.c_str(), "logmodel");
+    return !model.empty() && model != a_model && !OsServicesIsFromOutside(a_arguments);
+}
+
 // False when the library lies in no model's folder.
 bool PlaceUtility(StartArguments* a_arguments)
 {
@@ -191,7 +199,10 @@ bool PlaceUtility(StartArguments* a_arguments)
     if (OsServicesArguments().empty() || a_arguments->entity == OS_CFGENTITY_APPUTILITY) {
         COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
     }
-    const std::string inherited = OsServicesArguments();
+    std::string inherited = OsServicesArguments();
+    if (IsOfAnotherModel(inherited, model)) {
+        inherited.clear();
+    }
     OsServices().isTopMost = inherited.empty();
     std::string logPath;
     if (inherited.empty()) {
@@ -202,7 +213,7 @@ bool PlaceUtility(StartArguments* a_arguments)
     if (!logPath.empty()) {
         const std::string& name = a_arguments->uniqueName;
         const std::string folder = logPath + "/" + name;
-        COsFile::Create(folder.c_str());
+        std::ignore = COsFile::Create(folder.c_str()); // the log then goes to its fallback
         a_arguments->logFile = folder + "/" + name + "_" + model + ".log";
     }
     return true;
@@ -228,7 +239,12 @@ void SetArguments(const StartArguments& a_arguments)
     const char* logDirectory = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
     const char* root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
     const bool force = a_arguments.forceSetAccess;
+    if (*root == '\0') {
+        return; // the configuration hasn't loaded: what somebody above has published is better
+    }
     if (!a_arguments.IsUtility()) {
+        // It also goes when we publish nothing in its place.
+        COsCfg::OsCfgServicesArgumentsClear(OS_CFGCLEAR_VARIABLES | OS_CFGCLEAR_INHERITED);
         const bool isDriver = a_arguments.entity == OS_CFGENTITY_DRIVER;
         const char* model = isDriver ? COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) : "";
         OsServicesSetArguments(logDirectory, model, nullptr, nullptr, root, false, force);
@@ -252,7 +268,7 @@ void Delete(T*& a_global)
 
 void OsServicesStart(const char* a_callerTable)
 {
-    const std::lock_guard guard(s_mutex);
+    const OsGuard guard(s_lock);
     if (s_users++ > 0) {
         if (a_callerTable != nullptr && g_poscfg != nullptr) {
             g_poscfg->AddCallerTable(a_callerTable);
@@ -277,14 +293,14 @@ void OsServicesStart(const char* a_callerTable)
         }
     } else {
         OsServicesKeepArguments({});
-        state.isTopMost = true;
+        state.isTopMost = arguments.entity != OS_CFGENTITY_UNDEFINED;
     }
     CreateObjects(arguments, a_callerTable);
 
     const bool isDebugging = g_poslog != nullptr && g_poslog->GetDebugLevel() != 0;
     if (isDebugging && g_poscfg != nullptr) {
         if (std::strcmp(COsCfg::GetText(OS_CFGTAG_DEBUG), "0") == 0) {
-            g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG, "1");
+            std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG, "1");
         }
         g_poscfg->Dump(arguments.uniqueName.c_str());
     }
@@ -296,7 +312,8 @@ void OsServicesStart(const char* a_callerTable)
     const long processors = COsCfg::GetLong(OS_CFGTAG_FORCE_THREAD_AFFINITY, 0);
     if (processors != 0) {
         OS_LOG_DEBUG("ForceThreadAffinity set to %ld...", processors);
-        COsThread::AffinitySetMaskCurrentThread(static_cast<uint64_t>(processors));
+        // Where that isn't possible, all of them work for us.
+        std::ignore = COsThread::AffinitySetMaskCurrentThread(static_cast<uint64_t>(processors));
     }
     if (g_posmem != nullptr) {
         g_posmem->GlobalStart();
@@ -305,16 +322,15 @@ void OsServicesStart(const char* a_callerTable)
 
 void OsServicesStop()
 {
-    const std::lock_guard guard(s_mutex);
+    const OsGuard guard(s_lock);
     if (s_users == 0 || --s_users > 0) {
         return;
     }
-    constexpr int textAndVariables = 3;
     OsProcessReapOrphans();
     if (g_posmem != nullptr) {
         g_posmem->GlobalStop();
     }
-    COsCfg::OsCfgServicesArgumentsClear(textAndVariables);
+    COsCfg::OsCfgServicesArgumentsClear(OS_CFGCLEAR_TEXT | OS_CFGCLEAR_VARIABLES);
     OsLogDirectoriesStop();
     OsServices().inheritedRoot.clear();
     COsFile::CleanStatic();

@@ -19,6 +19,8 @@ OsServicesState& OsServices();
 // The <arguments> text that this process inherited or made, for what it starts.
 std::string OsServicesArguments();
 void OsServicesKeepArguments(std::string a_text);
+// True for a text that this process was started with: nobody in it has published it first.
+bool OsServicesIsFromOutside(const std::string& a_text);
 
 // An element whose value may be written as in source code: _T("text"), or 0 or NULL for none.
 std::string OsServicesValue(const char* a_xml, const char* a_name);

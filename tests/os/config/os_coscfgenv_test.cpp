@@ -6,6 +6,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/config/os_services.h"
+#include "tests/support/wait_until.h"
 
 namespace {
 
@@ -30,7 +31,7 @@ TEST(Environment, CopiesWhatFits)
     };
     for (const auto& [variable, fallback, status, expected] : cases) {
         SCOPED_TRACE(variable == nullptr ? "(unset)" : variable);
-        COsCfg::SetEnv("TAV_TEST", variable);
+        EXPECT_EQ(OS_STS_SUCCESS, COsCfg::SetEnv("TAV_TEST", variable));
         char value[8] = "garbage";
         EXPECT_EQ(status, COsCfg::GetEnv("TAV_TEST", fallback, sizeof value, value));
         EXPECT_STREQ(expected, value);
@@ -51,7 +52,7 @@ TEST(Environment, ReadsNumbersAndSwitches)
                  {"1", 1, true},         {"False", 0, false}, {"", 42, true},    {"yes", 0, true}};
     for (const auto& [text, number, isOn] : cases) {
         SCOPED_TRACE(text);
-        COsCfg::SetEnv("TAV_TEST", text);
+        setenv("TAV_TEST", text, 1);
         EXPECT_EQ(number, COsCfg::GetEnvLong("TAV_TEST", 42));
         EXPECT_EQ(isOn, COsCfg::GetEnvBool("TAV_TEST", true));
     }
@@ -67,10 +68,10 @@ std::string Variable(const char* a_name)
 
 TEST(InheritedArguments, ReachChildrenThroughTheirOwnEnvironment)
 {
-    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTS", s_arguments);
+    setenv("TAV_OSSERVICESARGUMENTS", s_arguments, 1);
     COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
-    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTS", nullptr);
-    COsCfg::SetEnv("TAV_TEST", "ours");
+    unsetenv("TAV_OSSERVICESARGUMENTS");
+    setenv("TAV_TEST", "ours", 1);
 
     const std::vector<std::string> child = COsCfg::ChildEnvironment("TAV_TEST=theirs");
     EXPECT_THAT(child, Contains(std::string("TAV_OSSERVICESARGUMENTS=") + s_arguments));
@@ -87,25 +88,67 @@ TEST(InheritedArguments, ReachChildrenThroughTheirOwnEnvironment)
 TEST(InheritedArguments, AreTakenOnlyWhole)
 {
     char text[128] = "garbage";
-    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTS", "<arguments> cut");
+    setenv("TAV_OSSERVICESARGUMENTS", "<arguments> cut", 1);
     COsCfg::OsCfgServicesArgumentsGet(text, sizeof text, false);
     EXPECT_STREQ("", text);
-    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTSUNICODE", s_arguments);
+    setenv("TAV_OSSERVICESARGUMENTSUNICODE", s_arguments, 1);
     COsCfg::OsCfgServicesArgumentsGet(text, sizeof text, false);
     EXPECT_STREQ(s_arguments, text);
 
-    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTSDISABLED", "1");
+    setenv("TAV_OSSERVICESARGUMENTSDISABLED", "1", 1);
     COsCfg::OsCfgServicesArgumentsGet(text, sizeof text, false);
     EXPECT_STREQ("", text);
     EXPECT_EQ("", Variable("TAV_OSSERVICESARGUMENTSDISABLED"));
 }
 
+// Several drivers in one process share its environment. What a thread has published for itself
+// stays while others publish, also when its library reads it late.
+TEST(InheritedArguments, AreEachThreadsOwnUntilTheyAreCleared)
+{
+    const auto publish = [] {
+        COsCfg::OsCfgServicesArgumentsSetAndLock(true);
+        COsCfg::OsCfgServicesArgumentsSetAndLock(false);
+    };
+    const auto get = [] {
+        char text[128];
+        COsCfg::OsCfgServicesArgumentsGet(text, sizeof text, false);
+        return std::string(text);
+    };
+    setenv("TAV_OSSERVICESARGUMENTS", s_arguments, 1);
+    COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
+    publish();
+    const std::string others = "<arguments>others</arguments>";
+    setenv("TAV_OSSERVICESARGUMENTSUNICODE", others.c_str(), 1);
+    setenv("TAV_OSSERVICESARGUMENTS", others.c_str(), 1);
+    EXPECT_EQ(s_arguments, get());
+
+    // Threads that have ended leave nothing.
+    for (int i = 0; i < 10; ++i) {
+        std::thread(publish).join();
+    }
+    const auto count = [] {
+        int variables = 0;
+        for (const OsCfgEnvRow* row = COsCfg::GetEnvList(); row->name != nullptr; ++row) {
+            variables += std::string_view(row->name).starts_with("TAV_OSSERVICESARGUMENTS");
+        }
+        return variables;
+    };
+    EXPECT_TRUE(WaitUntil([&] {
+        publish();
+        return count() == 4;
+    }));
+
+    setenv("TAV_OSSERVICESARGUMENTSUNICODE", others.c_str(), 1);
+    COsCfg::OsCfgServicesArgumentsClear(OS_CFGCLEAR_VARIABLES);
+    EXPECT_EQ(others, get());
+}
+
 // A library that is being loaded reads them, and may itself load libraries and start programs.
 TEST(InheritedArguments, ArePublishedWhileALibraryLoads)
 {
-    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTS", s_arguments);
+    setenv("TAV_OSSERVICESARGUMENTS", s_arguments, 1);
     COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
-    COsCfg::SetEnv("TAV_OSSERVICESARGUMENTS", nullptr);
+    unsetenv("TAV_OSSERVICESARGUMENTS");
 
     COsCfg::OsCfgServicesArgumentsSetAndLock(true);
     COsCfg::OsCfgServicesArgumentsSetAndLock(true);

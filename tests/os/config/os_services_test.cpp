@@ -83,13 +83,22 @@ TEST(Services, StayUntilTheLastUserStops)
 
     RunningServices collector;
     const COsCfg* config = g_poscfg;
-    InstalledTree::Write(COsCfg::GetText(OS_CFGTAG_CONST_INI_SHARED),
-                         "\xEF\xBB\xBF[dsIdentity]\nForceUnits=3\nDebugRequest=1\n");
+    const std::string file = COsCfg::GetText(OS_CFGTAG_CONST_INI_SHARED);
+    InstalledTree::Write(file, "\xEF\xBB\xBF[dsIdentity]\nForceUnits=3\nDebugRequest=1\n");
     OsServicesStart(table);
     EXPECT_STREQ("3", g_poscfg->Get(1001, 1001));
     EXPECT_STREQ("0", COsCfg::GetText(OS_CFGTAG_DEBUG_REQUEST)); // the others' keys stay
     OsServicesStop();
     EXPECT_EQ(config, g_poscfg);
+
+    // The next start reads the file again.
+    for (const char* value : {"4", ""}) {
+        InstalledTree::Write(file, std::string("[dsIdentity]\n") +
+                                       (*value == '\0' ? "" : "ForceUnits=") + value + "\n");
+        OsServicesStart(table);
+        EXPECT_STREQ(value, g_poscfg->Get(1001, 1001));
+        OsServicesStop();
+    }
 }
 
 TEST(Services, AreCompleteForEveryThreadThatStartsThem)
@@ -186,10 +195,67 @@ TEST(Services, PublishNothingWhenToldSo)
 {
     g_szOsXml = "<arguments>\n\t<uniquename>setup</uniquename>\n\t<entity>utility</entity>\n"
                 "\t<inherit>false</inherit>\n</arguments>";
+    {
+        RunningServices services;
+        EXPECT_EQ(services.Tree().Path("var/morva/tav100/isis/log/setup"),
+                  COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
+        EXPECT_EQ(nullptr, getenv("TAV_OSSERVICESARGUMENTS"));
+    }
+
+    // The arguments of whoever started an application aren't for what it starts itself.
+    g_szOsXml = "<arguments>\n\t<uniquename>tav</uniquename>\n\t<entity>application</entity>\n"
+                "\t<inherit>false</inherit>\n</arguments>";
+    setenv("TAV_OSSERVICESARGUMENTS", "<arguments>above</arguments>", 1);
     RunningServices services;
-    EXPECT_EQ(services.Tree().Path("var/morva/tav100/isis/log/setup"),
-              COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
     EXPECT_EQ(nullptr, getenv("TAV_OSSERVICESARGUMENTS"));
+}
+
+// Nobody knows the places of such a program, so those of whoever started it stay.
+TEST(Services, PublishNothingForAnUnknownKindOfProgram)
+{
+    g_szOsXml = "<arguments>\n\t<uniquename>tav</uniquename>\n\t<entity>toaster</entity>\n"
+                "</arguments>";
+    const char* above = "<arguments>above</arguments>";
+    setenv("TAV_OSSERVICESARGUMENTS", above, 1);
+    {
+        RunningServices services;
+        EXPECT_STREQ(above, getenv("TAV_OSSERVICESARGUMENTS"));
+        EXPECT_THAT(COsCfg::ChildEnvironment(nullptr),
+                    testing::Contains(std::string("TAV_OSSERVICESARGUMENTS=") + above));
+    }
+    EXPECT_STREQ(above, getenv("TAV_OSSERVICESARGUMENTS"));
+}
+
+// A host may open several models. Each has its own places, also when another was there first; but
+// what another model's program starts logs there.
+TEST(Services, GiveEachModelOfAProcessItsOwnPlaces)
+{
+    InstalledTree tree;
+    const std::string root = tree.Path("var/morva");
+    const std::string others = "<arguments><rootpath>" + root + "</rootpath><logpath>" + root +
+                               "/tav900/isis/log</logpath><logmodel>tav900</logmodel></arguments>";
+    setenv("TAV_OSSERVICESARGUMENTS", others.c_str(), 1);
+    OsServicesStart(nullptr);
+    EXPECT_STREQ("tav100", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY));
+    EXPECT_EQ(root + "/tav100/driver/const.ini", COsCfg::GetText(OS_CFGTAG_CONST_INI));
+    OsServicesStop();
+
+    setenv("TAV_OSSERVICESARGUMENTS", others.c_str(), 1);
+    SecondProcess driver("StartedDriver");
+    EXPECT_EQ(root, driver.ReadLine());
+    EXPECT_EQ("tav900", driver.ReadLine());
+    EXPECT_EQ(root + "/tav900/isis/log/driver/driver_tav100.log", driver.ReadLine());
+}
+
+// The configuration only replaces it with one of its own.
+TEST(Services, KeepTheLogFilterOfTheirStart)
+{
+    g_szOsXml = "<arguments>\n\t<uniquename>driver</uniquename>\n\t<entity>utility</entity>\n"
+                "\t<logfilter>os_cosfile</logfilter>\n</arguments>";
+    RunningServices services;
+    OS_LOG_ERROR("a line");
+    EXPECT_THAT(InstalledTree::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG)),
+                HasSubstr("DebugFilter=<os_cosfile>"));
 }
 
 // A service that looks after several models starts each one's library as that model.
