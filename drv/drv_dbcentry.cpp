@@ -12,10 +12,10 @@
 #include "drv/drv_dbcsymbols.h"
 #include "drv/drv_dbctext.h"
 #include "drv/drv_entry.h"
-#include "os/config/os_cosresource.h"
-#include "os/config/os_services.h"
 #include "os/document/os_cosxml.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/resource/os_cosresource.h"
+#include "os/start/os_services.h"
 
 namespace fs = std::filesystem;
 

@@ -8,7 +8,7 @@
 #include <unistd.h>
 #include <utility>
 
-#include "os/config/os_resourcedirectory.h"
+#include "os/file/resource/os_resourcedirectory.h"
 #include "simulator/script.h"
 #include "simulator/studio.h"
 #include "simulator/xml.h"

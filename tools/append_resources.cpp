@@ -9,7 +9,7 @@
 #include <list>
 #include <string>
 
-#include "os/config/os_resourcedirectory.h"
+#include "os/file/resource/os_resourcedirectory.h"
 
 static bool Read(const std::string& a_path, std::string* a_content)
 {

@@ -8,9 +8,9 @@
 #include "db/sorting/db_cdbsorter.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_cosresource.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/resource/os_cosresource.h"
 
 static constexpr std::string_view s_begin = "<reportinquiry>";
 static constexpr std::string_view s_end = "</reportinquiry>";

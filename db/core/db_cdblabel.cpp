@@ -9,9 +9,9 @@
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_coslocale.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_cosresource.h"
 #include "os/document/os_cosxmldocument.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/resource/os_cosresource.h"
 
 // The first elements say in which column each language stands: <en_usa>bytes=SIZE,COLUMN</en_usa>.
 // Null when there is none that the user may understand.

@@ -6,8 +6,8 @@
 
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_cosresource.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/resource/os_cosresource.h"
 
 void CDbVersion::Set(Slot a_slot, const char* a_text)
 {

@@ -11,8 +11,8 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfginfo.h"
-#include "os/config/os_cosresource.h"
-#include "os/config/os_initext.h"
+#include "os/file/ini/os_initext.h"
+#include "os/file/resource/os_cosresource.h"
 #include "os/process/os_costhread.h"
 
 namespace {

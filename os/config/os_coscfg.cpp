@@ -8,9 +8,7 @@
 #include <strings.h>
 #include <utility>
 
-#include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfgimpl.h"
-#include "os/document/os_xmlelement.h"
 
 namespace {
 
@@ -51,23 +49,6 @@ unsigned FindName(const OsCfgName* a_names, const char* a_name)
     return 0;
 }
 
-unsigned CountNames(const OsCfgName* a_names)
-{
-    unsigned count = 1; // the row that ends the list
-    for (; a_names->name != nullptr; ++a_names) {
-        ++count;
-    }
-    return count;
-}
-
-// The address that stands in an element of the arguments as hexadecimal text.
-template <class T>
-T ReadAddress(const char* a_arguments, const char* a_element)
-{
-    return reinterpret_cast<T>(
-        COsString::StrToFastHexIntPtr(OsXmlElement(a_arguments, a_element).c_str()));
-}
-
 } // namespace
 
 long OsCfgToLong(const char* a_text, long a_fallback)
@@ -94,31 +75,6 @@ COsCfgImpl::COsCfgImpl(const char* a_uniqueName, EOSCFGENTITY a_entity, const ch
     }
     if (a_callerTable != nullptr) {
         ReadCallerTable(a_callerTable);
-    }
-}
-
-void COsCfgImpl::ReadCallerTable(const char* a_arguments)
-{
-    CallerTable table;
-    table.sections = ReadAddress<const OsCfgName*>(a_arguments, "cfgsectionptr");
-    table.tags = ReadAddress<const OsCfgName*>(a_arguments, "cfgtagptr");
-    table.values = ReadAddress<const char**>(a_arguments, "cfgdataptr");
-    if (table.sections == nullptr || table.tags == nullptr || table.values == nullptr) {
-        return;
-    }
-    table.sectionCount = CountNames(table.sections);
-    table.tagCount = CountNames(table.tags);
-    m_caller = table;
-}
-
-// A driver that starts beside a user of the services brings its keys when all else is loaded. It
-// may have been there before, and the file has changed since.
-void COsCfgImpl::AddCallerTable(const char* a_arguments)
-{
-    RestoreCallerValues();
-    ReadCallerTable(a_arguments);
-    if (m_isLoaded) {
-        std::ignore = LoadFile(GetFolder(OS_CFGTAG_CONST_INI)); // there may be none
     }
 }
 

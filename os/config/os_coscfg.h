@@ -98,6 +98,8 @@ struct OsCfgEnvRow {
 
 class COsCfgImpl;
 
+// The values are here, for everybody to read. How they and the folders are found is written in
+// os/start, which nobody but a host's entry needs.
 class OS_EXPORT COsCfg {
 public:
     COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,

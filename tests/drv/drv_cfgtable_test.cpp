@@ -5,7 +5,7 @@
 #include "db/core/db_cfgtags.h"
 #include "drv/drv_cfgtable.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_services.h"
+#include "os/start/os_services.h"
 #include "tests/support/installed_tree.h"
 
 TEST(DrvCfgTable, IsReadByNumberAndChangedByFiles)

@@ -9,8 +9,8 @@
 
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_cosresource.h"
 #include "os/document/os_cosxml.h"
+#include "os/file/resource/os_cosresource.h"
 #include "tests/support/running_services.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <tuple>
 
 #include "os/config/os_coscfg.h"
-#include "os/config/os_coscfgroots.h"
+#include "os/start/os_coscfgroots.h"
 
 // Image objects that are made from now on can write PDF pages.
 inline void InstallPdfEncoder()

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "os/config/os_services.h"
+#include "os/start/os_services.h"
 #include "tests/support/installed_tree.h"
 
 // Everything that works through g_poslog, g_posmem, g_poscfg... can be tested while one lives:

@@ -8,7 +8,7 @@
 #include "db/core/db_cdbconfigreader.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_cosresource.h"
+#include "os/file/resource/os_cosresource.h"
 #include "tests/support/damage.h"
 #include "tests/support/running_services.h"
 

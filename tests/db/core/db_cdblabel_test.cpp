@@ -7,7 +7,7 @@
 #include "db/core/db_cdblabel.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_coslocale.h"
-#include "os/config/os_cosresource.h"
+#include "os/file/resource/os_cosresource.h"
 #include "tests/support/damage.h"
 #include "tests/support/running_services.h"
 

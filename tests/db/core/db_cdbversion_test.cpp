@@ -4,7 +4,7 @@
 
 #include "db/core/db_cdbversion.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_cosresource.h"
+#include "os/file/resource/os_cosresource.h"
 #include "tests/support/running_services.h"
 
 TEST(DbVersion, ComesFromTheProgramUntilSomebodyTellsIt)

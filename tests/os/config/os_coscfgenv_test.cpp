@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "os/config/os_coscfg.h"
-#include "os/config/os_services.h"
+#include "os/start/os_services.h"
 #include "tests/support/wait_until.h"
 
 namespace {

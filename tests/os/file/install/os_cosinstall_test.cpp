@@ -12,7 +12,7 @@
 #include <unistd.h>
 
 #include "os/config/os_coscfg.h"
-#include "os/config/os_services.h"
+#include "os/start/os_services.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/second_process.h"
 

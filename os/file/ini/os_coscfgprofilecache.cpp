@@ -1,6 +1,6 @@
 // Reads INI files, merges our changes with those of other processes, and writes the files.
 
-#include "os/config/os_coscfgprofilecache.h"
+#include "os/file/ini/os_coscfgprofilecache.h"
 
 #include <algorithm>
 #include <chrono>

@@ -1,7 +1,7 @@
 // Reads and writes the directory of the resources behind a file. The build uses it too, before
 // there is a library: it needs nothing of it.
 
-#include "os/config/os_resourcedirectory.h"
+#include "os/file/resource/os_resourcedirectory.h"
 
 #include <algorithm>
 #include <cstdint>

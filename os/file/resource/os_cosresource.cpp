@@ -1,6 +1,6 @@
 // Finds the resources behind a file, and changes them.
 
-#include "os/config/os_cosresource.h"
+#include "os/file/resource/os_cosresource.h"
 
 #include <cstring>
 #include <optional>
@@ -11,17 +11,17 @@
 #include "os/base/text/os_strgive.h"
 #include "os/base/text/os_utf8.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_coscfgroots.h"
-#include "os/config/os_resourcedirectory.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/resource/os_resourcedirectory.h"
 
 std::string COsResource::GetPath(const char* a_file)
 {
-    if (strcmp(a_file, g_osResourceLocal) == 0) {
-        const std::string configured = COsCfg::GetText(OS_CFGTAG_DRIVER_PATH);
-        return configured.empty() ? OsCfgOwnFile() : configured;
-    }
     char path[g_osPathSize] = "";
+    if (strcmp(a_file, g_osResourceLocal) == 0) {
+        const char* configured = COsCfg::GetText(OS_CFGTAG_DRIVER_PATH);
+        COsCfg::GetCurrentBinaryPath(path, sizeof path);
+        return *configured == '\0' ? path : configured;
+    }
     return COsFile::PathAbsolute(path, sizeof(path), a_file) == OS_STS_SUCCESS ? path : "";
 }
 

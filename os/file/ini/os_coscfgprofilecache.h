@@ -11,7 +11,7 @@
 #include "os/base/os_fd.h"
 #include "os/base/os_mutex.h"
 #include "os/base/os_status.h"
-#include "os/config/os_initext.h"
+#include "os/file/ini/os_initext.h"
 
 class OsProfileCache {
 public:

@@ -10,7 +10,7 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_coscfgprofilecache.h"
+#include "os/file/ini/os_coscfgprofilecache.h"
 #include "os/file/os_cosfile.h"
 
 namespace {

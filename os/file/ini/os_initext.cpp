@@ -1,6 +1,6 @@
 // Reads and edits the lines of an INI file, and makes a file of them again.
 
-#include "os/config/os_initext.h"
+#include "os/file/ini/os_initext.h"
 
 #include <algorithm>
 #include <charconv>

@@ -1,6 +1,6 @@
 // Finds the installed tree and the root of the data, for this process or for another user.
 
-#include "os/config/os_coscfgroots.h"
+#include "os/start/os_coscfgroots.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -13,9 +13,9 @@
 #include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_coscfgbrand.h"
-#include "os/config/os_servicesstate.h"
 #include "os/file/os_cosfile.h"
+#include "os/start/os_coscfgbrand.h"
+#include "os/start/os_servicesstate.h"
 
 namespace fs = std::filesystem;
 

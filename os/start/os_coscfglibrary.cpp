@@ -7,8 +7,8 @@
 #include <link.h>
 
 #include "os/config/os_coscfg.h"
-#include "os/config/os_coscfgroots.h"
 #include "os/file/os_cosfile.h"
+#include "os/start/os_coscfgroots.h"
 
 namespace {
 

@@ -8,11 +8,11 @@
 
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_coscfgroots.h"
-#include "os/config/os_services.h"
-#include "os/config/os_servicesstate.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
+#include "os/start/os_coscfgroots.h"
+#include "os/start/os_services.h"
+#include "os/start/os_servicesstate.h"
 
 std::string OsServicesValue(const char* a_xml, const char* a_name)
 {

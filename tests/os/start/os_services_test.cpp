@@ -1,4 +1,4 @@
-#include "os/config/os_services.h"
+#include "os/start/os_services.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>

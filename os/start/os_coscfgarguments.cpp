@@ -16,7 +16,7 @@
 #include "os/base/os_mutex.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_servicesstate.h"
+#include "os/start/os_servicesstate.h"
 
 namespace {
 

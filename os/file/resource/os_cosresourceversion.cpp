@@ -1,6 +1,6 @@
 // The part of COsResource that reads the version of a program or library.
 
-#include "os/config/os_cosresource.h"
+#include "os/file/resource/os_cosresource.h"
 
 #include <string>
 

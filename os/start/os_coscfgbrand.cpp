@@ -1,6 +1,6 @@
 // Brand and version.
 
-#include "os/config/os_coscfgbrand.h"
+#include "os/start/os_coscfgbrand.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -9,10 +9,10 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfgimpl.h"
-#include "os/config/os_coscfgroots.h"
-#include "os/config/os_cosresource.h"
-#include "os/config/os_initext.h"
 #include "os/document/os_xmlelement.h"
+#include "os/file/ini/os_initext.h"
+#include "os/file/resource/os_cosresource.h"
+#include "os/start/os_coscfgroots.h"
 
 static std::string ReadBrand()
 {

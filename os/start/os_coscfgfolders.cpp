@@ -9,11 +9,11 @@
 #include "os/base/os_costime.h"
 #include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
-#include "os/config/os_coscfgbrand.h"
 #include "os/config/os_coscfgimpl.h"
-#include "os/config/os_coscfgroots.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_costhread.h"
+#include "os/start/os_coscfgbrand.h"
+#include "os/start/os_coscfgroots.h"
 
 namespace fs = std::filesystem;
 

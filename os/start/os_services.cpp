@@ -1,7 +1,7 @@
 // OsServicesStart and OsServicesStop: the process-wide objects of the OS services, made and
 // unmade in a fixed order.
 
-#include "os/config/os_services.h"
+#include "os/start/os_services.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -22,12 +22,12 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_coscfgroots.h"
-#include "os/config/os_logdirectories.h"
-#include "os/config/os_servicesstate.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_costhread.h"
+#include "os/start/os_coscfgroots.h"
+#include "os/start/os_logdirectories.h"
+#include "os/start/os_servicesstate.h"
 
 namespace fs = std::filesystem;
 

@@ -1,4 +1,4 @@
-#include "os/config/os_logdirectories.h"
+#include "os/start/os_logdirectories.h"
 
 #include <gtest/gtest.h>
 

@@ -7,8 +7,8 @@
 
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
-#include "os/config/os_services.h"
 #include "os/file/os_cosfile.h"
+#include "os/start/os_services.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/second_process.h"
 

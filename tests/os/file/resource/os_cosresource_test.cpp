@@ -6,7 +6,7 @@
 #include <string>
 #include <sys/stat.h>
 
-#include "os/config/os_cosresource.h"
+#include "os/file/resource/os_cosresource.h"
 #include "tests/support/installed_tree.h"
 
 static constexpr size_t s_directorySize = 3584;

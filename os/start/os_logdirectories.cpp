@@ -1,7 +1,7 @@
 // Whoever logs into a folder holds a shared lock on the "log.lock" in it. Only who can lock that
 // file alone may delete the folder.
 
-#include "os/config/os_logdirectories.h"
+#include "os/start/os_logdirectories.h"
 
 #include <algorithm>
 #include <fcntl.h>
