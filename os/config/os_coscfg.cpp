@@ -8,6 +8,7 @@
 #include <strings.h>
 #include <utility>
 
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfgimpl.h"
 
 namespace {
@@ -66,9 +67,8 @@ long OsCfgToLong(const char* a_text, long a_fallback)
 COsCfgImpl::COsCfgImpl(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,
                        const OsCfgVersion* a_version, bool a_forceSetAccess,
                        const char* a_application)
-    : m_uniqueName(a_uniqueName == nullptr ? "" : a_uniqueName), m_entity(a_entity),
-      m_forceSetAccess(a_forceSetAccess),
-      m_application(a_application == nullptr ? "" : a_application)
+    : m_uniqueName(OsStrOr(a_uniqueName)), m_entity(a_entity), m_forceSetAccess(a_forceSetAccess),
+      m_application(OsStrOr(a_application))
 {
     if (a_version != nullptr) {
         m_version = *a_version;
@@ -96,7 +96,7 @@ const char** COsCfgImpl::Find(unsigned a_section, unsigned a_tag)
 const char* COsCfgImpl::Get(unsigned a_section, unsigned a_tag)
 {
     const char** place = Find(a_section, a_tag);
-    return place == nullptr || *place == nullptr ? "" : *place;
+    return place == nullptr ? "" : OsStrOr(*place);
 }
 
 const char* COsCfgImpl::GetByName(const char* a_section, const char* a_tag)
@@ -233,8 +233,7 @@ void COsCfg::Load() { Forward(m_impl, &COsCfgImpl::Load); }
 
 const char* COsCfg::GetText(unsigned a_section, unsigned a_tag)
 {
-    const char* value = g_poscfg == nullptr ? nullptr : g_poscfg->Get(a_section, a_tag);
-    return value == nullptr ? "" : value;
+    return g_poscfg == nullptr ? "" : OsStrOr(g_poscfg->Get(a_section, a_tag));
 }
 
 long COsCfg::GetLong(unsigned a_section, unsigned a_tag, long a_fallback)
@@ -246,7 +245,7 @@ void COsCfg::SetModelName(const char* a_name)
 {
     constexpr size_t longest = 511;
     Forward(m_impl, &COsCfgImpl::SetOwn, OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODEL_DIRECTORY,
-            std::string(a_name == nullptr ? "" : a_name, 0, longest));
+            std::string(OsStrOr(a_name), 0, longest));
 }
 
 const char* COsCfg::InfoGetString(EOSCFGINFO a_item, int a_index, bool) const

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <strings.h>
 
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfgimpl.h"
 
@@ -38,7 +39,7 @@ EOSSTS COsCfg::GetEnv(const char* a_name, const char* a_default, size_t a_bytes,
         }
         return OS_STS_SUCCESS;
     }
-    if (std::snprintf(a_value, a_bytes, "%s", a_default == nullptr ? "" : a_default) >= size) {
+    if (std::snprintf(a_value, a_bytes, "%s", OsStrOr(a_default)) >= size) {
         OS_LOG_ERROR("GetEnv error...<%s> <%s> %d", a_name, a_default, size);
         return OS_STS_NOROOM;
     }

@@ -212,7 +212,7 @@ void COsCfg::OsCfgServicesArgumentsClear(int a_flags)
 
 std::vector<std::string> COsCfg::ChildEnvironment(const char* a_extra)
 {
-    const std::string_view extra = a_extra == nullptr ? "" : a_extra;
+    const std::string_view extra = OsStrOr(a_extra);
     const std::string_view extraName = extra.substr(0, extra.find('='));
 
     const OsGuard guard(s_lock);

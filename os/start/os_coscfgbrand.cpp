@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/document/os_xmlelement.h"
@@ -67,7 +68,7 @@ int COsCfg::TlsSecurityLevel()
 bool COsCfg::BrandGetCopyright(char* a_buffer, size_t a_size)
 {
     const std::string copyright = OsBrandGet("copyright");
-    return !copyright.empty() && a_buffer != nullptr && OsStrCut(a_buffer, a_size, copyright);
+    return !copyright.empty() && OsStrGive(a_buffer, a_size, copyright) == OS_STS_SUCCESS;
 }
 
 const char* COsCfg::GetVersion() const { return Forward(m_impl, &COsCfgImpl::GetVersion); }

@@ -1,11 +1,11 @@
 // The file that this library was loaded from, and the module that holds it.
 
 #include <climits>
-#include <cstdio>
 #include <cstdlib>
 #include <dlfcn.h>
 #include <link.h>
 
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 #include "os/start/os_coscfgroots.h"
@@ -58,10 +58,7 @@ void* COsCfg::GetHmodule()
 // A path that doesn't fit leaves an empty buffer.
 void COsCfg::GetCurrentBinaryPath(char* a_buffer, size_t a_size)
 {
-    if (a_buffer != nullptr && a_size > 0) {
-        const bool fits = OsCfgOwnFile().size() < a_size;
-        std::snprintf(a_buffer, a_size, "%s", fits ? OsCfgOwnFile().c_str() : "");
-    }
+    std::ignore = OsStrGive(a_buffer, a_size, OsCfgOwnFile());
 }
 
 // The manager of TWAIN data sources that is installed, or the one that a tester names.

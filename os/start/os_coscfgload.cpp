@@ -143,10 +143,10 @@ void COsCfgImpl::SetFolders()
 void COsCfgImpl::SetupLog()
 {
     if (g_poslog != nullptr) {
-        const char* filter = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG_FILTER);
+        const char* const filter = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG_FILTER);
         g_poslog->Setup(GetFolder(OS_CFGTAG_TAV_LOG),
                         static_cast<unsigned>(GetLong(OS_CFGTAG_DEBUG)) | g_poslog->GetDebugLevel(),
-                        *filter == '\0' ? nullptr : filter, nullptr); // the start may have set one
+                        *filter == '\0' ? OsServices().logFilter.c_str() : filter, nullptr);
     }
     const char* mirel = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MIREL_LOGPATH);
     if (m_entity == OS_CFGENTITY_DRIVER && *mirel == '\0') {

@@ -286,6 +286,7 @@ void OsServicesStart(const char* a_callerTable)
 
     StartArguments arguments = ReadArguments(g_szOsXml);
     state.uniqueName = arguments.uniqueName;
+    state.logFilter = arguments.logFilter;
     if (arguments.IsUtility()) {
         if (!PlaceUtility(&arguments)) {
             COsLog::Assert();

@@ -7,6 +7,7 @@
 #include <strings.h>
 
 #include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
@@ -91,7 +92,7 @@ void OsServicesSetArguments(const char* a_logPath, const char* a_logModel, const
 int OsServicesProcessInterfaceOpen(const char* a_task, int)
 {
     OsServicesState& state = OsServices();
-    state.openingCaller = OsXmlElement(a_task == nullptr ? "" : a_task, "callername");
+    state.openingCaller = OsXmlElement(OsStrOr(a_task), "callername");
     const std::string file =
         OsCfgFindRoots().data + "/" + OsCfgModel() + "/" + state.openingCaller + "/const.ini";
     state.isConstIniMissing = !COsFile::Exists(file.c_str());

@@ -9,6 +9,7 @@ struct OsServicesState {
     std::string uniqueName;
     std::string callersUniqueName;
     std::string openingCaller; // who opens the driver, for the start that follows
+    std::string logFilter;     // of the start; the configuration may bring another
     std::string inheritedRoot; // RootPath of whoever started us
     std::string argumentsVariable = "TAV_OSSERVICESARGUMENTS"; // where the arguments were found
     bool isTopMost = false;         // nobody above has started the services

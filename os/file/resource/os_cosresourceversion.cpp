@@ -5,6 +5,7 @@
 #include <string>
 
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_costhread.h"
 
@@ -22,9 +23,10 @@ EOSSTS COsResource::GetVersion(const char* a_file, char* a_buffer, size_t a_size
     }
     COsResource resource;
     if (resource.Open(a_file, a_name) == OS_STS_SUCCESS) {
-        OsStrCut(a_buffer, a_size, resource.GetText());
-        COsString::StrConvertVersion(a_buffer, a_size, true, a_buffer);
-        return OS_STS_SUCCESS;
+        char version[64];
+        COsString::StrConvertVersion(version, sizeof version, true,
+                                     std::string(resource.GetText()).c_str());
+        return OsStrGive(a_buffer, a_size, version);
     }
     if (!a_noFallback) {
         return GetVersionInfo(a_file, a_buffer, a_size, false);

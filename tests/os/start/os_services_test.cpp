@@ -251,11 +251,11 @@ TEST(Services, GiveEachModelOfAProcessItsOwnPlaces)
 TEST(Services, KeepTheLogFilterOfTheirStart)
 {
     g_szOsXml = "<arguments>\n\t<uniquename>driver</uniquename>\n\t<entity>utility</entity>\n"
-                "\t<logfilter>os_cosfile</logfilter>\n</arguments>";
+                "\t<logfilter>~os_cosmem Wire</logfilter>\n</arguments>";
     RunningServices services;
     OS_LOG_ERROR("a line");
     EXPECT_THAT(InstalledTree::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG)),
-                HasSubstr("DebugFilter=<os_cosfile>"));
+                HasSubstr("DebugFilter=<~os_cosmem tavhal tavprot>"));
 }
 
 // A service that looks after several models starts each one's library as that model.
