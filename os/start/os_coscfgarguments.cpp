@@ -34,7 +34,7 @@ std::string& Text() OS_REQUIRES(s_lock)
 
 // Held from publishing until a library has been loaded, which may take long. A library that loads
 // others or starts programs meanwhile passes: the lock is its thread's.
-OsSpinWord s_publishing;
+OsMutex s_publishing;
 thread_local int t_publishing = 0; // how often this thread has taken it
 
 // Several copies of the library in one process have a lock each, but share the environment:
@@ -142,7 +142,7 @@ static void Publish(const std::string& a_text)
 }
 
 // The lock stays with the thread between the two calls.
-void COsCfg::OsCfgServicesArgumentsSetAndLock(bool a_lock)
+void COsCfg::OsCfgServicesArgumentsSetAndLock(bool a_lock) OS_UNCHECKED_LOCKING
 {
     if (!a_lock) {
         if (t_publishing > 0 && --t_publishing == 0) {

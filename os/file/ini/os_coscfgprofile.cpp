@@ -116,7 +116,8 @@ EOSSTS COsCfg::ConstIniFlush()
     if (own == nullptr) {
         return OS_STS_FAILED;
     }
-    return COsFile::Exists(own) ? ProfileFlush(own) : OS_STS_SUCCESS;
+    const bool hasFile = COsFile::Exists(own) || s_cache.IsChanged(own);
+    return hasFile ? ProfileFlush(own) : OS_STS_SUCCESS;
 }
 
 EOSSTS COsCfg::GetRegistry(int a_kind, const char* a_key, char* a_out, size_t a_size,

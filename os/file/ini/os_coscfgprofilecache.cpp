@@ -173,6 +173,13 @@ EOSSTS OsProfileCache::Change(const std::string& a_path, Edit a_edit)
     return OS_STS_SUCCESS;
 }
 
+bool OsProfileCache::IsChanged(const std::string& a_path)
+{
+    const OsGuard guard(m_lock);
+    const Profile* const profile = Find(a_path);
+    return profile != nullptr && !profile->edits.empty();
+}
+
 EOSSTS OsProfileCache::Flush(const std::string& a_path)
 {
     const OsGuard guard(m_lock);

@@ -24,6 +24,7 @@ public:
     std::optional<std::string> Get(const std::string& a_path, const char* a_section,
                                    const char* a_key);
     EOSSTS Change(const std::string& a_path, Edit a_edit);
+    bool IsChanged(const std::string& a_path); // and not flushed
     EOSSTS Flush(const std::string& a_path);
 
 private:

@@ -233,6 +233,12 @@ TEST_F(Profile, KeepsTheUsersConstantsInAFileOfTheirOwn)
     EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniSet("main", "b", "4"));
     EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniFlush());
     EXPECT_NE(std::string::npos, Read().find("b=4\n"));
+
+    // What was set is written, even if somebody has deleted the file since.
+    EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniSet("main", "b", "5"));
+    unlink(m_file.c_str());
+    EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniFlush());
+    EXPECT_NE(std::string::npos, Read().find("b=5\n"));
 }
 
 TEST_F(Profile, ReadsTheRegistryFile)
