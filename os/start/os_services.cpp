@@ -199,10 +199,10 @@ bool PlaceUtility(StartArguments* a_arguments)
     if (OsServicesArguments().empty() || a_arguments->entity == OS_CFGENTITY_APPUTILITY) {
         COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
     }
-    std::string inherited = OsServicesArguments();
-    if (IsOfAnotherModel(inherited, model)) {
-        inherited.clear();
+    if (IsOfAnotherModel(OsServicesArguments(), model)) {
+        OsServicesKeepArguments({});
     }
+    const std::string inherited = OsServicesArguments();
     OsServices().isTopMost = inherited.empty();
     std::string logPath;
     if (inherited.empty()) {
