@@ -33,6 +33,9 @@ struct DbTexts {
     static constexpr size_t ms_longest = 1023; // in bytes: profiles and replies hold no longer ones
 };
 
+// The groups whose values a profile keeps.
+inline constexpr unsigned g_dbProfileGroups = 0x7021FFFF;
+
 // Rules and the database use it directly, with the lock held. Everybody else asks CDatabase, or
 // stores values with the operations here that take the lock themselves.
 //
@@ -40,18 +43,18 @@ struct DbTexts {
 // only; lists, limits and rules are those of their twin in the base window.
 class CDbDatum {
 public:
+    CDbDatum(EDBID_WINDOW a_window, CDbDatum& a_twin);
     virtual ~CDbDatum() = default;
     CDbDatum(const CDbDatum&) = delete;
     CDbDatum& operator=(const CDbDatum&) = delete;
+    void Identify(EDBID a_id, EDBBIN a_bin, const char* a_name);
+    void SetLookup(DbLookup2* a_lookup) { m_lookup = a_lookup; }
 
     EDBID_WINDOW GetWindow() const { return m_window; }
     EDBID GetId() const { return m_id; }
     EDBBIN GetBin() const { return m_bin; }
     const char* GetName() const { return m_name; } // PAPERSOURCE
-    EDBDATATYPE GetDataType() const
-    {
-        return m_texts == nullptr ? DB_DATATYPE_LONG : DB_DATATYPE_STRING;
-    }
+    EDBDATATYPE GetDataType() const;
     EDBCONTAINERTYPE GetContainerType() const { return m_twin->m_container; }
     EDBDEVICEDATA GetDeviceData() const { return m_twin->m_deviceData; }
     DbLookup2* GetLookup() const { return m_lookup; }
@@ -80,13 +83,14 @@ public:
     int GetProfilesLong() const { return m_profile; }
     void SetDefaultLong(int a_value) { m_default = a_value; }
     void SetProfilesLong(int a_value) { m_profile = a_value; }
-    // Stores, marks the change and tells the device; no rule runs, and nothing is checked.
-    void SetCurrentLong(int a_value); // an unchanged value only for commands
+    // Stores, marks the change and tells the device; nothing is checked, and no rule runs. An
+    // unchanged value is stored only by Force, and for commands.
+    void SetCurrentLong(int a_value);
     void ForceCurrentLong(int a_value);
     void CopyCurrentLong(int a_value);     // tells nobody
-    void FixDefaultResetLong(int a_value); // tells the device only
+    void FixDefaultResetLong(int a_value); // tells only the device
 
-    // Texts; null, or a bad argument, for a number.
+    // Texts; null, or a bad argument, where there is a number.
     const char* GetCurrentString();
     const char* GetCurrentStringNoCallback() const { return Text(&DbTexts::current); }
     const char* GetDefaultString() const { return Text(&DbTexts::defaults); }
@@ -96,37 +100,39 @@ public:
     EDBSTS ForceCurrentString(const char* a_text);
     EDBSTS SetDefaultString(const char* a_text);
     void CopyCurrentString(const char* a_text);
-    void FixDefaultResetString(const char* a_text);
-    void UpdateProfilesString();
-    size_t GetSizetMaxString() const;
+    size_t GetSizetMaxString() const { return m_texts == nullptr ? 0 : m_texts->maxLength; }
     void SetSizetMaxString(size_t a_characters);
 
-    void Remember();
-    void Restore();
+    void UpdateProfile(); // which now has the current value
+
+    // Everything that a caller can set: lists and limits, too.
+    virtual void Remember();
+    virtual void Restore();
     bool CompareCurrentWithRestoreValue() const;
 
     EDBSTS RegisterCallback(EDBCALLBACK a_kind, DbCallbackFunction a_function, void* a_context);
-    void Load() { Call(DB_CALLBACK_LOAD); }
+    void Load();         // asks the device for what the capability can be
     void DeviceUpdate(); // tells the device the value that it has
 
-    // What capabilities do in their own way; db/capability has the rules.
-    virtual void FixDefault();             // what the connected model supports
-    virtual void FixAccess() {}            // what can be set beside the other values
-    virtual void React(const CDbDatum&) {} // another capability has changed, or this one
-    virtual void Reset() {}                // back to the default
-    virtual void FixDefaultReset() {}      // the same, without a mark
+    // What each capability does in its own way; db/capability has the rules.
+    virtual void FixDefault() { FixDefaultBin(); }   // what the connected model supports
+    virtual void FixAccess() {}                      // what can be set beside the other values
+    virtual void React(const CDbDatum&) {}           // to a change, be it of another or of itself
+    virtual bool Hears(EDBID) const { return true; } // whether it reacts to that capability at all
+    virtual void Reset();                            // to the default
+    virtual void FixDefaultReset() {}                // the same, while defaults are worked out
     virtual bool Compare(int, int) const { return false; }       // whether they differ as settings
     virtual void Copy(int a_value) { CopyCurrentLong(a_value); } // from another camera
     virtual EDBSTS Validate(EDBID_WINDOW, int) { return DB_STS_BADCONTAINER; }
     virtual void MakeXml(int, EDBDEVICEDATA) {} // writes it into the set-up document
 
-    // The change to which capabilities react right now, on this thread.
+    // The change that capabilities react to right now, on this thread; else null.
     static CDbDatum* GetModified();
     bool WasModified() const { return GetModified() == this; }
-    bool WasModifiedWindow() const; // ... in the current window
+    bool WasModifiedWindow() const; // it, in the current window
 
-    // What one thread does is no other thread's state: device exchange, commands, profiles. What
-    // the scanner does is everybody's.
+    // What one thread does, such as a command, is no other thread's state. What the scanner does is
+    // everybody's.
     static void SetDbState(EDBSTATE a_state);
     static void ClearDbState(EDBSTATE a_state);
     static bool TestDbState(EDBSTATE a_state);
@@ -134,32 +140,28 @@ public:
 protected:
     explicit CDbDatum(EDBCONTAINERTYPE a_container) : m_container(a_container) {}
 
-    static CDatabase& Db(); // for rules
-    // Whether the device wants the value that a document is written for.
-    bool IsSent(EDBDEVICEDATA a_mask) const;
-    // Writes a text of the rule's own, by default as the capability's element.
+    // A camera that the model doesn't have takes its capabilities with it.
+    void FixDefaultBin();
+    // Whether the device that a document is for wants this value.
+    bool IsSentTo(EDBDEVICEDATA a_mask) const;
+    // Writes a rule's own text into that document, by default as the capability's element.
     void MakeXmlText(const char* a_text, EDBDEVICEDATA a_mask, const char* a_element = nullptr);
     void Mark(unsigned a_kinds, bool a_isOn = true);
+    void Init(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value);
 
-    DbTexts* m_texts = nullptr;
-    int m_current = 0;
-    int m_default = 0;
+    DbTexts* m_texts = nullptr; // of a CDbString
 
 private:
-    friend class CDbRegistry; // makes them
-    friend class CDbTable;    // keeps them
-    friend class CDbPass;     // lets them react
-
     struct Callback {
         DbCallbackFunction function = nullptr;
         void* context = nullptr;
     };
 
-    void Call(EDBCALLBACK a_kind);
+    void Call(EDBCALLBACK a_kind) OS_REQUIRES(g_dbLock);
     void MarkDifferences();
-    bool DiffersInWindow(int a_window, EDBBIN a_otherBin) const;
-    bool DiffersFrom(const CDbDatum& a_other) const;
-    EDBSTS CheckText(const char* a_text, const char* a_what) const;
+    bool DiffersIn(int a_window, EDBBIN a_otherBin) const;
+    bool DiffersFrom(const CDbDatum* a_other) const;
+    EDBSTS CheckText(const char* a_text, const char* a_name) const;
     const char* Text(std::string DbTexts::*a_which) const;
 
     EDBID_WINDOW m_window = {};
@@ -171,8 +173,22 @@ private:
     EDBACCESS m_access = {};
     DbLookup2* m_lookup = nullptr;
     CDbDatum* m_twin = this;
+    int m_current = 0;
+    int m_default = 0;
     int m_previous = 0;
     int m_restore = 0;
     int m_profile = 0;
     std::array<Callback, DB_CALLBACK_LAST> m_callbacks = {};
+};
+
+// A change on its way through the capabilities: whoever they set meanwhile starts no other one.
+class CDbPass {
+public:
+    explicit CDbPass(CDbDatum& a_changed);
+    ~CDbPass();
+    CDbPass(const CDbPass&) = delete;
+    CDbPass& operator=(const CDbPass&) = delete;
+
+private:
+    CDbDatum* const m_before;
 };

@@ -14,16 +14,16 @@ public:
     CDbEnum() : CDbDatum(DB_CONTAINERTYPE_ENUM) {}
     void InitEnumLong(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value);
 
-    EDBSTS AddCurrentItem(int a_value);
-    EDBSTS DeleteCurrentItem(int a_value);
+    void AddCurrentItem(int a_value);
+    void DeleteCurrentItem(int a_value);
     void DeleteAllCurrentItems();
     int GetCurrentItemCount() const { return static_cast<int>(m_currentList.size()); }
     int GetCurrentItem(int a_index) const { return Item(m_currentList, a_index); }
     bool HasCurrentItem(int a_value) const { return Has(m_currentList, a_value); }
 
-    EDBSTS AddDefaultItem(int a_value);
+    void AddDefaultItem(int a_value);
     // A default value that goes with it is replaced by the first that stays.
-    EDBSTS DeleteDefaultItem(int a_value);
+    void DeleteDefaultItem(int a_value);
     void DeleteAllDefaultItems() { m_defaultList.clear(); }
     int GetDefaultItemCount() const { return static_cast<int>(m_defaultList.size()); }
     int GetDefaultItem(int a_index) const { return Item(m_defaultList, a_index); }
@@ -37,9 +37,12 @@ public:
     std::vector<int>* GetProfileContainer() { return m_profileList ? &*m_profileList : nullptr; }
     std::vector<int>& NewProfileContainer();
     const std::vector<int>& CurrentList() const { return m_currentList; }
+    const std::vector<int>& DefaultList() const { return m_defaultList; }
 
     bool MatchAcrossBins() const;
 
+    void Remember() override;
+    void Restore() override;
     void FixDefault() override;
     void Reset() override;
     void FixDefaultReset() override;
@@ -54,6 +57,7 @@ private:
 
     std::vector<int> m_currentList;
     std::vector<int> m_defaultList;
+    std::vector<int> m_restoreList;
     std::optional<std::vector<int>> m_savedList;
     std::optional<std::vector<int>> m_profileList;
     bool m_isSelectionList = false;

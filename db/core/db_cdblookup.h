@@ -27,9 +27,8 @@ struct DbLookup2 {
     unsigned group = 0;             // of EDBGROUP
     const char* driverLexicon = ""; // the word in profiles and commands; some have none
     const char* label = "";
-    std::vector<DbLookupEnum> values;
+    std::vector<DbLookupEnum> values = {};
 
-    const char* ShortName() const { return name + std::string_view("DB_ID_").size(); }
     bool IsInGroup(unsigned a_groups) const { return (group & a_groups) != 0; }
 };
 

@@ -11,13 +11,13 @@ class CDbDatum;
 
 class CDbNotify {
 public:
-    // Of a window's capability, its access and its list belong to the base window.
+    // The access and the list of a window's capability are those of the base window.
     void Set(unsigned a_kinds, CDbDatum* a_datum);
-    void Reset(unsigned a_kinds, const CDbDatum* a_datum);
+    void Reset(unsigned a_kinds, CDbDatum* a_datum);
     void SetAll(unsigned a_kinds);
     void ResetAll(unsigned a_kinds);
 
-    CDbDatum* Get(unsigned a_kind, EDBID_WINDOW a_window, EDBBIN a_bin, EDBID a_id) const;
+    CDbDatum* Get(unsigned a_kind, int a_window, int a_bin, int a_id) const;
     // By window, then camera, then id; null behind the last.
     CDbDatum* GetFirst(unsigned a_kind) const;
     CDbDatum* GetNext(unsigned a_kind, const CDbDatum* a_datum) const;
@@ -27,16 +27,16 @@ public:
 
 private:
     using Ids = std::bitset<DB_ID_LAST>;
-    using Set4 = std::array<std::array<Ids, DB_BIN_LAST>, g_dbWindows>;
+    using Members = std::array<std::array<Ids, DB_BIN_LAST>, g_dbWindows>;
     // What differs between sides or images is kept once for each id.
     struct Pairs {
         std::array<CDbDatum*, DB_ID_LAST> datums = {};
         int count = 0;
     };
 
-    static CDbDatum* Scan(const Set4& a_set, int a_window, int a_bin, int a_id);
-    static CDbDatum* Scan(const Pairs& a_pairs, int a_id);
+    void Change(unsigned a_kinds, CDbDatum* a_datum, bool a_isIn);
+    CDbDatum* Scan(unsigned a_kind, int a_window, int a_bin, size_t a_id) const;
 
-    std::array<Set4, 4> m_sets;   // value, access, constraint, profiles
-    std::array<Pairs, 2> m_pairs; // sides, images
+    std::array<Members, 4> m_sets = {}; // values, accesses, constraints, profiles
+    std::array<Pairs, 2> m_pairs = {};  // sides, images
 };

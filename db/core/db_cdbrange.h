@@ -32,6 +32,8 @@ public:
 
     bool MatchAcrossBins() const;
 
+    void Remember() override;
+    void Restore() override;
     void Reset() override;
     void FixDefaultReset() override;
     bool Compare(int a_value, int a_other) const override { return a_value != a_other; }
@@ -41,4 +43,5 @@ public:
 private:
     DbLimits m_limits;
     DbLimits m_defaultLimits;
+    DbLimits m_restoreLimits;
 };

@@ -9,11 +9,32 @@ class CDbTable {
 public:
     CDbDatum* Get(int a_window, int a_id, int a_bin) const
     {
-        return IsPlace(a_window, a_id, a_bin) ? m_datums[a_window][a_id][a_bin] : nullptr;
+        return a_window >= 0 && a_window < g_dbWindows && DbIsId(a_id) && a_bin >= 0 &&
+                       a_bin < DB_BIN_LAST
+                   ? m_datums[a_window][a_id][a_bin]
+                   : nullptr;
     }
     void Enter(CDbDatum* a_datum)
     {
-        m_datums[a_datum->m_window][a_datum->m_id][a_datum->m_bin] = a_datum;
+        m_datums[a_datum->GetWindow()][a_datum->GetId()][a_datum->GetBin()] = a_datum;
+    }
+    void Remove(const CDbDatum& a_datum)
+    {
+        m_datums[a_datum.GetWindow()][a_datum.GetId()][a_datum.GetBin()] = nullptr;
+    }
+
+    // From that place on, in the base window.
+    CDbDatum* NextSupported(int a_id, int a_bin) const
+    {
+        for (; a_id < DB_ID_LAST; ++a_id, a_bin = DB_BIN_MACHINE) {
+            for (; a_bin < DB_BIN_LAST; ++a_bin) {
+                CDbDatum* const datum = m_datums[0][a_id][a_bin];
+                if (datum != nullptr && datum->IsSupported()) {
+                    return datum;
+                }
+            }
+        }
+        return nullptr;
     }
 
     CDatabase* database = nullptr;
@@ -21,13 +42,10 @@ public:
     CDbNotify notify;
 
 private:
-    static bool IsPlace(int a_window, int a_id, int a_bin)
-    {
-        return a_window >= 0 && a_window < g_dbWindows && DbIsId(a_id) && a_bin >= 0 &&
-               a_bin < DB_BIN_LAST;
-    }
-
     CDbDatum* m_datums[g_dbWindows][DB_ID_LAST][DB_BIN_LAST] = {};
 };
 
 inline CDbTable g_dbTable;
+
+// For rules: the database that they belong to.
+inline CDatabase& Db() { return *g_dbTable.database; }

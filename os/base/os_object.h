@@ -49,20 +49,24 @@ using OsPtr = std::unique_ptr<T, OsObjectDelete>;
 
 // Makes an object and writes its line; null, with a line, when there is no memory.
 template <class T, class... Args>
-OsPtr<T> OsNewAt(const char* a_file, int a_line, Args&&... a_args)
+OsPtr<T> OsNewNamedAt(std::string_view a_name, const char* a_file, int a_line, Args&&... a_args)
 {
-    constexpr std::string_view name = OsClassName<T>();
     OsPtr<T> object(new (std::nothrow) T(std::forward<Args>(a_args)...),
                     OsObjectDelete(a_file, a_line));
     if (object == nullptr) {
         OS_LOG_AT(a_file, a_line, OS_LOGFLAG_SEVERE, "OsMemNew failed...%.*s",
-                  static_cast<int>(name.size()), name.data());
+                  static_cast<int>(a_name.size()), a_name.data());
         return object;
     }
     OS_LOG_AT(a_file, a_line, OS_LOGFLAG_DEBUG, "mem>>> addr:%p  size:%7d  new %.*s",
               static_cast<void*>(object.get()), static_cast<int>(sizeof(T)),
-              static_cast<int>(name.size()), name.data());
+              static_cast<int>(a_name.size()), a_name.data());
     return object;
+}
+template <class T, class... Args>
+OsPtr<T> OsNewAt(const char* a_file, int a_line, Args&&... a_args)
+{
+    return OsNewNamedAt<T>(OsClassName<T>(), a_file, a_line, std::forward<Args>(a_args)...);
 }
 #define OS_NEW(a_class, ...) OsNewAt<a_class>(OS_SOURCE, __LINE__ __VA_OPT__(, ) __VA_ARGS__)
 

@@ -26,6 +26,7 @@ inline constexpr OsSource g_sources[] = {
     {"db_cdbstamps", "db_cdbstamps"},
     {"db_cdbstring", "db_cdbstring"},
     {"db_cdbversion", "db_cdbversion"},
+    {"db_id_papersource", "db_id_papersource"},
     {"drv_cfgtable", "drv_cfgtable"},
     {"drv_dbcentry", "drv_dbcentry"},
     {"os_coscfg", "os_coscfg"},
@@ -50,6 +51,7 @@ inline constexpr OsSource g_sources[] = {
     {"os_services", "os_services"},
     {"pg_cpackage", "pg_cpackage"},
 
+    {"db_", "db_cdatabase"},
     {"drv_dbc", "drv_dbcentry"},
     {"os_chunkcoder", "os_cosfile"},
     {"os_cosaffinity", "os_costhread"},

@@ -1,0 +1,52 @@
+// COMPRESSION: bitonal images have group 4 where color images have JPEG.
+
+#include "db/capability/db_rules.h"
+#include "os/config/os_coscfg.h"
+
+enum : int {
+    NONE = DB_ID_COMPRESSION_ENUM_NONE,
+    GROUP4 = DB_ID_COMPRESSION_ENUM_GROUP4,
+    JPEG = DB_ID_COMPRESSION_ENUM_JPEG
+};
+
+// By the front end, or by a host that can't take compressed images.
+static bool IsForbidden()
+{
+    return Db().ConfigEnumExists("compressionallowed", "false", DB_CONFIGTARGET_COMMON) ||
+           COsCfg::GetLong(OS_CFGTAG_SANE_TWAIN_VERSION, 0) >= 1;
+}
+
+class CCOMPRESSION final : public CDbEnum {
+public:
+    void FixDefault() override
+    {
+        if (IsForbidden()) {
+            DeleteAllDefaultItems();
+            AddDefaultItem(NONE);
+            SetDefaultLong(NONE);
+            FixDefaultReset();
+        }
+        CDbEnum::FixDefault();
+    }
+
+    bool Compare(int a_value, int a_other) const override
+    {
+        const bool areTwins =
+            (a_value == GROUP4 || a_value == JPEG) && (a_other == GROUP4 || a_other == JPEG);
+        return a_value != a_other && !areTwins;
+    }
+
+    void Copy(int a_value) override
+    {
+        if (DbIsCameraBin(GetBin()) && (a_value == GROUP4 || a_value == JPEG)) {
+            a_value = DbIsColorBin(GetBin()) ? JPEG : GROUP4;
+        }
+        CopyCurrentLong(a_value);
+    }
+
+    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    {
+        CDbEnum::MakeXml(DbIsPreview() ? NONE : a_value, a_mask);
+    }
+};
+DB_CLASS(COMPRESSION)

@@ -1,0 +1,59 @@
+// LANGUAGE: the languages are those of the locale, and so is the one in force.
+
+#include "db/capability/db_rules.h"
+#include "os/base/text/os_coslocale.h"
+
+class CLANGUAGE final : public CDbEnum {
+public:
+    void FixDefault() override
+    {
+        if (std::exchange(m_isRegistered, true)) {
+            return;
+        }
+        for (int i = 0; i < GetDefaultItemCount(); ++i) {
+            const auto language = static_cast<EOSLANGUAGE>(GetDefaultItem(i));
+            std::ignore = g_poslocale->RegisterLanguage(language, OS_LANGREGISTER_SUBLANGUAGES,
+                                                        i == 0); // it has said what it doesn't know
+        }
+        DeleteAllDefaultItems();
+        for (EOSLANGUAGE language = g_poslocale->GetRegisteredLanguage({}); language != 0;
+             language = g_poslocale->GetRegisteredLanguage(language)) {
+            AddDefaultItem(language);
+        }
+        FixDefaultReset();
+    }
+
+    EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
+    {
+        FixDefault();
+        return CDbEnum::Validate(a_window, a_value);
+    }
+
+    // The first change of anything puts the stored language into force.
+    void React(const CDbDatum& a_changed) override
+    {
+        FixDefault();
+        if (&a_changed != this && !m_isFirst) {
+            return;
+        }
+        m_isFirst = false;
+        if (g_poslocale->SetLanguage(static_cast<EOSLANGUAGE>(GetCurrentLong())) !=
+            OS_STS_SUCCESS) {
+            return; // it has said so; everything stays as it was
+        }
+        if (GetCurrentLong() == DB_ID_LANGUAGE_ENUM_AUTO) {
+            SetCurrentLong(g_poslocale->GetLanguageId(nullptr));
+        }
+        Db().UpdateLabels();
+    }
+
+    void MakeXml(int, EDBDEVICEDATA a_mask) override
+    {
+        MakeXmlText(g_poslocale->GetLanguageLexicon({}), a_mask);
+    }
+
+private:
+    bool m_isRegistered = false;
+    bool m_isFirst = true;
+};
+DB_CLASS(LANGUAGE)

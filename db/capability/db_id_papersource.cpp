@@ -1,0 +1,168 @@
+// PAPERSOURCE: the feeder's sources, and each again together with the flatbed.
+
+#include "db/capability/db_rules.h"
+#include "os/base/os_coslog.h"
+
+enum : int {
+    ADF = DB_ID_PAPERSOURCE_ENUM_ADF,
+    FLATBED = DB_ID_PAPERSOURCE_ENUM_FLATBED,
+    BOTH = DB_ID_PAPERSOURCE_ENUM_ADFFLATBED
+};
+
+// In the order in which the lists offer them.
+static constexpr struct {
+    int feeder;
+    int withFlatbed;
+} s_twins[] = {
+    {ADF, BOTH},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR100, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100FLATBED},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR250, DB_ID_PAPERSOURCE_ENUM_ELEVATOR250FLATBED},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR300, DB_ID_PAPERSOURCE_ENUM_ELEVATOR300FLATBED},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR500, DB_ID_PAPERSOURCE_ENUM_ELEVATOR500FLATBED},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR750, DB_ID_PAPERSOURCE_ENUM_ELEVATOR750FLATBED},
+};
+
+static int WithoutFlatbed(int a_source)
+{
+    for (const auto& [feeder, withFlatbed] : s_twins) {
+        if (withFlatbed == a_source) {
+            return feeder;
+        }
+    }
+    return a_source == FLATBED ? ADF : a_source;
+}
+
+class CPAPERSOURCE final : public CDbEnum {
+public:
+    void FixDefault() override
+    {
+        const bool isPaired = Db().ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
+        const bool hasFlatbed = isPaired ||
+                                Db().ConfigExists("inquiryflatbed", DB_CONFIGTARGET_COMMON) ||
+                                Db().ConfigEnumGetFirst("flatbedtype", DB_CONFIGTARGET_COMMON);
+        int wanted = WantedDefault(isPaired);
+        int before = GetDefaultLong();
+        if (!hasFlatbed) {
+            Db().FixDefaultEnumFromDbConfig(this, DB_CONFIGTARGET_COMMON);
+            RemoveFlatbed();
+            wanted = WithoutFlatbed(wanted);
+            before = WithoutFlatbed(before);
+        } else if (Db().ConfigEnumExists("papersource", "adf", DB_CONFIGTARGET_COMMON)) {
+            Db().FixDefaultEnumFromDbConfig(this, DB_CONFIGTARGET_COMMON);
+            AddFlatbed();
+        } else {
+            RemoveFeeder();
+        }
+        FixDefaultReset();
+        ChooseDefault({wanted, before, GetCurrentItem(0)});
+        if (GetDefaultItemCount() < 2) {
+            SetAccess(DB_ACCESS_READWRITEDISABLED);
+        }
+    }
+
+    void React(const CDbDatum& a_changed) override
+    {
+        constexpr DbWhen longPaper = {DB_ID_CROPPINGMODE, Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)};
+        constexpr DbWhen toggling = {DB_ID_TOGGLEPATCH, Not(DB_ID_TOGGLEPATCH_ENUM_NONE)};
+        const int source = GetCurrentLong();
+        if (source == FLATBED && longPaper.Holds(&a_changed)) {
+            SetCurrentLong(ADF);
+        } else if (source == FLATBED && toggling.Holds(&a_changed)) {
+            TakeFirst({BOTH, ADF});
+        } else if (source == BOTH && a_changed.GetId() == DB_ID_CAMERAENABLE &&
+                   IsOff(DB_BIN_COLOR_FRONT) && IsOff(DB_BIN_BITONAL_FRONT)) {
+            TakeFirst({ADF});
+        }
+    }
+
+    // Feeder and flatbed are set up one after the other, each with what it can serve.
+    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    {
+        if (Db().ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON)) {
+            a_value = Db().NeedScanFromFlatbed(false) ? FLATBED
+                      : a_value == FLATBED            ? LargestElevator()
+                                                      : WithoutFlatbed(a_value);
+        }
+        CDbEnum::MakeXml(a_value, a_mask);
+    }
+
+private:
+    // The model's, or -1.
+    int WantedDefault(bool a_isPaired) const
+    {
+        if (GetLookup() == nullptr) {
+            OS_LOG_SEVERE("pdblookup2 is NULL (%d)", GetId());
+            return -1;
+        }
+        const char* const word =
+            Db().ConfigEnumGetFirst(a_isPaired ? "papersourcedefaultflatbed" : "papersourcedefault",
+                                    DB_CONFIGTARGET_COMMON);
+        const DbLookupEnum* const value =
+            word == nullptr ? nullptr : CDbLookup::FindLexiconEnum(GetLookup(), word);
+        return value == nullptr ? -1 : value->value;
+    }
+
+    void RemoveFlatbed()
+    {
+        DeleteDefaultItem(FLATBED);
+        for (const auto& twin : s_twins) {
+            DeleteDefaultItem(twin.withFlatbed);
+        }
+    }
+
+    void RemoveFeeder()
+    {
+        DeleteDefaultItem(BOTH);
+        for (const auto& twin : s_twins) {
+            DeleteDefaultItem(twin.feeder);
+        }
+    }
+
+    void AddFlatbed()
+    {
+        AddDefaultItem(FLATBED);
+        for (const auto& [feeder, withFlatbed] : s_twins) {
+            if (HasDefaultItem(feeder)) {
+                AddDefaultItem(withFlatbed);
+            }
+        }
+    }
+
+    void ChooseDefault(std::initializer_list<int> a_candidates)
+    {
+        for (const int value : a_candidates) {
+            if (HasDefaultItem(value)) {
+                SetDefaultLong(value);
+                SetCurrentLong(value);
+                return;
+            }
+        }
+    }
+
+    void TakeFirst(std::initializer_list<int> a_values)
+    {
+        for (const int value : a_values) {
+            if (HasCurrentItem(value)) {
+                SetCurrentLong(value);
+                return;
+            }
+        }
+    }
+
+    int LargestElevator() const
+    {
+        for (size_t i = std::size(s_twins); i-- > 1;) {
+            if (HasCurrentItem(s_twins[i].feeder)) {
+                return s_twins[i].feeder;
+            }
+        }
+        return ADF;
+    }
+
+    static bool IsOff(EDBBIN a_bin)
+    {
+        return DbWhen{DB_ID_CAMERAENABLE, Is(DB_ID_CAMERAENABLE_ENUM_FALSE)}.Holds(
+            g_dbTable.Get(0, DB_ID_CAMERAENABLE, a_bin));
+    }
+};
+DB_CLASS(PAPERSOURCE)

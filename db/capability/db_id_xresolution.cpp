@@ -1,0 +1,18 @@
+// XRESOLUTION: a preview comes in a low resolution, unless its quality matters.
+
+#include "db/capability/db_rules.h"
+
+class CXRESOLUTION final : public CDbEnum {
+public:
+    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    {
+        const bool isRough = !Db().IsIdSupported(DB_ID_PREVIEWQUALITY) ||
+                             DbIs(DB_ID_PREVIEWQUALITY, Is(DB_ID_PREVIEWQUALITY_ENUM_NORMAL));
+        if (DbIsPreview() && isRough) {
+            a_value = TestDbState(DB_STATE_ECDOLEARNING) ? DB_ID_XRESOLUTION_ENUM_200_DPI
+                                                         : DB_ID_XRESOLUTION_ENUM_150_DPI;
+        }
+        CDbEnum::MakeXml(a_value, a_mask);
+    }
+};
+DB_CLASS(XRESOLUTION)

@@ -1,0 +1,248 @@
+// Reading the built-in profile, and going back to it.
+
+#include "db/profile/db_builtinvalues.h"
+
+#include <algorithm>
+#include <string>
+
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cdbenum.h"
+#include "db/core/db_cdbrange.h"
+#include "db/core/db_cdbstring.h"
+#include "db/core/db_cdbtable.h"
+#include "db/core/db_cfgtags.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_cosxmldocument.h"
+#include "os/file/resource/os_cosresource.h"
+
+// While it lives, read-only and disabled capabilities take values, too.
+class DbProfileState {
+public:
+    DbProfileState() { CDbDatum::SetDbState(DB_STATE_PROFILE); }
+    ~DbProfileState() { CDbDatum::ClearDbState(DB_STATE_PROFILE); }
+};
+
+// ---- Reading
+
+// What an element means depends on its place: this hands out the children of one in turn, and
+// nothing behind the last.
+class DbFields {
+public:
+    DbFields(const OsXmlDocument& a_document, const OsXmlAtom& a_element)
+        : m_document(a_document), m_next(a_element.FirstChild())
+    {
+    }
+    const OsXmlAtom* Next()
+    {
+        const OsXmlAtom* const atom = m_next;
+        m_next = atom == nullptr ? nullptr : atom->Sibling();
+        return atom;
+    }
+    std::string_view Text()
+    {
+        const OsXmlAtom* const atom = Next();
+        return atom == nullptr ? std::string_view() : m_document.Data(*atom);
+    }
+    int Number()
+    {
+        const std::string_view text = Text();
+        return text.empty() ? 0 : static_cast<int>(COsString::StrToFastHex(text.data()));
+    }
+    // Only if it has that name.
+    bool IsNext(std::string_view a_name) const
+    {
+        return m_next != nullptr && m_document.Name(*m_next) == a_name;
+    }
+
+private:
+    const OsXmlDocument& m_document;
+    const OsXmlAtom* m_next;
+};
+
+// The cameras that a block is for. A rear one comes again when it differs from its front.
+static constexpr struct {
+    std::string_view name;
+    EDBBIN bins[2];
+} s_blocks[] = {
+    {"M", {DB_BIN_MACHINE, DB_BIN_MACHINE}},
+    {"BF", {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}},
+    {"BR", {DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_REAR}},
+    {"CF", {DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}},
+    {"CR", {DB_BIN_COLOR_REAR, DB_BIN_COLOR_REAR}},
+};
+
+static void ReadRange(CDbRange& a_range, EDBDEVICEDATA a_device, DbFields a_fields)
+{
+    const auto access = static_cast<EDBACCESS>(a_fields.Number());
+    const int value = a_fields.Number();
+    const int min = a_fields.Number();
+    const int max = a_fields.Number();
+    a_range.InitRangeLong(access, a_device, value, {min, max, a_fields.Number()});
+}
+
+// The values "f" are what it can be at all; "g" says what of it can be chosen now.
+static void ReadEnum(CDbEnum& a_enum, EDBDEVICEDATA a_device, DbFields a_fields)
+{
+    const auto access = static_cast<EDBACCESS>(a_fields.Number());
+    a_enum.InitEnumLong(access, a_device, a_fields.Number());
+    while (a_fields.IsNext("f")) {
+        const int value = a_fields.Number();
+        a_enum.AddDefaultItem(value);
+        a_enum.AddCurrentItem(value);
+    }
+    if (a_fields.IsNext("g")) {
+        a_enum.DeleteAllCurrentItems();
+    }
+    while (a_fields.IsNext("g")) {
+        a_enum.AddCurrentItem(a_fields.Number());
+    }
+}
+
+static void ReadString(CDbString& a_string, EDBDEVICEDATA a_device, DbFields a_fields)
+{
+    constexpr std::string_view folder = "@MULTIMEDIA@";
+    const auto access = static_cast<EDBACCESS>(a_fields.Number());
+    const int length = a_fields.Number();
+    std::string text(a_fields.Text());
+    if (const size_t found = text.find(folder); found != std::string::npos) {
+        text.replace(found, folder.size(), COsCfg::GetText(OS_CFGTAG_MULTIMEDIA_DIRECTORY));
+    }
+    a_string.InitString(access, a_device, static_cast<size_t>(length), text.c_str());
+}
+
+static bool ReadDatum(char a_letter, CDbDatum& a_datum, EDBDEVICEDATA a_device, DbFields a_fields)
+{
+    const EDBCONTAINERTYPE type = a_datum.GetContainerType();
+    if (a_letter == 'R' && type == DB_CONTAINERTYPE_RANGE) {
+        ReadRange(static_cast<CDbRange&>(a_datum), a_device, a_fields);
+    } else if (a_letter == 'E' && type == DB_CONTAINERTYPE_ENUM) {
+        ReadEnum(static_cast<CDbEnum&>(a_datum), a_device, a_fields);
+    } else if (a_letter == 'S' && type == DB_CONTAINERTYPE_STRING) {
+        ReadString(static_cast<CDbString&>(a_datum), a_device, a_fields);
+    } else {
+        OS_LOG_SEVERE("Unrecognized container...<%c>", a_letter);
+        return false;
+    }
+    return true;
+}
+
+// Id, data type, device-data mask, and then the blocks.
+static bool ReadRecord(const OsXmlDocument& a_document, const OsXmlAtom& a_record)
+{
+    const char letter = a_document.Name(a_record)[0];
+    if (letter == 'H') {
+        return true; // the profile's header
+    }
+    DbFields fields(a_document, a_record);
+    const int id = fields.Number();
+    fields.Next();
+    const auto device = static_cast<EDBDEVICEDATA>(fields.Number());
+    while (const OsXmlAtom* const element = fields.Next()) {
+        const std::string_view name = a_document.Name(*element);
+        const auto block =
+            std::ranges::find(s_blocks, name, [](const auto& a_row) { return a_row.name; });
+        if (block == std::end(s_blocks)) {
+            OS_LOG_ERROR("Unrecognized container...<%.*s>", static_cast<int>(name.size()),
+                         name.data());
+            return false;
+        }
+        for (const EDBBIN bin : block->bins) {
+            CDbDatum* const datum = g_dbTable.Get(0, id, bin);
+            if (datum == nullptr) {
+                OS_LOG_ERROR("NULL...%d %d", id, bin);
+                return false;
+            }
+            if (!ReadDatum(letter, *datum, device, DbFields(a_document, *element))) {
+                return false;
+            }
+        }
+    }
+    return true;
+}
+
+EDBSTS DbLoadBuiltInValues(std::string_view a_text)
+{
+    COsResource resource;
+    if (a_text.empty()) {
+        if (resource.Open(g_osResourceLocal, "DATABASE") != OS_STS_SUCCESS) {
+            OS_LOG_SEVERE("DATABASE resource not found...");
+            return DB_STS_FAILED;
+        }
+        a_text = resource.GetText();
+    }
+    OsXmlDocument document;
+    if (document.Load(a_text.data(), a_text.size()) != OS_STS_SUCCESS ||
+        document.Root() == nullptr) {
+        return DB_STS_FAILED;
+    }
+    const DbProfileState state;
+    for (const OsXmlAtom* record = document.Root()->FirstChild(); record != nullptr;
+         record = record->Sibling()) {
+        if (!ReadRecord(document, *record)) {
+            return DB_STS_FAILED;
+        }
+    }
+    return DB_STS_SUCCESS;
+}
+
+// ---- Going back
+
+// Every capability that a user can change, in all windows of the model.
+static void VisitSettings(auto a_function)
+{
+    for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
+        for (int window = 0; window < g_dbTable.windowCount; ++window) {
+            for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
+                CDbDatum* const datum = g_dbTable.Get(window, id, bin);
+                if (datum != nullptr && datum->IsSupported() &&
+                    datum->GetAccess() != DB_ACCESS_READONLY &&
+                    datum->GetAccess() != DB_ACCESS_READONLYHIDDEN) {
+                    a_function(*datum);
+                }
+            }
+        }
+    }
+}
+
+// What profiles hold, and the session's preview, units, windows and counters.
+static bool IsReset(const CDbDatum& a_datum)
+{
+    return a_datum.GetLookup() != nullptr &&
+           a_datum.GetLookup()->IsInGroup(g_dbProfileGroups | DB_GROUP_SESSION);
+}
+
+// These go on from profile to profile.
+static bool IsCarriedOn(const CDbDatum& a_datum)
+{
+    constexpr EDBID carried[] = {DB_ID_PRINTERINDEX,     DB_ID_STAMPCOUNT,
+                                 DB_ID_INDICATORS,       DB_ID_INDICATORSMODE,
+                                 DB_ID_INDICATORSWARMUP, DB_ID_STAMPGRAPHICFILENAME};
+    return std::ranges::find(carried, a_datum.GetId()) != std::end(carried) &&
+           COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_PROFILE_RESET_ALL, 0) == 0;
+}
+
+void DbSettle()
+{
+    const OsGuard guard(g_dbLock);
+    VisitSettings([](CDbDatum& a_datum) { Db().FixCurrentAll(&a_datum); });
+    Db().FixAccessAll();
+}
+
+void DbResetToBuiltInValues(bool a_isFull)
+{
+    const OsGuard guard(g_dbLock);
+    const DbProfileState state;
+    VisitSettings([=](CDbDatum& a_datum) {
+        if (IsReset(a_datum) && (a_isFull || !IsCarriedOn(a_datum))) {
+            a_datum.Reset();
+        }
+    });
+    DbSettle();
+    VisitSettings([](CDbDatum& a_datum) {
+        if (IsReset(a_datum)) {
+            a_datum.UpdateProfile();
+        }
+    });
+}
