@@ -1,0 +1,211 @@
+// The feeder and the flatbed: which of them is meant, and what each has to be asked for.
+
+#include <chrono>
+
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cdbstamps.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
+
+static constexpr size_t s_longestName = 31;
+
+// Whoever means both means the main device.
+static size_t PlaceOf(EDBID_FIRMWARE a_part)
+{
+    return a_part == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_ID_FIRMWARE_ENUM_FLATBED
+                                                 : DB_ID_FIRMWARE_ENUM_ADF;
+}
+
+std::string CDatabase::GetModelName(EDBID_FIRMWARE a_part) const
+{
+    const OsGuard guard(g_dbLock);
+    return m_parts[PlaceOf(a_part)].model;
+}
+
+void CDatabase::SetModelName(EDBID_FIRMWARE a_part, const char* a_name)
+{
+    const OsGuard guard(g_dbLock);
+    m_parts[PlaceOf(a_part)].model = std::string(OsStrOr(a_name), 0, s_longestName);
+}
+
+std::string CDatabase::GetWire(EDBID_FIRMWARE a_part) const
+{
+    const OsGuard guard(g_dbLock);
+    return m_parts[PlaceOf(a_part)].wire;
+}
+
+void CDatabase::SetWire(EDBID_FIRMWARE a_part, const char* a_wire)
+{
+    const OsGuard guard(g_dbLock);
+    m_parts[PlaceOf(a_part)].wire = std::string(OsStrOr(a_wire), 0, s_longestName);
+}
+
+EDBID_FIRMWARE CDatabase::GetEdbidFirmwareForceDownload() const
+{
+    const OsGuard guard(g_dbLock);
+    return m_forcedPart;
+}
+
+void CDatabase::SetEdbidFirmwareForceDownload(EDBID_FIRMWARE a_part)
+{
+    const OsGuard guard(g_dbLock);
+    m_forcedPart = a_part;
+}
+
+EDBID_FIRMWARE CDatabase::GetFirmware()
+{
+    constexpr int both = 3;
+    const int part = GetCurrentLongFromId(DB_ID_FIRMWARE);
+    if (part < DB_ID_FIRMWARE_ENUM_ADF || part > both) {
+        OS_LOG_ERROR("Unrecognized firmware...%d", part);
+    }
+    return static_cast<EDBID_FIRMWARE>(part);
+}
+
+std::string CDatabase::GetCurrentDeviceType()
+{
+    if (GetFirmware() == DB_ID_FIRMWARE_ENUM_ADF) {
+        return "adf";
+    }
+    if (ConfigExists("inquiryflatbed", DB_CONFIGTARGET_COMMON)) {
+        return "flatbedviaadf";
+    }
+    if (ConfigExists("devicetypeflatbed", DB_CONFIGTARGET_COMMON)) {
+        return OsStrOr(ConfigGetString("devicetypeflatbed", DB_CONFIGTARGET_COMMON));
+    }
+    OS_LOG_DEBUG("Unrecognized devicetype");
+    return {};
+}
+
+bool CDatabase::NeedScanFromFlatbed(bool a_isWithoutConfig)
+{
+    const OsGuard guard(g_dbLock);
+    if (m_forcedPart != 0) {
+        return m_forcedPart == DB_ID_FIRMWARE_ENUM_FLATBED;
+    }
+    if (TestDbState(DB_STATE_COLORLEARNING) ||
+        (!a_isWithoutConfig && !ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON))) {
+        return false;
+    }
+    if (GetCurrentLongFromId(DB_ID_PREVIEWMODE) == DB_ID_PREVIEWMODE_ENUM_TRUE) {
+        const bool isAcquired = GetCurrentLongFromId(DB_ID_PREVIEWIMAGEACQUIRE) ==
+                                DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
+        if (!isAcquired && DbIsRearBin(GetBinFromWindowBin(GetWindowBin()))) {
+            return false; // a flatbed has one camera
+        }
+        if (isAcquired || TestDbState(DB_STATE_PREVIEWRESCAN)) {
+            return m_scanSource == DB_SCANSOURCE_FLATBED;
+        }
+    }
+    if (IsIdSupported(DB_ID_INPUTDOCUMENT) &&
+        GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
+        return false;
+    }
+    return TestDbState(DB_STATE_FLATBEDSCAN) ||
+           (IsIdSupported(DB_ID_PAPERSOURCE) &&
+            GetCurrentLongFromId(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
+}
+
+bool CDatabase::IsPapersourceADFSpecific()
+{
+    switch (GetCurrentLongFromId(DB_ID_PAPERSOURCE)) {
+    case DB_ID_PAPERSOURCE_ENUM_ADF:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR100:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR250:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR300:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR500:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR750:
+        return true;
+    case DB_ID_PAPERSOURCE_ENUM_ADFFLATBED:
+    case DB_ID_PAPERSOURCE_ENUM_FLATBED:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR100FLATBED:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR250FLATBED:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR300FLATBED:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR500FLATBED:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR750FLATBED:
+        return false;
+    default:
+        OS_LOG_SEVERE("Unknown papersource...");
+        return false;
+    }
+}
+
+// Front ends ask all the time, and each answer is a trip to the scanner.
+int CDatabase::GetFeederLoaded()
+{
+    OS_LOG_DEBUG(">>> CDatabase::GetFeederLoaded()");
+    using namespace std::chrono;
+    constexpr int64_t lifetime = 2'000;
+    const int64_t now =
+        duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+    const OsGuard guard(g_dbLock);
+    if (m_feederTime == 0 || now >= m_feederTime + lifetime) {
+        m_feederLoaded = GetCurrentLongFromId(DB_ID_FEEDERLOADED);
+        m_feederTime = now;
+    }
+    return m_feederLoaded;
+}
+
+std::string CDatabase::GetEncryptionProfile() const
+{
+    const OsGuard guard(g_dbLock);
+    return m_encryptionProfile;
+}
+
+// It holds passwords: nothing of it is logged.
+void CDatabase::SetEncryptionProfile(const char* a_text)
+{
+    constexpr size_t longest = 2047;
+    const std::string text = OsStrOr(a_text);
+    if (text.size() > longest) {
+        OS_LOG_ERROR("the encryption profile is too long...%zu", text.size());
+        return;
+    }
+    const OsGuard guard(g_dbLock);
+    m_encryptionProfile = text;
+}
+
+static EDBCONFIGTARGET TargetOf(EDBID_FIRMWARE a_part)
+{
+    return a_part == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
+}
+
+// A device that doesn't list its meters or calibrations has all that any has.
+EDBSTS CDatabase::SetAccessMetersAndCals(CDbDatum* a_datum, const char* a_word, bool a_isFeederOnly,
+                                         const char* a_key, const char* a_list)
+{
+    const EDBCONFIGTARGET target = TargetOf(GetFirmware());
+    const bool isThere = ConfigExists(a_key, target)
+                             ? ConfigEnumExists(a_list, a_word, target)
+                             : !a_isFeederOnly || target != DB_CONFIGTARGET_FLATBED;
+    return SetAccess(a_datum, isThere ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
+}
+
+EDBSTS CDatabase::SetAccessMeters(CDbDatum* a_datum, const char* a_word, bool a_isFeederOnly)
+{
+    return SetAccessMetersAndCals(a_datum, a_word, a_isFeederOnly, "metertypeenabled", "metertype");
+}
+
+EDBSTS CDatabase::SetAccessDiag(CDbDatum* a_datum, const char* a_word)
+{
+    const bool isThere = ConfigEnumExists("diagnostictype", a_word, TargetOf(GetFirmware()));
+    return SetAccess(a_datum, isThere ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
+}
+
+bool CDatabase::IsStampGraphicSizeValid(const char* a_path)
+{
+    const OsGuard guard(g_dbLock);
+    return m_stamps->IsStampGraphicSizeValid(a_path);
+}
+
+EDBSTS CDatabase::StampGraphicAdd(const char* a_xml)
+{
+    const OsGuard guard(g_dbLock);
+    return m_stamps->StampGraphicAdd(a_xml);
+}
+
+EDBSTS CDatabase::StampGraphicDelete(const char* a_xml)
+{
+    const OsGuard guard(g_dbLock);
+    return m_stamps->StampGraphicDelete(a_xml);
+}

@@ -1,0 +1,41 @@
+// The texts that users read.
+
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cdblabel.h"
+#include "os/base/text/os_strgive.h"
+
+// What the device has brought has labels of its own. The lowest values are the same everywhere.
+template <class Record>
+static void Attach(CDbLookup& a_lookup, EDBID a_id, const std::vector<Record>& a_records)
+{
+    constexpr int firstOfDevice = 3;
+    DbLookup2* const lookup = a_lookup.FindEdbid(a_id);
+    for (const Record& record : a_records) {
+        DbLookupEnum* const value = record.value < firstOfDevice || lookup == nullptr
+                                        ? nullptr
+                                        : CDbLookup::FindDbEnum(lookup, record.value);
+        if (value != nullptr) {
+            value->label = a_lookup.Keep(record.label);
+        }
+    }
+}
+
+void CDatabase::UpdateLabels()
+{
+    const OsGuard guard(g_dbLock);
+    std::ignore = m_labels->Open(); // it has said what is missing
+    m_labels->Attach(*m_lookup);
+    Attach(*m_lookup, DB_ID_COLORTABLE, m_colorTables);
+    Attach(*m_lookup, DB_ID_ECDO, m_ecdo);
+}
+
+std::string CDatabase::LabelGet(const char* a_name, const char* a_fallback, int a_index)
+{
+    const OsGuard guard(g_dbLock);
+    if (a_index < 0) {
+        return OsStrOr(m_labels->Get(OsStrOr(a_name)), OsStrOr(a_fallback));
+    }
+    const DbLabel* const label = m_labels->GetAt(static_cast<size_t>(a_index));
+    return label == nullptr ? OsStrOr(a_fallback)
+                            : std::string(label->name) + '\0' + label->text;
+}

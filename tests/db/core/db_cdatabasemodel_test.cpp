@@ -1,0 +1,152 @@
+// What the connected model supports, in the capabilities of a loaded database.
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "tests/support/loaded_database.h"
+
+namespace {
+
+std::string DefaultList(CDatabase& a_database, const CDbDatum* a_datum)
+{
+    std::string words;
+    for (int index = 0; index < a_database.EnumGetDefaultItemCount(a_datum); ++index) {
+        const int item = a_database.EnumGetDefaultItem(a_datum, index);
+        words += a_database.LookupDbEnum(a_datum->GetLookup(), item)->lexicon + std::string(" ");
+    }
+    return words;
+}
+
+TEST(Models, HaveTheirLimitsWithoutADevice)
+{
+    const struct {
+        const char* model;
+        const char* sources;
+        int longest;
+    } cases[] = {{"tav100", "adf ", 16'800},
+                 {"tav900", "adf elevator100 elevator250 elevator500 ", 40'800}};
+    for (const auto& [model, sources, longest] : cases) {
+        LoadedDatabase loaded(model);
+        const auto datum = [&](int a_id) { return loaded.db.FindDirect(DB_BIN_MACHINE, a_id); };
+        EXPECT_EQ(sources, DefaultList(loaded.db, datum(DB_ID_PAPERSOURCE)));
+        EXPECT_EQ(longest, loaded.db.RangeGetDefaultMax(datum(DB_ID_PHYSICALHEIGHTADJUST)));
+    }
+}
+
+class Model : public testing::Test {
+protected:
+    CDbDatum* Datum(int a_id) { return m_database.FindDirect(DB_BIN_MACHINE, a_id); }
+    std::string Words(const CDbDatum* a_datum) { return DefaultList(m_database, a_datum); }
+
+    LoadedDatabase m_loaded{"tav900"};
+    CDatabase& m_database = m_loaded.db;
+};
+
+TEST_F(Model, ListsAreCutToWhatItNames)
+{
+    CDbDatum* const destination = Datum(DB_ID_PAPERDESTINATION);
+    ASSERT_EQ(DB_STS_SUCCESS,
+              m_database.BuildOrderedListFromDbConfig(Datum(DB_ID_ADFACTIVEFEED), 1, 4,
+                                                      "adfactivefeed", DB_CONFIGTARGET_COMMON));
+    EXPECT_EQ("none gentle normal ", Words(Datum(DB_ID_ADFACTIVEFEED)));
+    EXPECT_EQ(DB_STS_FAILED, m_database.BuildOrderedListFromDbConfig(nullptr, 1, 4, "adfactivefeed",
+                                                                     DB_CONFIGTARGET_COMMON));
+
+    m_database.ConfigEnumDelete("paperdestination", "lowertray", DB_CONFIGTARGET_COMMON);
+    m_database.FixDefaultEnumFromDbConfig(destination, DB_CONFIGTARGET_COMMON);
+    EXPECT_EQ("uppertray rearexit ", Words(destination));
+
+    // Barcodes that the imaging component reads, since the device reads none.
+    CDbDatum* const barcodes = m_database.FindDirect(DB_BIN_BITONAL_FRONT, DB_ID_BARCODETYPE);
+    ASSERT_TRUE(m_database.ConfigProcessReportInquiryXml(
+        "mirel",
+        "<reportinquiry><enum><id>barcodetype</id><value>none</value><value>ean8</value>"
+        "<value>nosuch</value><value>code128</value></enum></reportinquiry>",
+        DB_ID_FIRMWARE_ENUM_ADF));
+    m_database.BuildDefaultEnumFromDbConfig(barcodes, "mirel", true);
+    EXPECT_EQ("code128 ean8 ", Words(barcodes));
+    EXPECT_EQ(DB_ACCESS_READWRITE, barcodes->GetAccess());
+    EXPECT_TRUE(m_database.EnumHasCurrentItem(barcodes, barcodes->GetCurrentLong()));
+
+    // With a flatbed, both have to read them.
+    m_database.ConfigAdd("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
+    m_database.ConfigEnumAdd("mirel_barcodetype", "ean8", DB_CONFIGTARGET_FLATBED);
+    m_database.BuildDefaultEnumFromDbConfig(barcodes, "mirel", true);
+    EXPECT_EQ("ean8 ", Words(barcodes));
+    m_database.BuildDefaultEnumFromDbConfig(barcodes, "nosuch", true);
+    EXPECT_FALSE(barcodes->IsSupported());
+}
+
+TEST_F(Model, CapabilitiesAndValuesHaveLabels)
+{
+    const DbLookup2* const record = m_database.LookupEdbid(DB_ID_ADFACTIVEFEED);
+    EXPECT_STREQ("Active Feed:", record->label);
+    EXPECT_EQ(m_database.LabelGet("enum_adfactivefeed_gentle", "?"), record->values[1].label);
+    EXPECT_EQ("none", m_database.LabelGet("nosuch", "none"));
+    EXPECT_EQ(std::string("DB_ID_COLORSHARPEN_RANGE_0\0(none)", 33),
+              m_database.LabelGet(nullptr, "", 0));
+    EXPECT_EQ("end", m_database.LabelGet(nullptr, "end", 1'000'000));
+}
+
+TEST_F(Model, FlatbedIsMeantWhenItIsTheSource)
+{
+    EXPECT_FALSE(m_database.NeedScanFromFlatbed(false));
+    m_database.SetEdbidFirmwareForceDownload(DB_ID_FIRMWARE_ENUM_FLATBED);
+    EXPECT_TRUE(m_database.NeedScanFromFlatbed(false));
+    m_database.SetEdbidFirmwareForceDownload({});
+
+    CDbDatum* const source = Datum(DB_ID_PAPERSOURCE);
+    source->ForceCurrentLong(DB_ID_PAPERSOURCE_ENUM_FLATBED);
+    EXPECT_FALSE(m_database.NeedScanFromFlatbed(false)); // there is none
+    EXPECT_TRUE(m_database.NeedScanFromFlatbed(true));
+    m_database.ConfigAdd("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
+    EXPECT_TRUE(m_database.NeedScanFromFlatbed(false));
+    EXPECT_FALSE(m_database.IsPapersourceADFSpecific());
+    source->ForceCurrentLong(DB_ID_PAPERSOURCE_ENUM_ADF);
+    EXPECT_FALSE(m_database.NeedScanFromFlatbed(false));
+    EXPECT_TRUE(m_database.IsPapersourceADFSpecific());
+    m_database.SetDbState(DB_STATE_FLATBEDSCAN);
+    EXPECT_TRUE(m_database.NeedScanFromFlatbed(false));
+    m_database.ClearDbState(DB_STATE_FLATBEDSCAN);
+
+    // A preview shows what was scanned last, and a flatbed has no rear camera.
+    Datum(DB_ID_PREVIEWMODE)->ForceCurrentLong(DB_ID_PREVIEWMODE_ENUM_TRUE);
+    Datum(DB_ID_PREVIEWIMAGEACQUIRE)->ForceCurrentLong(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE);
+    m_database.SetScanSource(DB_SCANSOURCE_FLATBED);
+    EXPECT_TRUE(m_database.NeedScanFromFlatbed(false));
+}
+
+TEST_F(Model, MetersAreThoseThatTheDeviceLists)
+{
+    m_database.ConfigEnumDelete("metertype", "metertray", DB_CONFIGTARGET_ADF);
+    m_database.ConfigDelete("metertypeenabled", DB_CONFIGTARGET_FLATBED);
+    const auto access = [this](int a_part, int a_id, const char* a_word, bool a_isFeederOnly) {
+        Datum(DB_ID_FIRMWARE)->ForceCurrentLong(a_part);
+        EXPECT_EQ(DB_STS_SUCCESS, m_database.SetAccessMeters(Datum(a_id), a_word, a_isFeederOnly));
+        return Datum(a_id)->GetAccess();
+    };
+    EXPECT_EQ(DB_ACCESS_READWRITE, access(1, DB_ID_METERPOWER, "meterpower", true));
+    EXPECT_EQ(DB_ACCESS_HIDDEN, access(1, DB_ID_METERTRAY, "metertray", true));
+    // The flatbed lists none.
+    EXPECT_EQ(DB_ACCESS_HIDDEN, access(2, DB_ID_METERPOWER, "meterpower", true));
+    EXPECT_EQ(DB_ACCESS_READWRITE, access(2, DB_ID_METERFIRSTSCAN, "meterfirstscan", false));
+}
+
+TEST_F(Model, TheFeederIsAskedEveryTwoSecondsAtMost)
+{
+    static int asked;
+    asked = 0;
+    ASSERT_EQ(DB_STS_SUCCESS, m_database.RegisterCallback(
+                                  DB_CALLBACK_GETLONG, DB_ID_FEEDERLOADED, DB_BIN_MACHINE,
+                                  [](void*) {
+                                      ++asked;
+                                      return OS_STS_SUCCESS;
+                                  },
+                                  nullptr));
+    m_database.GetFeederLoaded();
+    m_database.GetFeederLoaded();
+    EXPECT_EQ(1, asked);
+}
+
+} // namespace

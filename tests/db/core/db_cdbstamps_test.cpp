@@ -1,0 +1,129 @@
+// Graphics for stamps: listed, added, deleted and brought back.
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "db/core/db_cdbenum.h"
+#include "db/core/db_cdbstamps.h"
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
+#include "tests/support/loaded_database.h"
+
+namespace {
+
+class Stamps : public testing::Test {
+protected:
+    Stamps()
+    {
+        EXPECT_EQ(DB_STS_SUCCESS,
+                  m_database.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, "OsResourceGetLocal", false));
+        m_database.ConfigAdd("stamp", DB_CONFIGTARGET_COMMON);
+        m_database.ConfigEnumAdd("stampgraphicfileformat", "png", DB_CONFIGTARGET_COMMON);
+        m_database.ConfigRangeSetMax("stampgraphicsize", 20'000, DB_CONFIGTARGET_COMMON);
+    }
+
+    static void WritePng(const std::string& a_path, uint32_t a_width, uint32_t a_height)
+    {
+        std::string head("\x89PNG\r\n\x1a\n\0\0\0\x0dIHDR", 16);
+        for (const uint32_t side : {a_width, a_height}) {
+            for (int shift = 24; shift >= 0; shift -= 8) {
+                head += static_cast<char>(side >> shift);
+            }
+        }
+        InstalledTree::Write(a_path, head + "rest");
+    }
+    static std::string Task(const std::string& a_path)
+    {
+        return "<task><stampgraphicfilename><![CDATA[" + a_path +
+               "]]></stampgraphicfilename></task>";
+    }
+
+    CDbEnum* List()
+    {
+        return static_cast<CDbEnum*>(
+            m_database.FindDirect(DB_BIN_MACHINE, DB_ID_STAMPGRAPHICFILENAME));
+    }
+    // The names of the graphics that can be chosen, and before them the chosen one.
+    std::string Names()
+    {
+        CDbEnum* const datum = List();
+        EXPECT_EQ(DB_STS_SUCCESS, m_stamps.BuildListFromFolderContents(datum));
+        const auto name = [&](int a_value) {
+            const std::string path = m_database.LookupDbEnum(datum->GetLookup(), a_value)->lexicon;
+            return path.substr(path.rfind('/') + 1) + " ";
+        };
+        std::string names = name(datum->GetCurrentLong()) + ": ";
+        for (int index = 0; index < datum->GetCurrentItemCount(); ++index) {
+            names += name(datum->GetCurrentItem(index));
+        }
+        EXPECT_EQ(datum->GetCurrentItemCount(), m_stamps.CountFolderContents());
+        return names;
+    }
+
+    LoadedDatabase m_loaded{"tav900"};
+    CDatabase& m_database = m_loaded.db;
+    CDbStamps& m_stamps = *m_database.GetDbStamps();
+    const std::string m_factory =
+        m_loaded.Tree().Path("opt/morva/tav100/lib/profiles/stamps/paid.png");
+    const std::string m_source = m_loaded.Tree().Path("logo.png");
+};
+
+TEST_F(Stamps, ArePngsThatAreNotTooLarge)
+{
+    const struct {
+        uint32_t width;
+        uint32_t height;
+        bool isValid;
+    } cases[] = {
+        {100, 200, true}, {100, 201, false}, {0x10000, 0x10000, false}, {0x80000000, 2, false}};
+    for (const auto& [width, height, isValid] : cases) {
+        WritePng(m_source, width, height);
+        EXPECT_EQ(isValid, m_database.IsStampGraphicSizeValid(m_source.c_str())) << width;
+    }
+    InstalledTree::Write(m_source, "GIF89a");
+    EXPECT_FALSE(m_database.IsStampGraphicSizeValid(m_source.c_str()));
+    EXPECT_EQ(DB_STS_FAILED, m_database.StampGraphicAdd(Task(m_source).c_str()));
+    EXPECT_EQ(DB_STS_FAILED, m_database.StampGraphicAdd(Task("/nosuch.png").c_str()));
+    EXPECT_EQ(DB_STS_FAILED, m_database.StampGraphicAdd(nullptr));
+    EXPECT_EQ(" : ", Names());
+}
+
+TEST_F(Stamps, OfTheModelComeBackAndOfTheUserDoNot)
+{
+    WritePng(m_factory, 10, 10);
+    WritePng(m_source, 10, 10);
+    EXPECT_EQ("paid.png : paid.png ", Names());
+    ASSERT_EQ(DB_STS_SUCCESS, m_database.StampGraphicAdd(Task(m_source).c_str()));
+    ASSERT_EQ(DB_STS_SUCCESS, m_database.StampGraphicAdd(Task(m_source).c_str()));
+    const std::string names = Names();
+    EXPECT_EQ("paid.png : paid.png ", names.substr(0, 20));
+    EXPECT_NE(names.npos, names.find(" logo.png "));
+    EXPECT_NE(names.npos, names.find(" logo_copy.png "));
+
+    const auto remove = [this](const std::string& a_path) {
+        return m_database.StampGraphicDelete(Task(a_path).c_str());
+    };
+    const std::string user =
+        COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY_SHARED) + std::string("/profiles/stamps/");
+    WritePng(user + "paid.png", 10, 10); // the user's own of the same name
+    EXPECT_EQ(DB_STS_SUCCESS, remove(m_factory));
+    EXPECT_EQ(DB_STS_SUCCESS, remove(user + "logo.png"));
+    EXPECT_EQ(DB_STS_SUCCESS, remove(user + "logo_copy.png"));
+    EXPECT_EQ(DB_STS_FAILED, remove(m_source)); // is no stamp
+    EXPECT_EQ(DB_STS_FAILED, remove(user + "../../../../../logo.png"));
+    EXPECT_TRUE(COsFile::Exists(m_source.c_str()));
+    EXPECT_TRUE(COsFile::Exists(m_factory.c_str()));
+    EXPECT_EQ("paid.png : paid.png ", Names());
+    EXPECT_EQ(DB_STS_SUCCESS, remove(user + "paid.png"));
+    EXPECT_EQ(" : ", Names());
+    EXPECT_EQ(0, List()->GetCurrentLong());
+
+    EXPECT_TRUE(m_stamps.StampGraphicRestore(true, false, false));
+    EXPECT_EQ(" : ", Names());
+    EXPECT_TRUE(m_stamps.StampGraphicRestore(false, false, false));
+    EXPECT_FALSE(m_stamps.StampGraphicRestore(false, false, false));
+    EXPECT_EQ("paid.png : paid.png ", Names());
+}
+
+} // namespace
