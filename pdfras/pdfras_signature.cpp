@@ -2,24 +2,11 @@
 
 #include "pdfras/pdfras_signature.h"
 
-#include <algorithm>
-
-#include <openssl/provider.h>
-
 static void FreeCertificates(STACK_OF(X509) * a_list) { sk_X509_pop_free(a_list, X509_free); }
 
-// Older certificate files are enciphered with what only the legacy part of OpenSSL still knows. The
-// host's own settings stay as they are.
-static OSSL_LIB_CTX* OpenLibrary()
-{
-    OSSL_LIB_CTX* const library = OSSL_LIB_CTX_new();
-    PdfrasCheck(library != nullptr && OSSL_PROVIDER_load(library, "default") != nullptr, "OpenSSL");
-    OSSL_PROVIDER_load(library, "legacy"); // without it only those files fail
-    return library;
-}
-
 PdfrasSignature::PdfrasSignature(const char* a_certificateFile, const char* a_password)
-    : m_library(OpenLibrary())
+    : m_library(OSSL_LIB_CTX_new()), m_default(OSSL_PROVIDER_load(m_library.get(), "default")),
+      m_legacy(OSSL_PROVIDER_load(m_library.get(), "legacy"))
 {
     constexpr const char* what = "the signer's certificate";
     const PdfrasBio file(BIO_new_file(a_certificateFile, "rb"));

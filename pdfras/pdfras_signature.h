@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include <openssl/provider.h>
+
 #include "pdfras/pdfras_crypto.h"
 
 struct PdfrasSignature {
@@ -21,7 +23,13 @@ struct PdfrasSignature {
     std::string reason;
 
 private:
-    PdfrasOwned<OSSL_LIB_CTX, OSSL_LIB_CTX_free> m_library;
+    using Provider = PdfrasOwned<OSSL_PROVIDER, OSSL_PROVIDER_unload>;
+
+    // Older certificate files are enciphered with what only the legacy part of OpenSSL still knows.
+    // The host's own settings stay as they are.
+    const PdfrasOwned<OSSL_LIB_CTX, OSSL_LIB_CTX_free> m_library;
+    const Provider m_default;
+    const Provider m_legacy; // without it only those files fail
     PdfrasCms m_message;
     PdfrasBio m_input;
 };

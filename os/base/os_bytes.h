@@ -6,6 +6,7 @@
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <type_traits>
 
 template <std::unsigned_integral T>
@@ -26,4 +27,12 @@ void OsWriteNumber(void* a_bytes, std::type_identity_t<T> a_value)
     for (size_t i = 0; i < sizeof(T); ++i) {
         bytes[i] = static_cast<uint8_t>(a_value >> 8 * i);
     }
+}
+
+template <std::unsigned_integral T>
+void OsAppendNumber(std::string* a_bytes, std::type_identity_t<T> a_value)
+{
+    char bytes[sizeof(T)];
+    OsWriteNumber<T>(bytes, a_value);
+    a_bytes->append(bytes, sizeof(bytes));
 }

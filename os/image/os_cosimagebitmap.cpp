@@ -13,14 +13,6 @@
 
 namespace {
 
-template <std::unsigned_integral T>
-void Append(std::string* a_bytes, std::type_identity_t<T> a_number)
-{
-    char bytes[sizeof(T)];
-    OsWriteNumber<T>(bytes, a_number);
-    a_bytes->append(bytes, sizeof bytes);
-}
-
 constexpr double s_inchesPerMetre = 39.3701;
 
 struct Kind {
@@ -38,20 +30,20 @@ std::string MakeHeader(const OsReportImage& a_image, uint32_t a_paddedRow)
     const uint32_t dotsPerMetre =
         static_cast<uint32_t>(a_image.resolution * s_inchesPerMetre + 0.5);
     std::string header;
-    Append<uint32_t>(&header, 40); // bytes without the palette
-    Append<uint32_t>(&header, isWide ? a_paddedRow * 8 / kind.bitsPerPixel : a_image.width);
-    Append<uint32_t>(&header, a_image.height);
-    Append<uint16_t>(&header, 1); // plane
-    Append<uint16_t>(&header, kind.bitsPerPixel);
-    Append<uint32_t>(&header, 0); // not compressed
-    Append<uint32_t>(&header, a_paddedRow * a_image.height);
-    Append<uint32_t>(&header, dotsPerMetre);
-    Append<uint32_t>(&header, dotsPerMetre);
-    Append<uint32_t>(&header, kind.colours);
-    Append<uint32_t>(&header, 0);                 // all colours count
+    OsAppendNumber<uint32_t>(&header, 40); // bytes without the palette
+    OsAppendNumber<uint32_t>(&header, isWide ? a_paddedRow * 8 / kind.bitsPerPixel : a_image.width);
+    OsAppendNumber<uint32_t>(&header, a_image.height);
+    OsAppendNumber<uint16_t>(&header, 1); // plane
+    OsAppendNumber<uint16_t>(&header, kind.bitsPerPixel);
+    OsAppendNumber<uint32_t>(&header, 0); // not compressed
+    OsAppendNumber<uint32_t>(&header, a_paddedRow * a_image.height);
+    OsAppendNumber<uint32_t>(&header, dotsPerMetre);
+    OsAppendNumber<uint32_t>(&header, dotsPerMetre);
+    OsAppendNumber<uint32_t>(&header, kind.colours);
+    OsAppendNumber<uint32_t>(&header, 0);         // all colours count
     for (uint32_t i = 0; i < kind.colours; ++i) { // from black to white
         const uint32_t shade = i * 255 / (kind.colours - 1);
-        Append<uint32_t>(&header, shade * 0x01010101);
+        OsAppendNumber<uint32_t>(&header, shade * 0x01010101);
     }
     return header;
 }
@@ -62,9 +54,9 @@ std::string COsImageImpl::BitmapFileHeader(uint32_t a_headerBytes, uint32_t a_im
 {
     constexpr uint32_t ownBytes = 14;
     std::string header = "BM";
-    Append<uint32_t>(&header, ownBytes + a_headerBytes + a_imageBytes);
-    Append<uint32_t>(&header, 0);
-    Append<uint32_t>(&header, ownBytes + a_headerBytes);
+    OsAppendNumber<uint32_t>(&header, ownBytes + a_headerBytes + a_imageBytes);
+    OsAppendNumber<uint32_t>(&header, 0);
+    OsAppendNumber<uint32_t>(&header, ownBytes + a_headerBytes);
     return header;
 }
 

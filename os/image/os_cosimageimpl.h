@@ -58,8 +58,10 @@ private:
     EOSSTS Write(const OsImageRequest& a_request, std::string_view a_data);
     EOSSTS CreateTiff(const OsImageRequest& a_request, std::string_view a_data);
     EOSSTS CreateTiffMultiPage(EOSIMAGEMULTIPAGE a_page, std::string_view a_data);
-    bool AppendTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
-                        std::string_view a_data);
+    bool PutFirstTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
+                          std::string_view a_data);
+    bool PutFurtherTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
+                            std::string_view a_data);
     // a_place: where the directory begins; the output stands there.
     bool PutTiffPage(OsImageOutput* a_output, uint64_t a_place, const OsTiffDirectory& a_directory,
                      std::string_view a_data);

@@ -145,9 +145,7 @@ EOSSTS COsImageImpl::CreateTiff(const OsImageRequest& a_request, std::string_vie
     const OsTiffDirectory directory =
         Describe(m_image, a_data, profile ? profile->GetContent() : std::string_view(), false);
     OsImageOutput output;
-    const bool isWritten = output.Create(m_fileName, m_image.file) && output.Put(g_osTiffStart) &&
-                           PutTiffPage(&output, g_osTiffStart.size(), directory, a_data) &&
-                           output.Finish();
+    const bool isWritten = PutFirstTiffPage(&output, directory, a_data) && output.Finish();
     return isWritten ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
@@ -161,20 +159,25 @@ EOSSTS COsImageImpl::CreateTiffMultiPage(EOSIMAGEMULTIPAGE a_page, std::string_v
                            (a_page == OS_IMAGEMULTIPAGE_LAST && m_pagesFile == m_fileName);
     const OsTiffDirectory directory = Describe(m_image, a_data, "", true);
     OsImageOutput output;
-    const bool isWritten =
-        (isFurther ? AppendTiffPage(&output, directory, a_data)
-                   : output.Create(m_fileName, m_image.file) && output.Put(g_osTiffStart) &&
-                         PutTiffPage(&output, g_osTiffStart.size(), directory, a_data)) &&
-        output.Finish();
-    if (isWritten) {
-        m_pagesFile = m_fileName;
+    const bool isWritten = isFurther ? PutFurtherTiffPage(&output, directory, a_data)
+                                     : PutFirstTiffPage(&output, directory, a_data);
+    if (!isWritten || !output.Finish()) {
+        return OS_STS_FAILED;
     }
-    return isWritten ? OS_STS_SUCCESS : OS_STS_FAILED;
+    m_pagesFile = m_fileName;
+    return OS_STS_SUCCESS;
+}
+
+bool COsImageImpl::PutFirstTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
+                                    std::string_view a_data)
+{
+    return a_output->Create(m_fileName, m_image.file) && a_output->Put(g_osTiffStart) &&
+           PutTiffPage(a_output, g_osTiffStart.size(), a_directory, a_data);
 }
 
 // The page before learns last of this one: until then the file is complete without it.
-bool COsImageImpl::AppendTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
-                                  std::string_view a_data)
+bool COsImageImpl::PutFurtherTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
+                                      std::string_view a_data)
 {
     if (!a_output->Append(m_fileName, m_image.file)) {
         return false;

@@ -6,14 +6,6 @@
 
 #include "os/base/os_bytes.h"
 
-template <std::unsigned_integral T>
-static void Append(std::string* a_bytes, std::type_identity_t<T> a_number)
-{
-    const size_t place = a_bytes->size();
-    a_bytes->resize(place + sizeof(T));
-    OsWriteNumber<T>(a_bytes->data() + place, a_number);
-}
-
 void OsTiffDirectory::Add(EOSTIFFTAG a_tag, EOSTIFFTYPE a_type,
                           const std::vector<uint32_t>& a_numbers)
 {
@@ -21,9 +13,9 @@ void OsTiffDirectory::Add(EOSTIFFTAG a_tag, EOSTIFFTYPE a_type,
     Field field = {a_tag, a_type, static_cast<uint32_t>(count), {}};
     for (const uint32_t number : a_numbers) {
         if (a_type == OS_TIFFTYPE_SHORT) {
-            Append<uint16_t>(&field.bytes, static_cast<uint16_t>(number));
+            OsAppendNumber<uint16_t>(&field.bytes, static_cast<uint16_t>(number));
         } else {
-            Append<uint32_t>(&field.bytes, number);
+            OsAppendNumber<uint32_t>(&field.bytes, number);
         }
     }
     m_fields.push_back(std::move(field));
@@ -42,23 +34,24 @@ std::string OsTiffDirectory::ToBytes(uint32_t a_place) const
     std::string directory;
     std::string behind;
     size_t strip = 0;
-    Append<uint16_t>(&directory, static_cast<uint16_t>(m_fields.size()));
+    OsAppendNumber<uint16_t>(&directory, static_cast<uint16_t>(m_fields.size()));
     for (const Field& field : m_fields) {
-        Append<uint16_t>(&directory, field.tag);
-        Append<uint16_t>(&directory, field.type);
-        Append<uint32_t>(&directory, field.count);
+        OsAppendNumber<uint16_t>(&directory, field.tag);
+        OsAppendNumber<uint16_t>(&directory, field.type);
+        OsAppendNumber<uint32_t>(&directory, field.count);
         if (field.tag == OS_TIFFTAG_STRIPOFFSETS) {
             strip = directory.size();
         }
         if (field.bytes.size() > inlineBytes) {
-            Append<uint32_t>(&directory, static_cast<uint32_t>(behindPlace + behind.size()));
+            OsAppendNumber<uint32_t>(&directory,
+                                     static_cast<uint32_t>(behindPlace + behind.size()));
             behind += field.bytes;
         } else {
             directory += field.bytes;
             directory.append(inlineBytes - field.bytes.size(), '\0');
         }
     }
-    Append<uint32_t>(&directory, 0); // no further page
+    OsAppendNumber<uint32_t>(&directory, 0); // no further page
     directory += behind;
     // A colour profile, which stands last, may have any length.
     while (m_fields.back().type == OS_TIFFTYPE_UNDEFINED && (a_place + directory.size()) % 4 != 0) {
