@@ -69,7 +69,7 @@ void PdfrasFile::PutStream(EPDFRASOBJECT a_object, const std::string& a_dictiona
 void PdfrasFile::PutStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
                            std::string_view a_bytes, const char* a_lineEnd, bool a_isEncrypted)
 {
-    constexpr size_t block = 16; // of the cipher; the last one is never full before it is filled up
+    constexpr size_t block = 16; // the cipher fills up the last one, or adds a whole one
     const size_t length =
         a_isEncrypted ? s_vectorBytes + (a_bytes.size() / block + 1) * block : a_bytes.size();
     Begin(a_object);

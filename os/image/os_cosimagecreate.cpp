@@ -98,9 +98,7 @@ EOSSTS COsImageImpl::Create(const char* a_fileName, const char* a_reportImage,
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    if (a_request.isTemporary) {
-        m_temporary = m_fileName;
-    }
+    m_temporary = a_request.isTemporary ? m_fileName : "";
     if (a_request.keepsMapped) {
         m_view = std::make_unique<OsMappedFile>(m_fileName.c_str());
     }

@@ -43,7 +43,11 @@ EOSSTS COsImageImpl::Open(const char* a_fileName, char* a_reportImage, uint32_t 
     }
     m_openedFile = m_fileName;
     m_openedOffset = m_headerBytes;
-    return OsStrGive(a_reportImage, a_size, m_image.ToText());
+    const EOSSTS status = OsStrGive(a_reportImage, a_size, m_image.ToText());
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_SEVERE("a_sizetReportImage is too small...%u", a_size);
+    }
+    return status;
 }
 
 bool COsImageImpl::ReadHeader(std::string_view a_file)

@@ -135,9 +135,11 @@ void Encrypt(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
         return;
     }
     const std::string type = OsXmlElement(a_profile, "type");
+    const std::string word = OsXmlElement(a_profile, "profile");
+    const bool hasSettings = word.find('<') != std::string::npos; // then passwords may be in it
     OS_LOG_DEBUG("<td> encryption: name=<%s> profile=<%s> type=<%s>",
-                 OsXmlElement(a_profile, "name").c_str(),
-                 OsXmlElement(a_profile, "profile").c_str(), type.c_str());
+                 OsXmlElement(a_profile, "name").c_str(), hasSettings ? "..." : word.c_str(),
+                 type.c_str());
     const int withMetadata = COsCfg::GetLong(OS_CFGTAG_FORCE_PDF_RASTER_ENCRYPT_METADATA, 1) != 0;
     if (type == "password") {
         EncryptForPasswords(a_library, a_encoder, a_profile, withMetadata);
@@ -195,10 +197,9 @@ EOSSTS COsImageImpl::CreatePdfraster(const OsImageRequest& a_request, std::strin
         OS_LOG_ERROR("PDF/raster: %s", error.what());
         return OS_STS_FAILED;
     }
-    if (!output.Finish()) {
-        return OS_STS_FAILED;
-    }
+    // Who reads the file that was just written gets all of it as its image.
     m_pageOffset = 0;
     m_headerBytes = 0;
-    return OS_STS_SUCCESS;
+    m_image.bytes = static_cast<uint32_t>(output.Size());
+    return output.Finish() ? OS_STS_SUCCESS : OS_STS_FAILED;
 }

@@ -10,7 +10,7 @@ OsImageOutput::~OsImageOutput()
     if (!m_isPending) {
         return;
     }
-    if (m_oldSize > 0) {
+    if (!m_isNew) {
         std::ignore = m_file.SetFilePointer64(OS_FILEPOINTER_START, m_oldSize);
         std::ignore = m_file.SetEndOfFile();
         return;
@@ -21,13 +21,17 @@ OsImageOutput::~OsImageOutput()
 
 bool OsImageOutput::Create(const std::string& a_name, const std::string& a_input)
 {
-    return Open(a_name, OS_FILEOPEN_CREATE, a_input);
+    m_isNew = true;
+    m_isPending = Open(a_name, OS_FILEOPEN_CREATE, a_input);
+    return m_isPending;
 }
 
 bool OsImageOutput::Append(const std::string& a_name, const std::string& a_input)
 {
-    return Open(a_name, OS_FILEOPEN_EXISTING, a_input) &&
-           m_file.Size64(&m_oldSize) == OS_STS_SUCCESS;
+    m_isNew = false;
+    m_isPending =
+        Open(a_name, OS_FILEOPEN_EXISTING, a_input) && m_file.Size64(&m_oldSize) == OS_STS_SUCCESS;
+    return m_isPending;
 }
 
 bool OsImageOutput::Open(const std::string& a_name, EOSFILEOPEN a_open, const std::string& a_input)
@@ -43,7 +47,6 @@ bool OsImageOutput::Open(const std::string& a_name, EOSFILEOPEN a_open, const st
         return false;
     }
     m_name = a_name;
-    m_isPending = true;
     return true;
 }
 
@@ -60,6 +63,13 @@ bool OsImageOutput::Put(std::string_view a_bytes)
 bool OsImageOutput::MoveTo(uint64_t a_place)
 {
     return m_file.SetFilePointer64(OS_FILEPOINTER_START, a_place) == OS_STS_SUCCESS;
+}
+
+uint64_t OsImageOutput::Size()
+{
+    uint64_t bytes = 0;
+    std::ignore = m_file.Size64(&bytes); // 0 then
+    return bytes;
 }
 
 bool OsImageOutput::Finish()

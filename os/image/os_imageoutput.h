@@ -19,6 +19,7 @@ public:
     bool MoveTo(uint64_t a_place);
     bool Finish();
 
+    uint64_t Size();
     COsFile& File() { return m_file; }
     uint64_t OldSize() const { return m_oldSize; } // of a file to which pages are appended
 
@@ -27,6 +28,7 @@ private:
 
     COsFile m_file;
     std::string m_name;
-    uint64_t m_oldSize = 0;
+    bool m_isNew = false;
+    uint64_t m_oldSize = 0; // of one that isn't
     bool m_isPending = false;
 };

@@ -161,6 +161,9 @@ TEST_F(OpenedImage, SaysWhatItCannotGive)
     ASSERT_EQ(OS_STS_SUCCESS, m_image->Save(Path("saved.bmp").c_str()));
     EXPECT_EQ(0, Difference(picture.pixels, ReadPixels("bmptopnm " + Path("saved.bmp"))));
     EXPECT_EQ(OS_STS_FAILED, m_image->Save(file.c_str())) << "over itself";
+    ASSERT_EQ(OS_STS_SUCCESS,
+              m_image->Create(Path("page.pdf").c_str(), picture.Report().c_str(), false, true));
+    EXPECT_EQ(InstalledTree::Read(Path("page.pdf")), Data());
 }
 
 TEST_F(OpenedImage, OfAnEncryptedPageIsRefused)

@@ -165,7 +165,7 @@ TEST_F(PdfImage, IsNeverLessProtectedThanAsked)
     const std::string pfx = Path("office.pfx");
     const std::string cut(s_passwords);
     for (const std::string& profile : std::initializer_list<std::string>{
-             "office",
+             "office", "<profile><passwordUser>pass-0</passwordUser></profile>",
              "<type>Password</type><passwordUser>pass-1</passwordUser>"
              "<passwordOwner>pass-2</passwordOwner>",
              "<type>password</type><passwordUser>pass-1</passwordUser>"
