@@ -4,10 +4,12 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <span>
 
 #include "db/core/db_cdblookup.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_coslocale.h"
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmldocument.h"
 #include "os/file/os_cosfile.h"
@@ -83,7 +85,9 @@ bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
             a_language->labels.back().text = keep(document.Data(*at)).data();
         }
     }
-    std::ranges::sort(a_language->labels, {}, &DbLabel::name);
+    if (!std::ranges::is_sorted(a_language->labels, {}, &DbLabel::name)) { // our own come in order
+        std::ranges::sort(a_language->labels, {}, &DbLabel::name);
+    }
     return true;
 }
 
@@ -115,13 +119,15 @@ EOSSTS CDbLabel::Open(std::string_view a_resource)
     return OS_STS_SUCCESS;
 }
 
+static const char* Find(std::span<const DbLabel> a_labels, std::string_view a_name)
+{
+    const auto place = std::ranges::lower_bound(a_labels, a_name, {}, &DbLabel::name);
+    return place != a_labels.end() && place->name == a_name ? place->text : nullptr;
+}
+
 const char* CDbLabel::Get(std::string_view a_name) const
 {
-    if (m_current == nullptr) {
-        return nullptr;
-    }
-    const auto place = std::ranges::lower_bound(m_current->labels, a_name, {}, &DbLabel::name);
-    return place != m_current->labels.end() && place->name == a_name ? place->text : nullptr;
+    return m_current == nullptr ? nullptr : Find(m_current->labels, a_name);
 }
 
 const DbLabel* CDbLabel::GetAt(size_t a_index) const
@@ -132,18 +138,22 @@ const DbLabel* CDbLabel::GetAt(size_t a_index) const
 
 void CDbLabel::Attach(CDbLookup& a_lookup) const
 {
-    const auto label = [this](std::string_view a_name) {
-        const char* text = Get(a_name);
-        return text == nullptr ? "???" : text;
-    };
+    constexpr const char* missing = "???";
+    const std::span<const DbLabel> all =
+        m_current == nullptr ? std::span<const DbLabel>() : m_current->labels;
     std::string name;
     for (DbLookup2& record : a_lookup.Records()) {
-        record.label = label(record.lexicon);
+        record.label = OsStrOr(Find(all, record.lexicon), missing);
+        // The labels of its values stand together.
         name.assign("enum_").append(record.lexicon).append("_");
+        const auto first = std::ranges::lower_bound(all, name, {}, &DbLabel::name);
+        const auto last = std::find_if(first, all.end(), [&name](const DbLabel& a_label) {
+            return !a_label.name.starts_with(name);
+        });
         const size_t stem = name.size();
         for (DbLookupEnum& value : record.values) {
             name.resize(stem);
-            value.label = label(name.append(value.lexicon));
+            value.label = OsStrOr(Find({first, last}, name.append(value.lexicon)), missing);
         }
     }
 }

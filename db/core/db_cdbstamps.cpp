@@ -230,7 +230,11 @@ EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
         OS_LOG_ERROR("Error - Cannot add StampGraphic. Provided file does not exist...");
         return DB_STS_FAILED;
     }
-    if (!HasFormat(source.filename()) || !IsStampGraphicSizeValid(source.c_str())) {
+    if (!HasFormat(source.filename())) { // it would never be listed
+        OS_LOG_ERROR("Unrecognized image file type...%s", source.c_str());
+        return DB_STS_FAILED;
+    }
+    if (!IsStampGraphicSizeValid(source.c_str())) {
         OS_LOG_ERROR("Error - Cannot add StampGraphic. Provided file exceeds max size...");
         return DB_STS_FAILED;
     }

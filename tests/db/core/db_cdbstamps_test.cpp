@@ -85,6 +85,9 @@ TEST_F(Stamps, ArePngsThatAreNotTooLarge)
     EXPECT_FALSE(m_database.IsStampGraphicSizeValid(m_source.c_str()));
     EXPECT_EQ(DB_STS_FAILED, m_database.StampGraphicAdd(Task(m_source).c_str()));
     EXPECT_EQ(DB_STS_FAILED, m_database.StampGraphicAdd(Task("/nosuch.png").c_str()));
+    const std::string unlisted = m_loaded.Tree().Path("logo.gif");
+    WritePng(unlisted, 10, 10);
+    EXPECT_EQ(DB_STS_FAILED, m_database.StampGraphicAdd(Task(unlisted).c_str()));
     EXPECT_EQ(DB_STS_FAILED, m_database.StampGraphicAdd(nullptr));
     EXPECT_EQ(" : ", Names());
 }
