@@ -17,6 +17,8 @@ inline constexpr OsSource g_sources[] = {
     {"db_cdbconfig", "db_cdbconfig"},
     {"db_cdbdatum", "db_cdbdatum"},
     {"db_cdbenum", "db_cdbenum"},
+    {"db_cdbframe", "db_cdbframe"},
+    {"db_cdbia", "db_cdbia"},
     {"db_cdblabel", "db_cdblabel"},
     {"db_cdblookup", "db_cdblookup"},
     {"db_cdbnotify", "db_cdbnotify"},

@@ -1,0 +1,120 @@
+// Frames on a page, and paper sizes.
+
+#include <gtest/gtest.h>
+
+#include <climits>
+
+#include "db/core/db_cdbframe.h"
+#include "db/core/db_values.h"
+#include "os/config/os_coscfg.h"
+#include "tests/support/placed_values.h"
+
+namespace {
+
+class Frames : public testing::Test, public PlacedValues {
+protected:
+    Frames() : PlacedValues("tav900") {}
+};
+
+TEST_F(Frames, FramesLieOnThePage)
+{
+    const auto fits = [](int a_x, int a_y, int a_width, int a_height, int a_angle) {
+        return CDbFrame::IsValidFrame(a_x, a_y, a_width, a_height, a_angle, 100, 100, 10200, 16800);
+    };
+    EXPECT_TRUE(fits(0, 0, 10200, 13200, 0));
+    EXPECT_FALSE(fits(0, 0, 10200, 13200, 10000)) << "a degree turns a corner off the page";
+    EXPECT_TRUE(fits(1000, 0, 5000, 5000, 10000));
+    EXPECT_FALSE(fits(-1, 0, 5000, 5000, 0));
+    EXPECT_FALSE(fits(0, 0, 99, 5000, 0));
+    EXPECT_FALSE(fits(0, 0, 5000, 5000, 3600001));
+    EXPECT_FALSE(fits(0, INT_MAX, INT_MAX, INT_MAX, 450000)) << "sums don't wrap around";
+
+    EXPECT_EQ(13200, CDbFrame::GetMaxHeight(-5, 0, 12000, 13200, 0));
+    EXPECT_EQ(0, CDbFrame::GetMaxHeight(-5, 0, 12000, 13200, 900000));
+    EXPECT_EQ(12000, CDbFrame::GetMaxHeight(0, 100, 12000, 13200, 900000)) << "its width is down";
+}
+
+TEST_F(Frames, PaperSizesHaveNames)
+{
+    const int a4 = DB_ID_SUPPORTEDSIZES_ENUM_A4;
+    EXPECT_EQ(a4, CDbFrame::SupportedSizesFromCurrentFrame(77, 0, 9912, 14028));
+    EXPECT_EQ(1, CDbFrame::SupportedSizesFromCurrentFrame(0, 12, 9912, 14028));
+    EXPECT_EQ(1, CDbFrame::SupportedSizesFromCurrentFrame(0, 0, 14028, 9912));
+    EXPECT_EQ(1, CDbFrame::SupportedSizesFromCurrentFrame(0, 0, 0, 0));
+    const auto get = [](int a_size, int a_width, int a_id) {
+        return CDbFrame::Cvt1200FromSupportedSizes(a_size, true, a_width, 14028, a_id);
+    };
+    EXPECT_EQ(144, get(a4, 10200, DB_ID_FRAMEXOFFSET));
+    EXPECT_EQ(144, get(a4, 10210, DB_ID_FRAMEXOFFSET));
+    EXPECT_EQ(10200, get(1, 10200, DB_ID_FRAMEWIDTH));
+    EXPECT_EQ(0, get(85, 10200, DB_ID_FRAMEWIDTH));
+
+    // The user's own: inches or centimeters, and hundredths of them. The last line counts.
+    const char* const lines[] = {"USER2 inches 5 50 7 25",
+                                 "broken USER3 cm 1",
+                                 "USER3 cm 10 0 15 0",
+                                 "USER4 inches 99999999 0 1 0",
+                                 nullptr,
+                                 "USER5 cm 1 0 1 0"};
+    for (unsigned i = 0; i < std::size(lines); ++i) {
+        ASSERT_EQ(OS_STS_SUCCESS,
+                  g_poscfg->Set(OS_CFGSECTION_SUPPORTEDSIZES, OS_CFGTAG_N0 + i, lines[i]));
+    }
+    db.ConvertLoadCustomSupportedSizes();
+    EXPECT_EQ(6600, get(DB_ID_SUPPORTEDSIZES_ENUM_USER2, 0, DB_ID_FRAMEWIDTH));
+    EXPECT_EQ(8700, get(DB_ID_SUPPORTEDSIZES_ENUM_USER2, 0, DB_ID_FRAMEHEIGHT));
+    EXPECT_EQ(4724, get(DB_ID_SUPPORTEDSIZES_ENUM_USER3, 0, DB_ID_FRAMEWIDTH));
+    EXPECT_EQ(0, get(DB_ID_SUPPORTEDSIZES_ENUM_USER4, 0, DB_ID_FRAMEWIDTH));
+    EXPECT_EQ(0, get(DB_ID_SUPPORTEDSIZES_ENUM_USER5, 0, DB_ID_FRAMEWIDTH));
+
+    db.ConfigRangeSetMax("sheetwidth", 10200, DB_CONFIGTARGET_COMMON);
+    db.ConfigRangeSetMax("sheetheight", 12000, DB_CONFIGTARGET_COMMON);
+    PutList(DB_ID_SUPPORTEDSIZES,
+            {DB_ID_SUPPORTEDSIZES_ENUM_USLETTER, DB_ID_SUPPORTEDSIZES_ENUM_USLEGAL,
+             DB_ID_SUPPORTEDSIZES_ENUM_A5});
+    db.EnumSizeConstrainDefaultList(&At(DB_ID_SUPPORTEDSIZES));
+    EXPECT_EQ(1, db.EnumGetDefaultItemCount(&At(DB_ID_SUPPORTEDSIZES)));
+}
+
+TEST_F(Frames, FramesFollowTheSheet)
+{
+    const EDBBIN bin = DB_BIN_COLOR_FRONT;
+    CDbDatum& height = At(DB_ID_FRAMEHEIGHT, bin);
+    ASSERT_EQ(DB_STS_SUCCESS, db.RangeSetDefault(&height, 14028, 100, 40800, 1));
+    height.FixDefaultReset();
+    db.SetFrameAngle(0, bin, 0, 0, 10200, 14028, 0);
+    Put(DB_ID_PHYSICALHEIGHTADJUST, 13200);
+    db.FixRangeFromPhysicalHeightAdjust(&height, false);
+    EXPECT_EQ(13200, height.GetCurrentLong());
+    EXPECT_EQ(13200, db.RangeGetCurrentMax(&height));
+
+    db.ConfigRangeSetMax("sheetwidth", 10200, DB_CONFIGTARGET_ADF);
+    At(DB_ID_FRAMEXOFFSET, bin).CopyCurrentLong(1000);
+    At(DB_ID_FRAMEWIDTH, bin).CopyCurrentLong(9800);
+    EXPECT_EQ(9200, db.GetAdjustedFrame(&At(DB_ID_FRAMEWIDTH, bin)));
+    EXPECT_EQ(1000, db.GetAdjustedFrame(&At(DB_ID_FRAMEXOFFSET, bin)));
+
+    PutList(DB_ID_SUPPORTEDSIZES,
+            {DB_ID_SUPPORTEDSIZES_ENUM_USLEGAL, DB_ID_SUPPORTEDSIZES_ENUM_USLETTER,
+             DB_ID_SUPPORTEDSIZES_ENUM_A5});
+    Put(DB_ID_SUPPORTEDSIZES, DB_ID_SUPPORTEDSIZES_ENUM_USLEGAL);
+    db.FixImagePresetFromPhysicalHeightAdjust(&At(DB_ID_SUPPORTEDSIZES));
+    EXPECT_EQ(2, db.EnumGetItemCount(&At(DB_ID_SUPPORTEDSIZES)));
+    EXPECT_EQ(DB_ID_SUPPORTEDSIZES_ENUM_USLETTER, DbValue(DB_ID_SUPPORTEDSIZES));
+}
+
+TEST_F(Frames, ACameraThatMayWakeUpNeedsAFrame)
+{
+    TurnOn({DB_BIN_COLOR_FRONT});
+    const EDBBIN other = DB_BIN_BITONAL_FRONT;
+    Put(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT, other);
+    Put(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_NONE, other);
+    Put(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_NONE, DB_BIN_COLOR_FRONT);
+    EXPECT_FALSE(db.IsDefinedCropbox(other));
+    Put(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_LOW, DB_BIN_COLOR_FRONT);
+    EXPECT_TRUE(db.IsDefinedCropbox(other));
+    Put(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_PHOTO, other);
+    EXPECT_FALSE(db.IsDefinedCropbox(other));
+}
+
+} // namespace

@@ -1,0 +1,236 @@
+// Windows, sides and images: what is copied, moved and linked.
+
+#include <gtest/gtest.h>
+
+#include "db/core/db_values.h"
+#include "tests/support/placed_values.h"
+
+namespace {
+
+class Windows : public testing::Test, public PlacedValues {
+protected:
+    Windows() : PlacedValues("tav900") {}
+};
+
+// ---- Windows
+
+TEST_F(Windows, AWindowAndACameraMakeAWindowBin)
+{
+    for (int window = 0; window < g_dbWindows; ++window) {
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+            const int windowBin = CDatabase::ComposeWindowBin(window, bin);
+            EXPECT_EQ(4 * window + bin - 2, windowBin);
+            EDBID_WINDOW back = {};
+            EDBBIN backBin = {};
+            CDatabase::DecomposeWindowBin(windowBin, &back, &backBin);
+            EXPECT_EQ(window, back);
+            EXPECT_EQ(bin, backBin);
+            EXPECT_EQ(bin, CDatabase::GetBinFromWindowBin(windowBin));
+        }
+    }
+    EXPECT_EQ(-1, CDatabase::ComposeWindowBin(0, DB_BIN_MACHINE));
+    EXPECT_EQ(0, CDatabase::ComposeWindowBin(4, DB_BIN_LAST));
+    EXPECT_EQ(-1, CDatabase::ComposeWindowBin(10, DB_BIN_LAST));
+    for (const int nonsense : {-1, 44, 1000}) {
+        EXPECT_EQ(DB_BIN_SEARCH, CDatabase::GetBinFromWindowBin(nonsense));
+        EXPECT_EQ(nullptr, db.FindInWindowBin(nonsense, DB_ID_FRAMEWIDTH));
+    }
+    EXPECT_EQ(5,
+              db.FindInWindowBin(DB_ID_WINDOWBIN_ENUM_REARCOLOR_05, DB_ID_FRAMEWIDTH)->GetWindow());
+    EXPECT_EQ(
+        0, db.FindInWindowBin(DB_ID_WINDOWBIN_ENUM_REARCOLOR_05, DB_ID_XRESOLUTION)->GetWindow());
+    EXPECT_EQ(DB_BIN_MACHINE,
+              db.FindInWindowBin(DB_ID_WINDOWBIN_ENUM_REARCOLOR_05, DB_ID_UNITS)->GetBin());
+}
+
+TEST_F(Windows, TheCurrentCameraIsOneThatIsOn)
+{
+    const struct {
+        std::initializer_list<int> cameras;
+        int first; // of the list
+        int expected;
+    } cases[] = {
+        {{2, 4}, DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00, DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00},
+        {{2, 4}, DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00, DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00},
+        {{3, 4, 5}, DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00, DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00},
+        {{3, 5}, DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00, DB_ID_WINDOWBIN_ENUM_REARCOLOR_00},
+        {{3}, DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00, DB_ID_WINDOWBIN_ENUM_REARBITONAL_00},
+        {{}, DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00, DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00},
+    };
+    for (const auto& [cameras, first, expected] : cases) {
+        PutList(DB_ID_WINDOWBIN, {first, 0, 1, 2, 3});
+        TurnOn(cameras);
+        EXPECT_EQ(DB_STS_SUCCESS, db.SetCurrentWindowBin());
+        EXPECT_EQ(expected, db.GetWindowBin()) << cameras.size() << " " << first;
+    }
+    TurnOn({2, 3, 4});
+    Put(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
+    EXPECT_EQ(3, db.GetNumCameraEnable());
+    Put(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
+    EXPECT_EQ(2, db.GetNumCameraEnable());
+}
+
+TEST_F(Windows, ADeletedWindowMakesRoom)
+{
+    PutList(DB_ID_WINDOW, {0, 1, 2, 3, 4, 5});
+    PutList(DB_ID_WINDOWBIN,
+            {DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00, DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_03});
+    db.DeleteAllWindows();
+    EXPECT_EQ(DB_STS_NOTMODIFIABLE, db.DeleteCurrentWindow(DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_03));
+
+    for (int window = 1; window <= 5; ++window) {
+        TurnOn({DB_BIN_COLOR_FRONT}, window);
+        db.SetFrameAngle(window, DB_BIN_COLOR_FRONT, 0, 0, 1000 * window, 1200, 0);
+    }
+    EXPECT_EQ(DB_STS_SUCCESS, db.SetWindow(3));
+    EXPECT_EQ(DB_STS_BADVALUE, db.SetWindow(9));
+    ASSERT_EQ(DB_STS_SUCCESS, db.DeleteCurrentWindow(DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_03));
+    EXPECT_EQ(2, db.GetWindow());
+    const int widths[] = {1000, 2000, 4000, 5000, 1200, 1200};
+    for (int window = 1; window <= 6; ++window) {
+        EXPECT_EQ(widths[window - 1], DbValue(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, window));
+        EXPECT_EQ(window < 5, DbIsCameraOn(window, DB_BIN_COLOR_FRONT)) << window;
+    }
+    // Whoever can't be chosen isn't taken for another.
+    EXPECT_EQ(DB_STS_BADVALUE, db.DeleteCurrentWindow(DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_04));
+    EXPECT_EQ(4000, DbValue(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 3));
+}
+
+// ---- Sides and images
+
+TEST_F(Windows, PartnersFollowWhileTheyMayNotDiffer)
+{
+    EXPECT_EQ(DB_BIN_COLOR_FRONT, CDatabase::GetBinOppositeImageSide(DB_BIN_BITONAL_REAR));
+    EXPECT_EQ(DB_BIN_MACHINE, CDatabase::GetBinSameSide(DB_BIN_MACHINE));
+    EXPECT_EQ(7, CDatabase::GetBinOtherSide(static_cast<EDBBIN>(7)));
+
+    CDbDatum* const front = &At(DB_ID_CAMERAENABLE, DB_BIN_COLOR_FRONT);
+    CDbDatum* const rear = &At(DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR);
+    Put(DB_ID_SIDESDIFFERENT, DB_ID_SIDESDIFFERENT_ENUM_TRUE);
+    EXPECT_EQ(nullptr, db.GetLinkedSide(front));
+    Put(DB_ID_SIDESDIFFERENT, DB_ID_SIDESDIFFERENT_ENUM_FALSE);
+    EXPECT_EQ(rear, db.GetLinkedSide(front));
+    Put(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
+    CDatabase::SetDbState(DB_STATE_UI);
+    EXPECT_EQ(nullptr, db.GetLinkedSide(front));
+    EXPECT_NE(nullptr, db.GetLinkedSide(&At(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT)));
+    CDatabase::ClearDbState(DB_STATE_UI);
+    EXPECT_EQ(nullptr, db.GetLinkedSide(&At(DB_ID_UNITS)));
+    Put(DB_ID_IMAGESDIFFERENT, DB_ID_IMAGESDIFFERENT_ENUM_FALSE);
+    EXPECT_EQ(&At(DB_ID_CAMERAENABLE, DB_BIN_BITONAL_FRONT), db.GetLinkedImage(front));
+}
+
+TEST_F(Windows, OneSettingIsCopiedAsItsPartnerCanTakeIt)
+{
+    CDbDatum* const front = &At(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT);
+    CDbDatum* const rear = &At(DB_ID_XRESOLUTION, DB_BIN_COLOR_REAR);
+    CDbDatum* const bitonal = &At(DB_ID_XRESOLUTION, DB_BIN_BITONAL_FRONT);
+    ASSERT_EQ(DB_STS_SUCCESS, db.SetCurrentLong(front, DB_ID_XRESOLUTION_ENUM_300_DPI));
+    ASSERT_EQ(DB_STS_SUCCESS, db.SetCurrentLong(rear, DB_ID_XRESOLUTION_ENUM_200_DPI));
+    PutList(DB_ID_XRESOLUTION, {DB_ID_XRESOLUTION_ENUM_300_DPI}, DB_BIN_COLOR_FRONT);
+    EXPECT_EQ(DB_STS_SUCCESS, db.CopySideToSide(rear, front));
+    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI, rear->GetCurrentLong());
+    EXPECT_EQ(1, db.EnumGetItemCount(rear)) << "with its list";
+
+    EXPECT_EQ(DB_STS_BADARGUMENT, db.CopySideToSide(front, front));
+    EXPECT_EQ(DB_STS_BADARGUMENT, db.CopySideToSide(bitonal, front));
+    EXPECT_EQ(DB_STS_BADARGUMENT, db.CopySideToSide(rear, &At(DB_ID_ECDO, DB_BIN_COLOR_FRONT)));
+    EXPECT_EQ(DB_STS_BADARGUMENT, db.CopySideToSide(nullptr, front));
+    EXPECT_EQ(DB_STS_SUCCESS, db.CopyImageToImage(nullptr, front));
+    EXPECT_EQ(DB_STS_SUCCESS, db.CopyImageToImage(bitonal, front));
+    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI, bitonal->GetCurrentLong());
+
+    // In a window the limits stay those of all windows.
+    CDbDatum* const width = &At(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 2);
+    ASSERT_EQ(DB_STS_SUCCESS, db.SetCurrentLong(width, 5000));
+    const int before = DbValue(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR);
+    EXPECT_EQ(DB_STS_SUCCESS,
+              db.CopySideToSide(&At(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 2), width));
+    EXPECT_EQ(5000, DbValue(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 2));
+    EXPECT_EQ(before, DbValue(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR));
+}
+
+TEST_F(Windows, EachKindOfImageKeepsACompressionOfItsOwn)
+{
+    const int none = DB_ID_COMPRESSION_ENUM_NONE;
+    const int group4 = DB_ID_COMPRESSION_ENUM_GROUP4;
+    const int jpeg = DB_ID_COMPRESSION_ENUM_JPEG;
+    PutList(DB_ID_COMPRESSION, {none, group4}, DB_BIN_BITONAL_FRONT);
+    PutList(DB_ID_COMPRESSION, {none, jpeg}, DB_BIN_COLOR_FRONT);
+    CDbDatum* const bitonal = &At(DB_ID_COMPRESSION, DB_BIN_BITONAL_FRONT);
+    CDbDatum* const color = &At(DB_ID_COMPRESSION, DB_BIN_COLOR_FRONT);
+    const struct {
+        CDbDatum* from;
+        int value;
+        CDbDatum* to;
+        int expected;
+    } cases[] = {{bitonal, group4, color, jpeg},
+                 {bitonal, none, color, none},
+                 {color, jpeg, bitonal, group4},
+                 {color, none, bitonal, none}};
+    for (const auto& [from, value, to, expected] : cases) {
+        from->CopyCurrentLong(value);
+        to->CopyCurrentLong(expected == none ? to == color ? jpeg : group4 : none);
+        EXPECT_EQ(DB_STS_SUCCESS, db.CopyImageToImage(to, from));
+        EXPECT_EQ(expected, to->GetCurrentLong()) << value;
+    }
+}
+
+TEST_F(Windows, AWholeCameraIsCopiedButForItsSwitch)
+{
+    TurnOn({DB_BIN_BITONAL_FRONT});
+    Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_300_DPI, DB_BIN_BITONAL_FRONT);
+    for (const EDBBIN bin : {DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT}) {
+        Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_200_DPI, bin);
+    }
+    db.CopyFromSrcBinToDstBin(DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT);
+    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI, DbValue(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT));
+    EXPECT_FALSE(DbIsCameraOn(0, DB_BIN_COLOR_FRONT));
+
+    db.ConfigDelete("duplex", DB_CONFIGTARGET_COMMON);
+    db.CopyFromSrcBinToDstBin(DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);
+    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_200_DPI, DbValue(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR));
+    db.ConfigAdd("duplex", DB_CONFIGTARGET_COMMON);
+    Put(DB_ID_SIDESDIFFERENT, DB_ID_SIDESDIFFERENT_ENUM_FALSE);
+    Put(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
+    db.CopySidesDifferent();
+    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI, DbValue(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR));
+    EXPECT_TRUE(DbIsCameraOn(0, DB_BIN_BITONAL_REAR));
+    EXPECT_TRUE(db.IsFrontAndRearIdentical(DB_BIN_BITONAL_FRONT));
+    Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_200_DPI, DB_BIN_BITONAL_REAR);
+    EXPECT_FALSE(db.IsFrontAndRearIdentical(DB_BIN_BITONAL_REAR));
+}
+
+TEST_F(Windows, ImagesDifferWhileASideBringsTwo)
+{
+    Put(DB_ID_TOGGLEPATCH, DB_ID_TOGGLEPATCH_ENUM_NONE);
+    TurnOn({DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT});
+    EXPECT_EQ(DB_STS_SUCCESS, db.FixImagesDifferent(false));
+    EXPECT_EQ(DB_ID_IMAGESDIFFERENT_ENUM_TRUE, DbValue(DB_ID_IMAGESDIFFERENT));
+
+    // Then the one that is left gives the other its settings, once.
+    TurnOn({DB_BIN_BITONAL_FRONT});
+    Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_300_DPI, DB_BIN_BITONAL_FRONT);
+    Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_200_DPI, DB_BIN_COLOR_FRONT);
+    EXPECT_EQ(DB_STS_SUCCESS, db.FixImagesDifferent(false));
+    EXPECT_EQ(DB_ID_IMAGESDIFFERENT_ENUM_FALSE, DbValue(DB_ID_IMAGESDIFFERENT));
+    db.CopyImagesDifferent(false);
+    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI, DbValue(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT));
+    Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_200_DPI, DB_BIN_COLOR_FRONT);
+    db.CopyImagesDifferent(false);
+    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_200_DPI, DbValue(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT));
+}
+
+TEST_F(Windows, PagesBecomeImages)
+{
+    db.ConfigDelete("sheetcount", DB_CONFIGTARGET_COMMON);
+    TurnOn({DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR});
+    EXPECT_EQ(6, db.GetOutputImageCountGivenPageCount(3));
+    EXPECT_EQ(0, db.GetOutputImageCountGivenPageCount(-1));
+    Put(DB_ID_ECDOINCLUDENONDROPPED, DB_ID_ECDOINCLUDENONDROPPED_ENUM_TRUE, DB_BIN_BITONAL_REAR);
+    EXPECT_EQ(9, db.GetOutputImageCountGivenPageCount(3));
+    db.ConfigAdd("sheetcount", DB_CONFIGTARGET_COMMON);
+    EXPECT_EQ(0, db.GetOutputImageCountGivenPageCount(3));
+}
+
+} // namespace

@@ -1,0 +1,43 @@
+// A model's capability database in which tests put values straight into their places: no rule has
+// its say, as when a profile is loaded.
+
+#pragma once
+
+#include <algorithm>
+
+#include "db/core/db_cdbenum.h"
+#include "tests/support/loaded_database.h"
+
+class PlacedValues : public LoadedDatabase {
+public:
+    using LoadedDatabase::LoadedDatabase;
+
+    static CDbDatum& At(int a_id, int a_bin = DB_BIN_MACHINE, int a_window = 0)
+    {
+        return CDbDatum::DbDatumFindQuick(a_window, a_id, a_bin);
+    }
+    static void Put(int a_id, int a_value, int a_bin = DB_BIN_MACHINE, int a_window = 0)
+    {
+        At(a_id, a_bin, a_window).CopyCurrentLong(a_value);
+    }
+    static void PutText(int a_id, const char* a_text) { At(a_id).CopyCurrentString(a_text); }
+    static void PutList(int a_id, std::initializer_list<int> a_values, int a_bin = DB_BIN_MACHINE)
+    {
+        auto& list = static_cast<CDbEnum&>(At(a_id, a_bin));
+        list.DeleteAllCurrentItems();
+        list.DeleteAllDefaultItems();
+        for (const int value : a_values) {
+            list.AddCurrentItem(value);
+            list.AddDefaultItem(value);
+        }
+    }
+    // These cameras, and no others of the window.
+    static void TurnOn(std::initializer_list<int> a_bins, int a_window = 0)
+    {
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+            const bool isOn = std::ranges::count(a_bins, bin) > 0;
+            Put(DB_ID_CAMERAENABLE,
+                isOn ? DB_ID_CAMERAENABLE_ENUM_TRUE : DB_ID_CAMERAENABLE_ENUM_FALSE, bin, a_window);
+        }
+    }
+};
