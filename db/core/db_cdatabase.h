@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -304,25 +305,30 @@ public:
     void DeviceUpdateAll();
     EDBDEVICEDATA GetDeviceData(const CDbDatum* a_datum);
 
-    // db_cdatabaseprint.cpp: the texts of imprinter and stamps.
+    // db_cdatabaseprint.cpp: the texts of imprinter and stamps. Their present values are there to
+    // have one replaced by a new one; their texts hold as long as the caller holds the lock.
+    DbPrintFields GetPrinterFields();
+    DbPrintFields GetStampFields();
     EDBSTS ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
                                    const DbPrintFields& a_fields);
     EDBSTS ConvertPrinterSequenceToSimulation(char a_code, std::string* a_text);
     EDBSTS ConstructStampTextStrings(std::array<std::string, 3>* a_lines,
                                      const DbPrintFields& a_fields);
     EDBSTS ValidateStampTextStrings(const DbPrintFields& a_fields);
-    void UpdatePrintString(CDbDatum* a_datum, int a_indexingFormat);
-    void TurnPrintingOnOff(int a_id, CDbDatum* a_datum, int a_indexingFormat);
+    void SetLastPrinterError(const char* a_label); // null or "" clears it
+    std::string GetLastPrinterError() const;
+    void SetLastImageAddressError(const char* a_label);
+    std::string GetLastImageAddressError() const;
+
+    // db_cdatabaseprinter.cpp: whether something is printed, and what depends on it.
+    void UpdatePrintString(int a_indexingFormat); // the codes that print an index
+    void TurnPrintingOnOff(CDbDatum* a_datum, int a_indexingFormat);
     void FixAccessPrinterDatum(CDbDatum* a_datum, int a_changedId, int a_value);
     bool IsPhysicalPrintingEnabled();
     bool IsDigitalPrintingEnabled();
     bool IsDigitalStampingEnabled();
     int GetStampCounter();
     bool KeepStampingPreviewImageRear();
-    void SetLastPrinterError(const char* a_label); // null or "" clears it
-    std::string GetLastPrinterError() const;
-    void SetLastImageAddressError(const char* a_label);
-    std::string GetLastImageAddressError() const;
 
     // db_cdatabasewindow.cpp: windows and their cameras.
     static EDBID_WINDOWBIN ComposeWindowBin(int a_window, int a_bin);
@@ -392,8 +398,7 @@ private:
     };
 
     EDBSTS StoreString(int a_id, const char* a_text, EDBSTS (CDbDatum::*a_store)(const char*));
-    void ListReacting();
-    void FindCameras();
+    const std::vector<CDbDatum*>& HearersOf(EDBID a_id) OS_REQUIRES(g_dbLock);
     void StartWindows();
     void FixDefaultHeight();
 
@@ -410,8 +415,8 @@ private:
     OsPtr<CDbSorter> m_sorter;
     OsPtr<CDbIa> m_ia;
     std::vector<OsPtr<CDbDatum>> m_datums; // in the order in which they come and go
-    // Who reacts to each capability, by id and camera.
-    std::array<std::vector<CDbDatum*>, DB_ID_LAST> m_reacting;
+    // Who has to hear of a capability's changes, by id and camera. Found out at the first one.
+    std::array<std::optional<std::vector<CDbDatum*>>, DB_ID_LAST> m_hearers OS_GUARDED_BY(g_dbLock);
 
     int m_taskId OS_GUARDED_BY(g_dbLock) = 0;
     int m_replyId OS_GUARDED_BY(g_dbLock) = 0;

@@ -1,0 +1,390 @@
+// What is printed, stamped and counted: the texts behind the codes, and image addresses.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "db/core/db_cdbia.h"
+#include "db/core/db_values.h"
+#include "tests/support/placed_values.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+class Print : public testing::Test, public PlacedValues {
+protected:
+    Print() : PlacedValues("tav900") {}
+
+    void Open(std::initializer_list<int> a_ids)
+    {
+        for (const int id : a_ids) {
+            At(id).SetAccess(DB_ACCESS_READWRITE);
+        }
+    }
+
+    // The sequence prints four texts with image addresses, else one.
+    std::string Sequence(const std::string& a_last)
+    {
+        const size_t length = At(DB_ID_PRINTERWRITESEQUENCESTRING).GetSizetMaxString();
+        std::string codes(length - length / 4, 'Z');
+        codes += a_last;
+        codes.resize(length, 'Z');
+        return codes;
+    }
+    std::string LastText()
+    {
+        const std::string codes = DbText(DB_ID_PRINTERWRITESEQUENCESTRING);
+        const std::string last = codes.substr(codes.size() - codes.size() / 4);
+        return last.substr(0, last.find_last_not_of('Z') + 1);
+    }
+};
+
+// ---- Imprinter and stamps
+
+TEST_F(Print, CodesStandForTexts)
+{
+    DbPrintFields fields = {.delimiter = DB_ID_PRINTERDATEDELIMITER_ENUM_HYPHEN,
+                            .dateFormat = DB_ID_PRINTERDATEFORMAT_ENUM_YYYYMMDD,
+                            .timeFormat = DB_ID_PRINTERTIMEFORMAT_ENUM_HHMMTT,
+                            .counter = 120,
+                            .counterDigits = 6,
+                            .counterFormat = 2,
+                            .documentIndex = 7,
+                            .sheetIndex = 8};
+    fields.messages[0] = "Müller";
+    fields.addresses[3] = "111";
+    const struct {
+        const char* codes;
+        const char* text;
+    } cases[] = {{"Y", "YYYY-MM-DD"},
+                 {"t", "hh:mm tt"},
+                 {"S", "000120"},
+                 {"1 2#Zd", "Müller 111"},
+                 {"E", "        7"},
+                 {"EF", "        7        8"},
+                 {"", ""}};
+    for (const auto& [codes, text] : cases) {
+        fields.codes = codes;
+        std::array<std::string, 4> lines;
+        EXPECT_EQ(DB_STS_SUCCESS, db.ConstructPrinterStrings(&lines, fields)) << codes;
+        EXPECT_EQ(text, lines[0]);
+    }
+    fields.codes = "S";
+    std::array<std::string, 4> lines;
+    for (const auto& [format, text] : {std::pair(1, "<<<120"), std::pair(3, "___120")}) {
+        fields.counterFormat = format;
+        EXPECT_EQ(DB_STS_SUCCESS, db.ConstructPrinterStrings(&lines, fields));
+        EXPECT_EQ(text, lines[0]);
+    }
+    fields.counterFormat = 4;
+    EXPECT_EQ(DB_STS_BADVALUE, db.ConstructPrinterStrings(&lines, fields));
+    fields.codes = "X";
+    EXPECT_EQ(DB_STS_BADVALUE, db.ConstructPrinterStrings(&lines, fields));
+    EXPECT_EQ("", db.GetLastPrinterError());
+}
+
+TEST_F(Print, EachTextHasItsLimit)
+{
+    At(DB_ID_PRINTERWRITESEQUENCESTRING).SetSizetMaxString(160);
+    Open({DB_ID_IMAGEADDRESS});
+    DbPrintFields fields = {.delimiter = 1};
+    const std::string longest(20, 'm');
+    fields.messages[0] = longest.c_str();
+    std::string codes(40, 'Z');
+    codes += "11";
+    fields.codes = codes.c_str();
+    std::array<std::string, 4> lines;
+    EXPECT_EQ(DB_STS_SUCCESS, db.ConstructPrinterStrings(&lines, fields));
+    EXPECT_EQ("", lines[0]);
+    EXPECT_EQ(40u, lines[1].size());
+    codes += ' ';
+    fields.codes = codes.c_str();
+    EXPECT_EQ(DB_STS_BADVALUE, db.ConstructPrinterStrings(&lines, fields));
+    EXPECT_NE("", db.GetLastPrinterError());
+    db.SetLastPrinterError(nullptr);
+    EXPECT_EQ("", db.GetLastPrinterError());
+
+    // Codes behind the last quarter, or a sequence without room for quarters.
+    for (const size_t length : {163, 3}) {
+        At(DB_ID_PRINTERWRITESEQUENCESTRING).SetSizetMaxString(length);
+        codes.assign(200, 'Z');
+        fields.codes = codes.c_str();
+        EXPECT_EQ(DB_STS_SUCCESS, db.ConstructPrinterStrings(&lines, fields));
+    }
+}
+
+TEST_F(Print, AStampHasThreeLines)
+{
+    DbPrintFields fields = db.GetStampFields();
+    fields.messages = {"one", "two", "three", "four"};
+    fields.codes = "1N2n3N4";
+    std::array<std::string, 3> lines;
+    EXPECT_EQ(DB_STS_SUCCESS, db.ConstructStampTextStrings(&lines, fields));
+    EXPECT_THAT(lines, ElementsAre("one", "two", "three"));
+    for (const char* codes : {"#", "E", "NNNN#"}) {
+        fields.codes = codes;
+        EXPECT_EQ(DB_STS_BADVALUE, db.ConstructStampTextStrings(&lines, fields)) << codes;
+    }
+    const std::string longest(db.StringGetMaxLengthFromId(DB_ID_STAMPTEXTTEMPLATE) + 1, 'x');
+    fields.codes = "N1";
+    EXPECT_EQ(DB_STS_SUCCESS, db.ValidateStampTextStrings(fields));
+    fields.messages[0] = longest.c_str();
+    EXPECT_EQ(DB_STS_BADVALUE, db.ValidateStampTextStrings(fields));
+    db.ConfigDelete("stamp", DB_CONFIGTARGET_COMMON);
+    EXPECT_EQ(DB_STS_FAILED, db.ValidateStampTextStrings(fields));
+}
+
+TEST_F(Print, TheIndexIsPrintedAsItsFormatWants)
+{
+    constexpr int none = DB_ID_INDEXINGFORMAT_ENUM_NONE;
+    constexpr int document = DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE;
+    constexpr int both = DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE;
+    At(DB_ID_PRINTERWRITESEQUENCESTRING).SetSizetMaxString(32); // four texts of eight codes
+    Open({DB_ID_IMAGEADDRESS, DB_ID_PRINTERWRITESEQUENCESTRING});
+    const struct {
+        const char* before;
+        int format;
+        const char* after;
+    } cases[] = {
+        {"", both, "E F"},
+        {"E F", none, ""},
+        {"", document, "E"},
+        {"E F", document, "E"},
+        {"E", both, "E F"},
+        {"1E2F3", none, "123"},
+        {"1E2F3", document, "1E23"},
+        {"1F2F", document, "1E2E"},
+        {"12", document, "12E"},
+        {"12345678", document, "E"},
+        {"1E2F", both, "1E2F"},
+        {"1E2", both, "1E F2"},
+        {"1F2F", both, "1E F2E F"},
+        {"123E456", both, "E F"},
+        {"12", both, "12E F"},
+        {"123456", both, "E F"},
+        {"12345678", both, "E F"},
+        {"1E2", 77, "1E2"},
+        {"EZZ34567", both, "E F34567"},
+    };
+    for (const auto& [before, format, after] : cases) {
+        PutText(DB_ID_PRINTERWRITESEQUENCESTRING, Sequence(before).c_str());
+        db.UpdatePrintString(format);
+        EXPECT_EQ(after, LastText()) << before << " " << format;
+        EXPECT_EQ(32u, std::string_view(DbText(DB_ID_PRINTERWRITESEQUENCESTRING)).size());
+    }
+}
+
+TEST_F(Print, PrintingGoesOnAndOffWithTheIndex)
+{
+    CDbDatum& printer = At(DB_ID_PRINTERENABLED);
+    db.ConfigAdd("printer", DB_CONFIGTARGET_COMMON);
+    Open({DB_ID_PRINTERENABLED});
+    Put(DB_ID_PRINTERENABLED, DB_ID_PRINTERENABLED_ENUM_FALSE);
+    Put(DB_ID_PRINTONIMAGEFRONT, DB_ID_PRINTONIMAGEFRONT_ENUM_FALSE);
+    Put(DB_ID_PRINTONIMAGEREAR, DB_ID_PRINTONIMAGEREAR_ENUM_FALSE);
+    PutText(DB_ID_PRINTERWRITESEQUENCESTRING, Sequence("E").c_str());
+
+    db.TurnPrintingOnOff(&printer, DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE);
+    EXPECT_TRUE(db.IsPhysicalPrintingEnabled());
+    CDbDatum& message = At(DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
+    Put(DB_ID_PRINTERTEST, DB_ID_PRINTERTEST_ENUM_FALSE);
+    db.FixAccessPrinterDatum(&message, DB_ID_PRINTERENABLED, 2);
+    EXPECT_EQ(DB_ACCESS_READWRITE, message.GetAccess());
+
+    PutText(DB_ID_PRINTERWRITESEQUENCESTRING, Sequence("E1").c_str());
+    db.TurnPrintingOnOff(&printer, DB_ID_INDEXINGFORMAT_ENUM_NONE);
+    EXPECT_TRUE(db.IsPhysicalPrintingEnabled()) << "there is more to print";
+    PutText(DB_ID_PRINTERWRITESEQUENCESTRING, Sequence("E").c_str());
+    db.TurnPrintingOnOff(&printer, DB_ID_INDEXINGFORMAT_ENUM_NONE);
+    EXPECT_FALSE(db.IsPhysicalPrintingEnabled());
+    db.FixAccessPrinterDatum(&message, DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_NONE);
+    EXPECT_EQ(DB_ACCESS_DISABLED, message.GetAccess());
+}
+
+// ---- Image addresses
+
+class Addresses : public Print {
+protected:
+    Addresses()
+    {
+        for (int id = DB_ID_IMAGEADDRESS_A; CDbIa::IsField(id); ++id) {
+            At(id).SetAccess(DB_ACCESS_READWRITE);
+        }
+        Open({DB_ID_IMAGEADDRESS, DB_ID_IMAGEADDRESSTEMPLATES, DB_ID_IMAGEADDRESSTEMPLATES_PREV,
+              DB_ID_LEVELTOFOLLOW2, DB_ID_BATCHSTARTFUNCTION, DB_ID_PATCHCODEDETECTIONENABLED,
+              DB_ID_PRINTERWRITESEQUENCESTRING});
+        Put(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
+    }
+
+    // As a pass does it, whatever classes the capabilities have.
+    void Change(EDBID a_id, int a_value)
+    {
+        At(a_id).CopyCurrentLong(a_value);
+        Pass(At(a_id));
+    }
+    void Change(EDBID a_id, const char* a_text)
+    {
+        At(a_id).CopyCurrentString(a_text);
+        Pass(At(a_id));
+    }
+    void Pass(CDbDatum& a_changed)
+    {
+        const CDbPass pass(a_changed);
+        for (const auto& [first, last] :
+             {std::pair<int, int>(DB_ID_BATCHCOUNT, DB_ID_BATCHSTARTFUNCTION),
+              std::pair<int, int>(DB_ID_IMAGEADDRESS, DB_ID_IMAGEADDRESS_D),
+              std::pair<int, int>(DB_ID_LEVELTOFOLLOW1, DB_ID_LEVELTOFOLLOW3),
+              std::pair<int, int>(DB_ID_PATCHCODEDETECTIONENABLED, DB_ID_PATCHTRANSFER),
+              std::pair<int, int>(DB_ID_PRINTERWRITESEQUENCESTRING,
+                                  DB_ID_PRINTERWRITESEQUENCESTRING)}) {
+            for (int id = first; id <= last; ++id) {
+                m_rules.React(At(id), a_changed);
+            }
+        }
+    }
+    void PutFields(const char* a_a, const char* a_b, const char* a_c, const char* a_d)
+    {
+        int id = DB_ID_IMAGEADDRESS_A;
+        for (const char* field : {a_a, a_b, a_c, a_d}) {
+            PutText(id++, field);
+        }
+    }
+    std::string Fields()
+    {
+        std::string all;
+        for (int id = DB_ID_IMAGEADDRESS_A; CDbIa::IsField(id); ++id) {
+            all += DbText(id) + std::string(",");
+        }
+        return all;
+    }
+
+    CDbIa m_rules;
+};
+
+TEST_F(Addresses, ATemplateSetsFieldsAndAddress)
+{
+    const struct {
+        int value;
+        const char* fields;
+        const char* address;
+    } cases[] = {
+        {3, "FFFFFFFFF,333333,222222,111111,", "A.1.0.0"},
+        {9, "FFFFFFFFF,,,,", "A.1.0.0"}, // leaves the address
+        {5, "FFFFFFFFF,111111111,,,", "A.1"},
+        {1, "FFFFFFFFF,111111111,,,", "A.1"}, // custom
+    };
+    for (const auto& [value, fields, address] : cases) {
+        Change(DB_ID_IMAGEADDRESSTEMPLATES, value);
+        EXPECT_EQ(fields, Fields());
+        EXPECT_STREQ(address, DbText(DB_ID_IMAGEADDRESS));
+        EXPECT_EQ(value, DbValue(DB_ID_IMAGEADDRESSTEMPLATES_PREV));
+    }
+
+    Change(DB_ID_IMAGEADDRESSTEMPLATES, 3);
+    Put(DB_ID_LEVELTOFOLLOW2, DB_ID_LEVELTOFOLLOW2_ENUM_LEVEL3);
+    PutText(DB_ID_PRINTERWRITESEQUENCESTRING, Sequence("AB").c_str());
+    Change(DB_ID_IMAGEADDRESS_B, "");
+    EXPECT_EQ(DB_ID_IMAGEADDRESSTEMPLATES_ENUM_CUSTOM, DbValue(DB_ID_IMAGEADDRESSTEMPLATES));
+    EXPECT_STREQ("", DbText(DB_ID_IMAGEADDRESS));
+    EXPECT_EQ(DB_ID_LEVELTOFOLLOW2_ENUM_LEVEL1, DbValue(DB_ID_LEVELTOFOLLOW2));
+    EXPECT_NE("", db.GetLastImageAddressError());
+
+    Change(DB_ID_IMAGEADDRESSTEMPLATES, 5);
+    EXPECT_EQ("AB", LastText());
+    PutFields("FFF", "", "", "");
+    Change(DB_ID_IMAGEADDRESSTEMPLATES, 1);
+    EXPECT_EQ("", LastText()) << "it named a field that isn't used";
+}
+
+TEST_F(Addresses, TheScannersAddressLosesItsFilling)
+{
+    const struct {
+        const char* scanner;
+        const char* address;
+    } cases[] = {
+        {"AB12.0007.000.  5", "AB12.7.0.5"}, {"X..", "X"}, {"00.0100", "00.100"}, {"", ""}};
+    PutFields("FFFF", "1111", "222", "333");
+    for (const auto& [scanner, address] : cases) {
+        Change(DB_ID_IMAGEADDRESSSCANNER, scanner);
+        EXPECT_STREQ(address, DbText(DB_ID_IMAGEADDRESS));
+    }
+}
+
+TEST_F(Addresses, PatchesAreLookedForOnlyWhileTheyCount)
+{
+    Open({DB_ID_PATCHFEATURE1});
+    Change(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
+    EXPECT_EQ(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE, DbValue(DB_ID_PATCHCODEDETECTIONENABLED));
+    EXPECT_EQ(DB_ACCESS_READWRITE, At(DB_ID_PATCHCODEDETECTIONENABLED).GetAccess());
+    EXPECT_EQ(DB_ACCESS_READWRITE, At(DB_ID_PATCHFEATURE1).GetAccess());
+    Change(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_NONE);
+    EXPECT_EQ(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE, DbValue(DB_ID_PATCHCODEDETECTIONENABLED));
+    EXPECT_EQ(DB_ACCESS_READWRITEDISABLED, At(DB_ID_PATCHFEATURE1).GetAccess());
+}
+
+TEST_F(Addresses, TextsAreChecked)
+{
+    const struct {
+        std::array<const char*, 4> fields;
+        EDBID id;
+        const char* text;
+        EDBSTS status;
+    } cases[] = {
+        {{"FFFFFFFFF", "", "222222", ""}, DB_ID_IMAGEADDRESS, "AB.12", DB_STS_SUCCESS},
+        {{"FFFFFFFFF", "", "222222", ""}, DB_ID_IMAGEADDRESS, "", DB_STS_SUCCESS},
+        {{"FFFFFFFFF", "", "222222", ""}, DB_ID_IMAGEADDRESS, "AB.12.3", DB_STS_BADVALUE},
+        {{"FFFFFFFFF", "", "222222", ""}, DB_ID_IMAGEADDRESS, "AB.1234567", DB_STS_BADVALUE},
+        {{"FFFFFFFFF", "", "222222", ""}, DB_ID_IMAGEADDRESS, "AB.1X", DB_STS_BADVALUE},
+        {{"FFFFFFFFF", "", "222222", ""}, DB_ID_IMAGEADDRESS, "\n", DB_STS_BADVALUE},
+        {{"", "", "", ""}, DB_ID_IMAGEADDRESS, "", DB_STS_BADVALUE},
+        {{"FFF", "", "", ""}, DB_ID_IMAGEADDRESS_B, "333", DB_STS_BADVALUE}, // needs a level 2
+        {{"FFF", "222", "", ""}, DB_ID_IMAGEADDRESS_C, "22", DB_STS_BADVALUE},
+        {{"FFF", "222", "", ""}, DB_ID_IMAGEADDRESS_C, "33", DB_STS_SUCCESS},
+        {{"FFF", "222", "", ""}, DB_ID_IMAGEADDRESS_C, "FF", DB_STS_SUCCESS},
+        {{"", "", "", ""}, DB_ID_IMAGEADDRESS_A, "12", DB_STS_BADVALUE},
+        {{"", "", "", ""}, DB_ID_IMAGEADDRESS_A, "FX", DB_STS_BADVALUE},
+        {{"", "", "", ""}, DB_ID_IMAGEADDRESS_A, nullptr, DB_STS_BADVALUE},
+        {{"", "", "", ""}, DB_ID_UNITS, "", DB_STS_FAILED},
+    };
+    for (const auto& each : cases) {
+        PutFields(each.fields[0], each.fields[1], each.fields[2], each.fields[3]);
+        db.SetLastImageAddressError(nullptr);
+        const char* const text = each.text == nullptr ? "null" : each.text;
+        EXPECT_EQ(each.status, m_rules.Validate(At(each.id), {}, each.text)) << each.id << text;
+        const bool hasReason = each.status == DB_STS_BADVALUE && each.text != nullptr;
+        EXPECT_EQ(hasReason, db.GetLastImageAddressError() != "") << text;
+    }
+
+    // A level 2 can't go before the level 3.
+    PutFields("FFF", "222", "333", "");
+    PutText(DB_ID_IMAGEADDRESS_B, "22");
+    EXPECT_EQ(DB_STS_BADVALUE, m_rules.Validate(At(DB_ID_IMAGEADDRESS_B), {}, ""));
+    EXPECT_EQ(DB_STS_SUCCESS, m_rules.Validate(At(DB_ID_IMAGEADDRESS_C), {}, ""));
+    CDatabase::SetDbState(DB_STATE_PROFILE);
+    EXPECT_EQ(DB_STS_SUCCESS, m_rules.Validate(At(DB_ID_IMAGEADDRESS_B), {}, "FX12"));
+    CDatabase::ClearDbState(DB_STATE_PROFILE);
+}
+
+TEST_F(Addresses, LevelsNeedAFieldAndOneHeadStaysOn)
+{
+    PutFields("FFF", "222", "", "");
+    const auto check = [&](EDBID a_id, int a_value) {
+        Open({a_id});
+        return m_rules.Validate(At(a_id), {}, a_value);
+    };
+    EXPECT_EQ(DB_STS_SUCCESS, check(DB_ID_LEVELTOFOLLOW1, 2));
+    db.SetLastImageAddressError(nullptr);
+    EXPECT_EQ(DB_STS_BADVALUE, check(DB_ID_BATCHSTARTFUNCTION, 4));
+    EXPECT_EQ("", db.GetLastImageAddressError());
+    EXPECT_EQ(DB_STS_BADVALUE, check(DB_ID_LEVELTOFOLLOW1, 3));
+    EXPECT_NE("", db.GetLastImageAddressError());
+
+    for (const EDBID id : {DB_ID_PATCHHEAD1, DB_ID_PATCHHEAD2, DB_ID_PATCHHEAD3}) {
+        Open({id, DB_ID_PATCHHEAD4});
+        EXPECT_EQ(DB_STS_SUCCESS, check(id, DB_ID_PATCHHEAD1_ENUM_FALSE));
+        Put(id, DB_ID_PATCHHEAD1_ENUM_FALSE);
+    }
+    EXPECT_EQ(DB_STS_BADVALUE, check(DB_ID_PATCHHEAD4, DB_ID_PATCHHEAD1_ENUM_FALSE));
+}
+
+} // namespace
