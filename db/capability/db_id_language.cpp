@@ -29,12 +29,14 @@ public:
         return CDbEnum::Validate(a_window, a_value);
     }
 
-    // Whoever works out the defaults lets each capability react to itself: the stored language
-    // counts from then on.
-    std::vector<EDBID> Triggers() const override { return {DB_ID_LANGUAGE}; }
-    void React(const CDbDatum&) override
+    // The first change of anything puts the stored language into force.
+    void React(const CDbDatum& a_changed) override
     {
-        const std::string before = g_poslocale->GetLanguageName();
+        FixDefault();
+        if (&a_changed != this && !m_isFirst) {
+            return;
+        }
+        m_isFirst = false;
         if (g_poslocale->SetLanguage(static_cast<EOSLANGUAGE>(GetCurrentLong())) !=
             OS_STS_SUCCESS) {
             return; // it has said so; everything stays as it was
@@ -42,9 +44,7 @@ public:
         if (GetCurrentLong() == DB_ID_LANGUAGE_ENUM_AUTO) {
             SetCurrentLong(g_poslocale->GetLanguageId(nullptr));
         }
-        if (before != g_poslocale->GetLanguageName()) {
-            Db().UpdateLabels();
-        }
+        Db().UpdateLabels();
     }
 
     void MakeXml(int, EDBDEVICEDATA a_mask) override
@@ -54,5 +54,6 @@ public:
 
 private:
     bool m_isRegistered = false;
+    bool m_isFirst = true;
 };
 DB_CLASS(LANGUAGE)
