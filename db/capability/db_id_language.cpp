@@ -29,14 +29,12 @@ public:
         return CDbEnum::Validate(a_window, a_value);
     }
 
-    // The first change of anything puts the stored language into force.
-    void React(const CDbDatum& a_changed) override
+    // Whoever works out the defaults lets each capability react to itself: the stored language
+    // counts from then on.
+    std::vector<EDBID> Triggers() const override { return {DB_ID_LANGUAGE}; }
+    void React(const CDbDatum&) override
     {
-        FixDefault();
-        if (&a_changed != this && !m_isFirst) {
-            return;
-        }
-        m_isFirst = false;
+        const std::string before = g_poslocale->GetLanguageName();
         if (g_poslocale->SetLanguage(static_cast<EOSLANGUAGE>(GetCurrentLong())) !=
             OS_STS_SUCCESS) {
             return; // it has said so; everything stays as it was
@@ -44,7 +42,9 @@ public:
         if (GetCurrentLong() == DB_ID_LANGUAGE_ENUM_AUTO) {
             SetCurrentLong(g_poslocale->GetLanguageId(nullptr));
         }
-        Db().UpdateLabels();
+        if (before != g_poslocale->GetLanguageName()) {
+            Db().UpdateLabels();
+        }
     }
 
     void MakeXml(int, EDBDEVICEDATA a_mask) override
@@ -54,6 +54,5 @@ public:
 
 private:
     bool m_isRegistered = false;
-    bool m_isFirst = true;
 };
 DB_CLASS(LANGUAGE)

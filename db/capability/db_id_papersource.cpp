@@ -60,6 +60,10 @@ public:
         }
     }
 
+    std::vector<EDBID> Triggers() const override
+    {
+        return {DB_ID_CROPPINGMODE, DB_ID_TOGGLEPATCH, DB_ID_CAMERAENABLE};
+    }
     void React(const CDbDatum& a_changed) override
     {
         constexpr DbWhen longPaper = {DB_ID_CROPPINGMODE, Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)};

@@ -140,10 +140,18 @@ public:
         }
     }
 
-    bool Hears(EDBID a_id) const override
+    std::vector<EDBID> Triggers() const override
     {
-        return IsAbout(a_id) || IsIn(m_rules.yields, a_id) ||
-               (m_rules.isTwin && a_id == this->GetId());
+        std::vector<EDBID> ids = m_rules.triggers;
+        for (const auto& list : {m_rules.open, m_rules.shut, m_rules.yields}) {
+            for (const DbWhen& when : list) {
+                ids.push_back(when.id);
+            }
+        }
+        if (m_rules.isTwin) {
+            ids.push_back(this->GetId());
+        }
+        return ids;
     }
 
     using Base::MakeXml;
@@ -261,6 +269,11 @@ struct DbBase;
 #include "db_registry.inc"
 #undef DB_CAPABILITY
 
+template <class T>
+inline constexpr bool DbHasTriggers =
+    std::is_same_v<decltype(&T::React), void (CDbDatum::*)(const CDbDatum&)> ||
+    !std::is_same_v<decltype(&T::Triggers), std::vector<EDBID> (CDbDatum::*)() const>;
+
 #define DB_MAKE(a_class, a_name, ...)                                                              \
     OsPtr<CDbDatum> DbNew##a_name()                                                                \
     {                                                                                              \
@@ -274,5 +287,6 @@ struct DbBase;
     DB_MAKE(CDbRuled<DbBase<DB_ID_##a_name>::Type>, a_name, s_rules##a_name)
 #define DB_CLASS(a_name)                                                                           \
     static_assert(std::is_base_of_v<DbBase<DB_ID_##a_name>::Type, C##a_name>);                     \
+    static_assert(DbHasTriggers<C##a_name>, "a class that reacts says to what");                   \
     DB_MAKE(C##a_name, a_name)
 #define DB_PLAIN(a_name) DB_RULES(a_name, {})

@@ -33,7 +33,9 @@ CDatabase::CDatabase()
     }
     g_dbTable.database = this;
     g_dbTable.windowCount = g_dbWindows;
+    g_dbTable.bins.set();
     m_datums = DbNewCapabilities();
+    ListReacting();
 }
 
 CDatabase::~CDatabase()

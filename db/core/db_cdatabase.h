@@ -3,7 +3,6 @@
 #pragma once
 
 #include <array>
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -398,7 +397,8 @@ private:
     };
 
     EDBSTS StoreString(int a_id, const char* a_text, EDBSTS (CDbDatum::*a_store)(const char*));
-    const std::vector<CDbDatum*>& HearersOf(EDBID a_id) OS_REQUIRES(g_dbLock);
+    void ListReacting();
+    void FindCameras();
     void StartWindows();
     void FixDefaultHeight();
 
@@ -415,8 +415,8 @@ private:
     OsPtr<CDbSorter> m_sorter;
     OsPtr<CDbIa> m_ia;
     std::vector<OsPtr<CDbDatum>> m_datums; // in the order in which they come and go
-    // Who has to hear of a capability's changes, by id and camera. Found out at the first one.
-    std::array<std::optional<std::vector<CDbDatum*>>, DB_ID_LAST> m_hearers OS_GUARDED_BY(g_dbLock);
+    // Who reacts to each capability, by id and camera.
+    std::array<std::vector<CDbDatum*>, DB_ID_LAST> m_reacting;
 
     int m_taskId OS_GUARDED_BY(g_dbLock) = 0;
     int m_replyId OS_GUARDED_BY(g_dbLock) = 0;

@@ -75,7 +75,8 @@ void CDatabase::FixDefaultEnumFromDbConfig(CDbDatum* a_datum, EDBCONFIGTARGET a_
     if (lookup == nullptr) {
         return;
     }
-    const bool isRearBackground = a_datum->GetId() == DB_ID_BACKGROUND && DbIsRearBin(a_datum->GetBin());
+    const bool isRearBackground =
+        a_datum->GetId() == DB_ID_BACKGROUND && DbIsRearBin(a_datum->GetBin());
     const std::string key = isRearBackground ? "backgroundrear" : KeyOf(*lookup, a_prefix);
     std::vector<int> unsupported;
     for (int index = 0; index < EnumGetDefaultItemCount(a_datum); ++index) {

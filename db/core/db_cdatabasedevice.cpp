@@ -88,8 +88,8 @@ bool CDatabase::NeedScanFromFlatbed(bool a_isWithoutConfig)
         return false;
     }
     if (GetCurrentLongFromId(DB_ID_PREVIEWMODE) == DB_ID_PREVIEWMODE_ENUM_TRUE) {
-        const bool isAcquired = GetCurrentLongFromId(DB_ID_PREVIEWIMAGEACQUIRE) ==
-                                DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
+        const bool isAcquired =
+            GetCurrentLongFromId(DB_ID_PREVIEWIMAGEACQUIRE) == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
         if (!isAcquired && DbIsRearBin(GetBinFromWindowBin(GetWindowBin()))) {
             return false; // a flatbed has one camera
         }
@@ -136,8 +136,7 @@ int CDatabase::GetFeederLoaded()
     OS_LOG_DEBUG(">>> CDatabase::GetFeederLoaded()");
     using namespace std::chrono;
     constexpr int64_t lifetime = 2'000;
-    const int64_t now =
-        duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+    const int64_t now = duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
     const OsGuard guard(g_dbLock);
     if (m_feederTime == 0 || now >= m_feederTime + lifetime) {
         m_feederLoaded = GetCurrentLongFromId(DB_ID_FEEDERLOADED);

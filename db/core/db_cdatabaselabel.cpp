@@ -36,6 +36,5 @@ std::string CDatabase::LabelGet(const char* a_name, const char* a_fallback, int 
         return OsStrOr(m_labels->Get(OsStrOr(a_name)), OsStrOr(a_fallback));
     }
     const DbLabel* const label = m_labels->GetAt(static_cast<size_t>(a_index));
-    return label == nullptr ? OsStrOr(a_fallback)
-                            : std::string(label->name) + '\0' + label->text;
+    return label == nullptr ? OsStrOr(a_fallback) : std::string(label->name) + '\0' + label->text;
 }

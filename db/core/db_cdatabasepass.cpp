@@ -20,32 +20,36 @@ static void Visit(Function a_function)
     }
 }
 
-const std::vector<CDbDatum*>& CDatabase::HearersOf(EDBID a_id)
+void CDatabase::ListReacting()
 {
-    std::optional<std::vector<CDbDatum*>>& hearers = m_hearers[a_id];
-    if (!hearers) {
-        hearers.emplace();
-        for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
-            for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
-                CDbDatum* const datum = g_dbTable.Get(0, id, bin);
-                if (datum != nullptr && datum->Hears(a_id)) {
-                    hearers->push_back(datum);
+    for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
+        for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
+            CDbDatum* const datum = g_dbTable.Get(0, id, bin);
+            if (datum == nullptr) {
+                continue;
+            }
+            for (const EDBID trigger : datum->Triggers()) {
+                const bool isAny = trigger == DB_ID_UNDEFINED;
+                for (int i = isAny ? 1 : trigger; i < (isAny ? DB_ID_LAST : trigger + 1); ++i) {
+                    if (m_reacting[i].empty() || m_reacting[i].back() != datum) {
+                        m_reacting[i].push_back(datum);
+                    }
                 }
             }
         }
     }
-    return *hearers;
 }
 
 // One change, one pass: what capabilities set while they react starts none of its own.
 void CDatabase::FixCurrentAll(CDbDatum* a_changed)
 {
-    if (a_changed == nullptr || TestDbState(DB_STATE_FIXCURRENT)) {
+    if (a_changed == nullptr || m_reacting[a_changed->GetId()].empty() ||
+        TestDbState(DB_STATE_FIXCURRENT)) {
         return;
     }
     const OsGuard guard(g_dbLock);
     const CDbPass pass(*a_changed);
-    for (CDbDatum* const datum : HearersOf(a_changed->GetId())) {
+    for (CDbDatum* const datum : m_reacting[a_changed->GetId()]) {
         if (datum->IsSupported()) {
             datum->React(*a_changed);
         }
@@ -74,6 +78,7 @@ void CDatabase::FixDefaultAll()
             return;
         }
     }
+    FindCameras();
     StartWindows();
     FixDefaultHeight();
     // The others go by the windows that there are.
@@ -99,6 +104,16 @@ void CDatabase::FixDefaultAll()
         std::ignore = Dump("TavDbInitial.txt");
     }
     OS_LOG_DEBUG("db>>> fixdefaultall completed...");
+}
+
+void CDatabase::FindCameras()
+{
+    const bool hasRear = ConfigExists("duplex", DB_CONFIGTARGET_COMMON);
+    for (int bin = DB_BIN_BITONAL_FRONT; bin < DB_BIN_LAST; ++bin) {
+        const char* const format = DbIsColorBin(bin) ? "rgb_24" : "bw";
+        g_dbTable.bins[bin] = ConfigEnumExists("imageformat", format, DB_CONFIGTARGET_COMMON) &&
+                              (hasRear || !DbIsRearBin(bin));
+    }
 }
 
 // Windows 1 to 10 begin with their cameras off, and otherwise as the base window.

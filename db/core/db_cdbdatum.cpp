@@ -344,8 +344,7 @@ bool CDbDatum::DiffersIn(int a_window, EDBBIN a_otherBin) const
 
 void CDbDatum::MarkDifferences()
 {
-    const bool isInWindows = g_dbTable.Get(1, m_id, m_bin) != nullptr;
-    const int windows = isInWindows ? g_dbTable.windowCount : 1;
+    const int windows = g_dbTable.IsInWindows(m_id) ? g_dbTable.windowCount : 1;
     const auto mark = [&](EDBNOTIFY a_kind, EDBBIN a_otherBin) {
         int window = 0;
         while (window < windows && !DiffersIn(window, a_otherBin)) {
@@ -359,12 +358,7 @@ void CDbDatum::MarkDifferences()
 
 void CDbDatum::FixDefaultBin()
 {
-    if (!DbIsCameraBin(m_bin)) {
-        return;
-    }
-    const char* const format = DbIsColorBin(m_bin) ? "rgb_24" : "bw";
-    if (!Db().ConfigEnumExists("imageformat", format, DB_CONFIGTARGET_COMMON) ||
-        (DbIsRearBin(m_bin) && !Db().ConfigExists("duplex", DB_CONFIGTARGET_COMMON))) {
+    if (!g_dbTable.bins[m_bin]) {
         SetAccess(DB_ACCESS_UNDEFINED);
     }
 }

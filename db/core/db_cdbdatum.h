@@ -115,16 +115,18 @@ public:
     void DeviceUpdate(); // tells the device the value that it has
 
     // What each capability does in its own way; db/capability has the rules.
-    virtual void FixDefault() { FixDefaultBin(); }   // what the connected model supports
-    virtual void FixAccess() {}                      // what can be set beside the other values
-    virtual void React(const CDbDatum&) {}           // to a change, be it of another or of itself
-    virtual bool Hears(EDBID) const { return true; } // whether it reacts to that capability at all
-    virtual void Reset();                            // to the default
-    virtual void FixDefaultReset() {}                // the same, while defaults are worked out
+    virtual void FixDefault() { FixDefaultBin(); } // what the connected model supports
+    virtual void FixAccess() {}                    // what can be set beside the other values
+    virtual void React(const CDbDatum&) {}         // to a change, be it of another or of itself
+    virtual void Reset();                          // to the default
+    virtual void FixDefaultReset() {}              // the same, while defaults are worked out
     virtual bool Compare(int, int) const { return false; }       // whether they differ as settings
     virtual void Copy(int a_value) { CopyCurrentLong(a_value); } // from another camera
     virtual EDBSTS Validate(EDBID_WINDOW, int) { return DB_STS_BADCONTAINER; }
     virtual void MakeXml(int, EDBDEVICEDATA) {} // writes it into the set-up document
+
+    // The capabilities whose changes it reacts to; DB_ID_UNDEFINED means all of them.
+    virtual std::vector<EDBID> Triggers() const { return {}; }
 
     // The change that capabilities react to right now, on this thread; else null.
     static CDbDatum* GetModified();

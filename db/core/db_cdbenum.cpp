@@ -136,6 +136,9 @@ bool CDbEnum::ApplyApplicationRules()
 {
     const std::string list = std::string("app_") + GetLookup()->driverLexicon;
     const std::string action = list + "_action";
+    if (Db().ConfigEnumGetFirst(action.c_str(), DB_CONFIGTARGET_COMMON) == nullptr) {
+        return false;
+    }
     const bool isConstrained =
         Db().ConfigEnumExists(action.c_str(), "constrain", DB_CONFIGTARGET_COMMON);
     if (!isConstrained &&

@@ -14,6 +14,8 @@ public:
                    ? m_datums[a_window][a_id][a_bin]
                    : nullptr;
     }
+    // Whether windows have values of their own for it.
+    bool IsInWindows(int a_id) const { return Get(1, a_id, DB_BIN_BITONAL_FRONT) != nullptr; }
     void Enter(CDbDatum* a_datum)
     {
         m_datums[a_datum->GetWindow()][a_datum->GetId()][a_datum->GetBin()] = a_datum;
@@ -38,7 +40,8 @@ public:
     }
 
     CDatabase* database = nullptr;
-    int windowCount = g_dbWindows; // of the model
+    int windowCount = g_dbWindows;      // of the model
+    std::bitset<DB_BIN_LAST> bins = ~0; // the machine, and the cameras that the model has
     CDbNotify notify;
 
 private:

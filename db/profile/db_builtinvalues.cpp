@@ -193,7 +193,8 @@ EDBSTS DbLoadBuiltInValues(std::string_view a_text)
 static void VisitSettings(auto a_function)
 {
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
-        for (int window = 0; window < g_dbTable.windowCount; ++window) {
+        const int windows = g_dbTable.IsInWindows(id) ? g_dbTable.windowCount : 1;
+        for (int window = 0; window < windows; ++window) {
             for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
                 CDbDatum* const datum = g_dbTable.Get(window, id, bin);
                 if (datum != nullptr && datum->IsSupported() &&

@@ -6,17 +6,20 @@
 #include "os/file/resource/os_cosresource.h"
 #include "tests/support/running_services.h"
 
+// Makes it the model's, whose device has reported nothing of its own.
+inline void LoadModel(CDatabase& a_db, const char* a_model)
+{
+    std::ignore = a_db.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal);
+    a_db.ConfigLoadReportInquiry("<reportinquiry></reportinquiry>", false, false,
+                                 DB_ID_FIRMWARE_ENUM_ADF);
+    a_db.ConfigProcessReportInquiry(a_model, false);
+    a_db.FixDefaultAll();
+    a_db.NotifyResetAll();
+}
+
 class LoadedDatabase : public RunningServices {
 public:
-    explicit LoadedDatabase(const char* a_model)
-    {
-        std::ignore = db.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal);
-        db.ConfigLoadReportInquiry("<supported><id>reported</id></supported>", false, false,
-                                   DB_ID_FIRMWARE_ENUM_ADF);
-        db.ConfigProcessReportInquiry(a_model, false);
-        db.FixDefaultAll();
-        db.NotifyResetAll();
-    }
+    explicit LoadedDatabase(const char* a_model) { LoadModel(db, a_model); }
 
     CDatabase db;
 };

@@ -224,6 +224,18 @@ TEST_F(Database, DifferencesBetweenSidesAndImagesAreCounted)
     EXPECT_EQ(db.NotifyGetSidesCount(), sides);
 }
 
+TEST_F(Database, ACameraThatTheModelLacksTakesItsCapabilitiesAway)
+{
+    EXPECT_TRUE(db.IsIdColor(DB_ID_XRESOLUTION));
+    ASSERT_NE(db.FindInBin(DB_BIN_BITONAL_REAR, DB_ID_XRESOLUTION), nullptr);
+    db.ConfigDelete("duplex", DB_CONFIGTARGET_COMMON);
+    db.ConfigEnumDelete("imageformat", "rgb_24", DB_CONFIGTARGET_COMMON);
+    db.FixDefaultAll();
+    EXPECT_FALSE(db.IsIdColor(DB_ID_XRESOLUTION));
+    EXPECT_EQ(db.FindInBin(DB_BIN_BITONAL_REAR, DB_ID_XRESOLUTION), nullptr);
+    EXPECT_NE(db.FindInBin(DB_BIN_BITONAL_FRONT, DB_ID_XRESOLUTION), nullptr);
+}
+
 // ---- The whole
 
 TEST_F(Database, WhatWasRememberedComesBackWithListsAndLimits)

@@ -1,0 +1,131 @@
+// The capability database: loading it, and one change with all that follows, beside the work that
+// comes with them anyway.
+
+#include <benchmark/benchmark.h>
+#include <pugixml.hpp>
+
+#include <dlfcn.h>
+#include <string>
+#include <vector>
+
+#include "os/document/os_cosxml.h"
+#include "os/document/os_cosxmltask.h"
+#include "tests/support/loaded_database.h"
+
+static void CDatabaseSet(benchmark::State& a_state)
+{
+    LoadedDatabase model("tav900");
+    CDatabase& db = model.db;
+    CDbDatum* const source = db.Find(DB_ID_PAPERSOURCE);
+    const int values[] = {db.EnumGetItem(source, 0), db.EnumGetItem(source, 1)};
+    size_t turn = 0;
+    for (auto _ : a_state) {
+        if (db.SetCurrentLong(source, values[++turn % 2]) != DB_STS_SUCCESS) {
+            a_state.SkipWithError("refused");
+        }
+    }
+}
+BENCHMARK(CDatabaseSet);
+
+// The task that wants it, through handlers like a driver's, and the reply.
+class SetBenchmarkHandlers {
+public:
+    OS_XML_HANDLER(SetBenchmarkHandlers, Enter)
+    {
+        m_seen += a_callback->content[0];
+        return OS_STS_SUCCESS;
+    }
+    size_t m_seen = 0;
+};
+
+static void TaskOfCDatabaseSet(benchmark::State& a_state)
+{
+    const std::string task = "<task bytes='00000000000000000191' id='00000000000000000007' "
+                             "reply='00000000000000000000'>\n\t<set>\n\t\t<id>papersource</id>\n"
+                             "\t\t<value>adf</value>\n\t</set>\n</task>\n";
+    LoadedDatabase model("tav900");
+    CDatabase& db = model.db;
+    COsXml xml;
+    SetBenchmarkHandlers handlers;
+    xml.DispatchAddObject("this", "SetBenchmarkHandlers", &handlers);
+    if (xml.DispatchLoad("<task enter='this.Enter'><set enter='this.Enter'><id enter='this.Enter'/>"
+                         "<value enter='this.Enter'/></set></task>",
+                         dlopen(nullptr, RTLD_NOW)) != OS_STS_SUCCESS) {
+        a_state.SkipWithError("not loaded");
+    }
+    for (auto _ : a_state) {
+        if (xml.DocumentLoadAndDispatch(task.c_str(), task.size(), nullptr) != OS_STS_SUCCESS) {
+            a_state.SkipWithError("not dispatched");
+        }
+        db.CreateTaskReportStatus("success", nullptr, true);
+    }
+    benchmark::DoNotOptimize(handlers.m_seen);
+}
+BENCHMARK(TaskOfCDatabaseSet);
+
+static void CDatabaseFixDefaultAll(benchmark::State& a_state)
+{
+    LoadedDatabase model("tav900");
+    for (auto _ : a_state) {
+        model.db.FixDefaultAll();
+    }
+}
+BENCHMARK(CDatabaseFixDefaultAll)->Unit(benchmark::kMicrosecond);
+
+// Of all that has a choice, one after the other.
+static void CDatabaseThousandSets(benchmark::State& a_state)
+{
+    LoadedDatabase model("tav900");
+    std::vector<CDbDatum*> choices;
+    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum != nullptr;
+         datum = CDbDatum::DbDatumFindNext(datum)) {
+        if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM && datum->IsModifiable() &&
+            datum->GetId() != DB_ID_LANGUAGE && model.db.EnumGetItemCount(datum) > 1) {
+            choices.push_back(datum);
+        }
+    }
+    size_t turn = 0;
+    for (auto _ : a_state) {
+        for (int i = 0; i < 1000; ++i, ++turn) {
+            CDbDatum* const datum = choices[turn % choices.size()];
+            const int other = static_cast<int>(turn / choices.size() % 2);
+            benchmark::DoNotOptimize(
+                model.db.SetCurrentLong(datum, model.db.EnumGetItem(datum, other)));
+        }
+    }
+}
+BENCHMARK(CDatabaseThousandSets)->Unit(benchmark::kMicrosecond);
+
+static void CDatabaseLoad(benchmark::State& a_state)
+{
+    RunningServices services;
+    for (auto _ : a_state) {
+        CDatabase db;
+        LoadModel(db, "tav900");
+    }
+}
+BENCHMARK(CDatabaseLoad)->Unit(benchmark::kMicrosecond);
+
+static void PugixmlLoadResources(benchmark::State& a_state)
+{
+    RunningServices services;
+    std::vector<std::string> texts;
+    for (const char* name : {"LOOKUP", "DATABASE", "LABELS", "DBCONFIG"}) {
+        COsResource resource;
+        if (resource.Open(g_osResourceLocal, name) != OS_STS_SUCCESS) {
+            a_state.SkipWithError(name);
+        }
+        texts.emplace_back(resource.GetText());
+    }
+    // Keeps the heap from giving the pages back after each document.
+    const std::vector<char> behind(100000);
+    for (auto _ : a_state) {
+        for (const std::string& text : texts) {
+            pugi::xml_document xml;
+            if (!xml.load_buffer(text.data(), text.size())) {
+                a_state.SkipWithError("not loaded");
+            }
+        }
+    }
+}
+BENCHMARK(PugixmlLoadResources)->Unit(benchmark::kMicrosecond);

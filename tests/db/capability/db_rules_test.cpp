@@ -1,0 +1,157 @@
+// What capabilities do when a model is known, and when another one changes.
+
+#include "db/core/db_cdbenum.h"
+#include "os/base/text/os_coslocale.h"
+#include "os/document/os_cosxmltask.h"
+#include "tests/support/loaded_database.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class Capabilities : public testing::Test, public LoadedDatabase {
+protected:
+    Capabilities() : LoadedDatabase("tav900") {}
+
+    CDbEnum& Enum(EDBID a_id, EDBBIN a_bin = DB_BIN_MACHINE)
+    {
+        return *static_cast<CDbEnum*>(db.FindDirect(a_bin, a_id));
+    }
+
+    // Works the defaults out again, from a list and with other keys of the model.
+    void Fix(CDbEnum& a_enum, std::initializer_list<int> a_values)
+    {
+        a_enum.InitEnumLong(DB_ACCESS_READWRITE, DB_DEVICEDATA_FWADFFLATBEDMIREL,
+                            *a_values.begin());
+        for (const int value : a_values) {
+            a_enum.AddDefaultItem(value);
+            a_enum.AddCurrentItem(value);
+        }
+        a_enum.FixDefault();
+    }
+
+    std::string Sent(CDbDatum& a_datum)
+    {
+        db.GetDbMakeXml()->StartTask(0, 0, nullptr);
+        db.GetDbMakeXml()->StartCommand("setconfig", 1);
+        a_datum.MakeXml(a_datum.GetCurrentLong(), DB_DEVICEDATA_FWADFFLATBED);
+        db.GetDbMakeXml()->FinalizeCommand("setconfig");
+        db.GetDbMakeXml()->FinalizeTask();
+        return db.GetDbMakeXml()->GetTaskBuffer();
+    }
+};
+
+TEST_F(Capabilities, PaperSourcesComeWithAndWithoutTheFlatbed)
+{
+    CDbEnum& source = Enum(DB_ID_PAPERSOURCE);
+    for (const char* key : {"modeldirectoryflatbed", "inquiryflatbed"}) {
+        db.ConfigDelete(key, DB_CONFIGTARGET_COMMON);
+    }
+    const auto list = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13};
+    Fix(source, list);
+    for (int i = 0; i < source.GetDefaultItemCount(); ++i) {
+        EXPECT_THAT(source.GetDefaultItem(i), testing::AnyOf(2, 4, 5, 6, 7, 12));
+    }
+    EXPECT_EQ(source.GetCurrentLong(), DB_ID_PAPERSOURCE_ENUM_ADF);
+
+    db.ConfigAdd("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
+    Fix(source, list);
+    EXPECT_TRUE(source.HasCurrentItem(DB_ID_PAPERSOURCE_ENUM_FLATBED));
+    EXPECT_TRUE(source.HasCurrentItem(DB_ID_PAPERSOURCE_ENUM_ADFFLATBED));
+
+    // Patches are read by the feeder.
+    ASSERT_EQ(db.SetCurrentLong(&source, DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_STS_SUCCESS);
+    ASSERT_EQ(db.SetCurrentLongFromId(DB_ID_TOGGLEPATCH, DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES),
+              DB_STS_SUCCESS);
+    EXPECT_EQ(source.GetCurrentLong(), DB_ID_PAPERSOURCE_ENUM_ADFFLATBED);
+    // The feeder doesn't hear of the flatbed.
+    EXPECT_THAT(Sent(source), HasSubstr("<papersource>adf</papersource>"));
+}
+
+TEST_F(Capabilities, PatchTogglingGivesWay)
+{
+    CDbEnum& toggle = Enum(DB_ID_TOGGLEPATCH);
+    CDbEnum& split = Enum(DB_ID_SPLITDOCUMENTCOUNT);
+    split.SetAccess(DB_ACCESS_READWRITE);
+    const auto start = [&] { toggle.SetCurrentLong(DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES); };
+
+    start();
+    split.SetCurrentLong(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE);
+    db.FixCurrentAll(&split);
+    EXPECT_EQ(toggle.GetCurrentLong(), DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES);
+    split.SetCurrentLong(2);
+    split.SetAccess(DB_ACCESS_READONLY);
+    db.FixCurrentAll(&split);
+    EXPECT_EQ(toggle.GetCurrentLong(), DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES) << "split can't be set";
+    split.SetAccess(DB_ACCESS_READWRITE);
+    db.FixCurrentAll(&split);
+    EXPECT_EQ(toggle.GetCurrentLong(), DB_ID_TOGGLEPATCH_ENUM_NONE);
+
+    start();
+    CDbEnum& cropping = Enum(DB_ID_CROPPINGMODE, DB_BIN_BITONAL_REAR);
+    cropping.SetCurrentLong(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
+    db.FixCurrentAll(&cropping);
+    EXPECT_EQ(toggle.GetCurrentLong(), DB_ID_TOGGLEPATCH_ENUM_NONE) << "any camera counts";
+
+    start();
+    EXPECT_THAT(Sent(toggle), HasSubstr(">bothsides<"));
+    Enum(DB_ID_PREVIEWMODE).SetCurrentLong(DB_ID_PREVIEWMODE_ENUM_TRUE);
+    EXPECT_THAT(Sent(toggle), HasSubstr(">none<"));
+}
+
+TEST_F(Capabilities, AFollowerCanBeSetWhileItsSwitchIsOn)
+{
+    CDbDatum* const thickness = db.FindDirect(DB_BIN_MACHINE, DB_ID_STAMPBORDERTHICKNESS);
+    CDbEnum& border = Enum(DB_ID_STAMPBORDER);
+    thickness->SetAccess(DB_ACCESS_READWRITE);
+    border.SetAccess(DB_ACCESS_READWRITE);
+    for (const auto& [value, access] :
+         {std::pair(DB_ID_STAMPBORDER_ENUM_OFF, DB_ACCESS_DISABLED),
+          std::pair(DB_ID_STAMPBORDER_ENUM_ON, DB_ACCESS_READWRITE)}) {
+        border.SetCurrentLong(value);
+        db.FixCurrentAll(&border);
+        EXPECT_EQ(thickness->GetAccess(), access);
+    }
+    db.ConfigDelete("stamp", DB_CONFIGTARGET_COMMON);
+    thickness->FixDefault();
+    EXPECT_FALSE(thickness->IsSupported());
+}
+
+TEST_F(Capabilities, CompressionIsTheSameForBothImagesInItsOwnWay)
+{
+    CDbEnum& bitonal = Enum(DB_ID_COMPRESSION, DB_BIN_BITONAL_REAR);
+    CDbEnum& color = Enum(DB_ID_COMPRESSION, DB_BIN_COLOR_FRONT);
+    EXPECT_FALSE(color.Compare(DB_ID_COMPRESSION_ENUM_GROUP4, DB_ID_COMPRESSION_ENUM_JPEG));
+    EXPECT_TRUE(color.Compare(DB_ID_COMPRESSION_ENUM_NONE, DB_ID_COMPRESSION_ENUM_GROUP4));
+    color.Copy(DB_ID_COMPRESSION_ENUM_GROUP4);
+    EXPECT_EQ(color.GetCurrentLong(), DB_ID_COMPRESSION_ENUM_JPEG);
+    bitonal.Copy(DB_ID_COMPRESSION_ENUM_JPEG);
+    EXPECT_EQ(bitonal.GetCurrentLong(), DB_ID_COMPRESSION_ENUM_GROUP4);
+
+    db.ConfigEnumAdd("compressionallowed", "false", DB_CONFIGTARGET_COMMON);
+    color.FixDefault();
+    EXPECT_THAT(color.CurrentList(), ElementsAre(DB_ID_COMPRESSION_ENUM_NONE));
+}
+
+TEST_F(Capabilities, APreviewIsRough)
+{
+    CDbEnum& resolution = Enum(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT);
+    resolution.SetCurrentLong(DB_ID_XRESOLUTION_ENUM_600_DPI);
+    EXPECT_THAT(Sent(resolution), HasSubstr(">600_dpi<"));
+    Enum(DB_ID_PREVIEWMODE).SetCurrentLong(DB_ID_PREVIEWMODE_ENUM_TRUE);
+    Enum(DB_ID_PREVIEWQUALITY).SetCurrentLong(DB_ID_PREVIEWQUALITY_ENUM_NORMAL);
+    EXPECT_THAT(Sent(resolution), HasSubstr(">150_dpi<"));
+    Enum(DB_ID_PREVIEWQUALITY).SetCurrentLong(DB_ID_PREVIEWQUALITY_ENUM_HIGH);
+    EXPECT_THAT(Sent(resolution), HasSubstr(">600_dpi<"));
+}
+
+TEST_F(Capabilities, TheLanguageIsTheLocales)
+{
+    CDbDatum* const language = db.Find(DB_ID_LANGUAGE);
+    ASSERT_EQ(db.SetCurrentLong(language, DB_ID_LANGUAGE_ENUM_DE_DEU, true), DB_STS_SUCCESS);
+    EXPECT_STREQ(g_poslocale->GetLanguageName(), "de_deu");
+    ASSERT_EQ(db.SetCurrentLong(language, DB_ID_LANGUAGE_ENUM_AUTO), DB_STS_SUCCESS);
+    EXPECT_EQ(db.GetCurrentLong(language), g_poslocale->GetLanguageId(nullptr));
+}
