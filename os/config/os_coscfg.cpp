@@ -153,15 +153,9 @@ void COsCfgImpl::LoadKey(const std::string& a_section, const std::string& a_key,
     }
 }
 
-// The caller's array outlives the texts of the files.
-COsCfgImpl::~COsCfgImpl() { RestoreCallerValues(); }
-
-void COsCfgImpl::RestoreCallerValues()
+COsCfgImpl::~COsCfgImpl()
 {
-    while (!m_replaced.empty()) {
-        *m_replaced.back().place = m_replaced.back().value;
-        m_replaced.pop_back();
-    }
+    RestoreCallerValues(); // they point into our texts
 }
 
 EOSSTS COsCfgImpl::Set(unsigned a_section, unsigned a_tag, const char* a_value)

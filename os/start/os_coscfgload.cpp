@@ -52,6 +52,15 @@ void COsCfgImpl::ReadCallerTable(const char* a_arguments)
     m_caller = table;
 }
 
+// The caller's array outlives the texts of the files.
+void COsCfgImpl::RestoreCallerValues()
+{
+    while (!m_replaced.empty()) {
+        *m_replaced.back().place = m_replaced.back().value;
+        m_replaced.pop_back();
+    }
+}
+
 // A driver that starts beside a user of the services brings its keys when all else is loaded. It
 // may have been there before, and the file has changed since.
 void COsCfgImpl::AddCallerTable(const char* a_arguments)
