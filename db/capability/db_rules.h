@@ -2,9 +2,9 @@
 
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <initializer_list>
+#include <vector>
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbenum.h"
@@ -22,19 +22,14 @@ struct DbWhen {
     uint64_t values;
     bool isUsable = false; // and can be set right now
 
-    bool Holds(const CDbDatum* a_datum) const
-    {
-        return a_datum != nullptr && a_datum->GetId() == id && a_datum->IsSupported() &&
-               (values >> a_datum->GetCurrentLongNoCallback() & 1) != 0 &&
-               (!isUsable || a_datum->GetAccess() == DB_ACCESS_READWRITE);
-    }
+    bool Holds(const CDbDatum* a_datum) const;
 };
 
 // Which of its values an enumeration offers.
 enum class DbList {
     ALL,
     CUT,     // those that the model lists under the capability's own word
-    ORDERED, // the same, in the order of their numbers
+    ORDERED, // the same, in the order of their numbers, also when they aren't built in
 };
 
 // A row. What it doesn't mention, the capability does as its base does.
@@ -42,7 +37,7 @@ struct DbRules {
     // The model has it with all of these keys, or with any of `needsOne`.
     std::initializer_list<const char*> needs = {};
     std::initializer_list<const char*> needsOne = {};
-    // With fewer values than `least` an enumeration gets the access `tooFew`.
+    // Without a value an enumeration is gone; with fewer than `least` it has the access `tooFew`.
     DbList list = DbList::ALL;
     int least = 1;
     EDBACCESS tooFew = DB_ACCESS_UNDEFINED;
@@ -73,30 +68,26 @@ struct DbRules {
     int preview = 0; // is sent to the device instead during a preview
 };
 
+// ---- For rows and for classes of their own
+
 // A capability of the machine, or of the camera of the one that asks. Null when the model lacks it.
-inline CDbDatum* DbOther(const CDbDatum& a_asking, EDBID a_id)
-{
-    CDbDatum* const machine = g_dbTable.Get(0, a_id, DB_BIN_MACHINE);
-    CDbDatum* const other =
-        machine != nullptr ? machine
-                           : CDbDatum::DbDatumFind(a_asking.GetWindow(), a_id, a_asking.GetBin());
-    return other != nullptr && other->IsSupported() ? other : nullptr;
-}
-
+CDbDatum* DbOther(const CDbDatum& a_asking, EDBID a_id);
 // Whether a capability of the machine has one of these values.
-inline bool DbIs(EDBID a_id, uint64_t a_values)
-{
-    return DbWhen{a_id, a_values}.Holds(g_dbTable.Get(0, a_id, DB_BIN_MACHINE));
-}
-
+bool DbIs(EDBID a_id, uint64_t a_values);
 inline bool DbIsPreview() { return DbIs(DB_ID_PREVIEWMODE, Is(DB_ID_PREVIEWMODE_ENUM_TRUE)); }
 
-// A change concerns a camera when it is its own, or the machine's; the machine hears them all.
-inline bool DbHears(const CDbDatum& a_datum, const CDbDatum& a_changed)
-{
-    return a_datum.GetBin() == a_changed.GetBin() || a_datum.GetBin() == DB_BIN_MACHINE ||
-           a_changed.GetBin() == DB_BIN_MACHINE;
-}
+bool DbHasLimits(const char* a_name, EDBCONFIGTARGET a_target);
+// Takes the model's limits of that name; false, and no capability, when it has none.
+bool DbTakeLimits(CDbRange& a_range, const char* a_name, EDBCONFIGTARGET a_target,
+                  bool a_isFromMin);
+
+// ---- What rows do
+
+bool DbHasKeys(CDbDatum& a_datum, const DbRules& a_rules);
+bool DbTakeList(CDbEnum& a_enum, const DbRules& a_rules);
+void DbFixAccess(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum* a_changed);
+void DbReact(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum& a_changed);
+std::vector<EDBID> DbTriggers(EDBID a_own, const DbRules& a_rules);
 
 template <class Base>
 class CDbRuled final : public Base {
@@ -105,54 +96,24 @@ public:
 
     void FixDefault() override
     {
-        const DbRules& rules = m_rules;
-        if (!HasKeys() || !TakeList() || !TakeLimits()) {
-            return;
+        bool isSupported = DbHasKeys(*this, m_rules);
+        if constexpr (std::is_base_of_v<CDbEnum, Base>) {
+            isSupported = isSupported && DbTakeList(*this, m_rules);
+        } else if constexpr (std::is_base_of_v<CDbRange, Base>) {
+            isSupported = isSupported &&
+                          (m_rules.limits == nullptr ||
+                           DbTakeLimits(*this, m_rules.limits, m_rules.target, m_rules.isFromMin));
         }
-        const bool hasOwn = rules.needs.size() + rules.needsOne.size() != 0 ||
-                            rules.list != DbList::ALL || rules.limits != nullptr;
-        if (!hasOwn || rules.isAlsoBase) {
+        const bool hasRule = m_rules.needs.size() + m_rules.needsOne.size() != 0 ||
+                             m_rules.list != DbList::ALL || m_rules.limits != nullptr ||
+                             m_rules.access != nullptr;
+        if (isSupported && (!hasRule || m_rules.isAlsoBase)) {
             Base::FixDefault();
         }
     }
-
-    void FixAccess() override { FixAccessFor(nullptr); }
-
-    void React(const CDbDatum& a_changed) override
-    {
-        if (m_rules.isResting && this->TestDbState(DB_STATE_PROFILE)) {
-            return;
-        }
-        if (a_changed.GetId() == this->GetId()) {
-            if (m_rules.isTwin && a_changed.GetBin() == CDatabase::GetBinSameSide(this->GetBin())) {
-                this->SetCurrentLong(a_changed.GetCurrentLongNoCallback());
-            }
-            return;
-        }
-        if (!DbHears(*this, a_changed)) {
-            return;
-        }
-        if (std::ranges::any_of(m_rules.yields, Holding(&a_changed))) {
-            this->SetCurrentLong(m_rules.idle);
-        }
-        if (IsAbout(a_changed.GetId())) {
-            FixAccessFor(&a_changed);
-        }
-    }
-
-    std::vector<EDBID> Triggers() const override
-    {
-        std::vector<EDBID> ids = m_rules.triggers;
-        for (const auto& list : {m_rules.open, m_rules.shut, m_rules.yields}) {
-            for (const DbWhen& when : list) {
-                ids.push_back(when.id);
-            }
-        }
-        if (m_rules.isTwin) {
-            ids.push_back(this->GetId());
-        }
-        return ids;
-    }
+    void FixAccess() override { DbFixAccess(*this, m_rules, nullptr); }
+    std::vector<EDBID> Triggers() const override { return DbTriggers(this->GetId(), m_rules); }
+    void React(const CDbDatum& a_changed) override { DbReact(*this, m_rules, a_changed); }
 
     using Base::MakeXml;
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
@@ -161,104 +122,12 @@ public:
     }
 
 private:
-    static bool IsIn(std::initializer_list<DbWhen> a_list, EDBID a_id)
-    {
-        return std::ranges::find(a_list, a_id, &DbWhen::id) != a_list.end();
-    }
-    // Whether its access depends on that one.
-    bool IsAbout(EDBID a_id) const
-    {
-        return IsIn(m_rules.open, a_id) || IsIn(m_rules.shut, a_id) ||
-               std::ranges::find(m_rules.triggers, a_id) != m_rules.triggers.end();
-    }
-
-    static auto Holding(const CDbDatum* a_datum)
-    {
-        return [=](const DbWhen& a_when) { return a_when.Holds(a_datum); };
-    }
-
-    bool HasKeys()
-    {
-        const auto exists = [this](const char* a_key) {
-            return Db().ConfigExists(a_key, m_rules.target);
-        };
-        const bool hasAll =
-            std::ranges::all_of(m_rules.needs, exists) &&
-            (m_rules.needsOne.size() == 0 || std::ranges::any_of(m_rules.needsOne, exists));
-        if (!hasAll) {
-            this->SetAccess(DB_ACCESS_UNDEFINED);
-        }
-        return hasAll;
-    }
-
-    bool TakeList()
-    {
-        if constexpr (std::is_base_of_v<CDbEnum, Base>) {
-            if (m_rules.list == DbList::CUT) {
-                Db().FixDefaultEnumFromDbConfig(this, m_rules.target);
-            } else if (m_rules.list == DbList::ORDERED) {
-                constexpr int most = 63;
-                std::ignore = Db().BuildOrderedListFromDbConfig(
-                    this, 1, most, this->GetLookup()->lexicon, m_rules.target);
-            } else {
-                return true;
-            }
-            if (this->GetDefaultItemCount() < m_rules.least) {
-                this->SetAccess(m_rules.tooFew);
-            }
-        }
-        return this->IsSupported();
-    }
-
-    bool TakeLimits()
-    {
-        if constexpr (std::is_base_of_v<CDbRange, Base>) {
-            if (m_rules.limits == nullptr) {
-                return true;
-            }
-            const std::string key = std::string(m_rules.limits) + "_rangemax";
-            if (!Db().ConfigExists(key.c_str(), m_rules.target)) {
-                this->SetAccess(DB_ACCESS_UNDEFINED);
-                return false;
-            }
-            const int min =
-                static_cast<int>(Db().ConfigRangeGetMin(m_rules.limits, m_rules.target));
-            const int max =
-                static_cast<int>(Db().ConfigRangeGetMax(m_rules.limits, m_rules.target));
-            const int value =
-                m_rules.isFromMin ? min : std::min(std::max(this->GetDefaultLong(), min), max);
-            // The range says what is wrong with a model's limits, and keeps its own.
-            std::ignore = this->SetDefault(value, min, max, this->GetDefaultStep());
-            this->FixDefaultReset();
-        }
-        return true;
-    }
-
-    void FixAccessFor(const CDbDatum* a_changed)
-    {
-        if (m_rules.access != nullptr) {
-            m_rules.access(*this, a_changed);
-            return;
-        }
-        const auto holds = [this](const DbWhen& a_when) {
-            return a_when.Holds(DbOther(*this, a_when.id));
-        };
-        if (std::ranges::any_of(m_rules.shut, holds)) {
-            if (m_rules.idle != 0) {
-                this->SetCurrentLong(m_rules.idle);
-            }
-            this->SetAccess(m_rules.closed);
-        } else if (m_rules.open.size() + m_rules.shut.size() != 0) {
-            const bool isOpen = std::ranges::all_of(m_rules.open, holds);
-            this->SetAccess(isOpen ? DB_ACCESS_READWRITE : m_rules.closed);
-        }
-    }
-
     const DbRules& m_rules;
 };
 
-// ---- How the registry gets them. The catalogue says which base a capability has.
+// ---- How the registry gets them
 
+// The catalogue says which base a capability has.
 template <EDBID>
 struct DbBase;
 #define DB_CAPABILITY(a_scope, a_base, a_name)                                                     \

@@ -60,6 +60,9 @@ EDBSTS CDatabase::Load(EDBAPI a_api, EDBLOADMETHOD a_method, const char* a_file,
         return DB_STS_BADARGUMENT;
     }
     const OsGuard guard(g_dbLock);
+    if (g_dbTable.database != this) {
+        return DB_STS_FAILED; // the capabilities are another one's
+    }
     std::ignore = LoadLookup(a_api, a_method, a_file); // it has said what is missing
     std::ignore = m_profiles->Load();
     UpdateLabels();
@@ -144,6 +147,10 @@ void CDatabase::SetCopyImages(bool a_isWanted)
     m_isCopyingImages = a_isWanted;
 }
 
-int CDatabase::GetWindowMax() const { return g_dbTable.windowCount; }
+int CDatabase::GetWindowMax() const
+{
+    const OsGuard guard(g_dbLock);
+    return g_dbTable.windowCount;
+}
 
 CDbNotify* CDatabase::GetDbNotify() { return &g_dbTable.notify; }

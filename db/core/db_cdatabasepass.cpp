@@ -72,6 +72,7 @@ void CDatabase::FixDefaultAll()
 {
     OS_LOG_DEBUG("db>>> fixdefaultall starting...");
     const OsGuard guard(g_dbLock);
+    m_ia.reset();
     if (ConfigEnumExists("indexingformat", "none", DB_CONFIGTARGET_COMMON)) {
         m_ia = OS_NEW(CDbIa);
         if (m_ia == nullptr) {

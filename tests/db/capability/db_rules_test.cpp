@@ -119,6 +119,93 @@ TEST_F(Capabilities, AFollowerCanBeSetWhileItsSwitchIsOn)
     EXPECT_FALSE(thickness->IsSupported());
 }
 
+// One shared rule for all of a kind, by what the part in use lists.
+TEST_F(Capabilities, ServiceSeesWhatThePartInUseHas)
+{
+    const auto ask = [&](EDBID a_id) { return db.FindDirect(DB_BIN_MACHINE, a_id)->GetAccess(); };
+    db.ConfigEnumAdd("diagnostictype", "diagflatbed", DB_CONFIGTARGET_FLATBED);
+    db.ConfigEnumDelete("diagnostictype", "diagflatbed", DB_CONFIGTARGET_ADF);
+    db.ConfigDelete("metertypeenabled", DB_CONFIGTARGET_FLATBED);
+    Enum(DB_ID_FIRMWARE).AddCurrentItem(DB_ID_FIRMWARE_ENUM_FLATBED);
+
+    ASSERT_EQ(db.SetCurrentLongFromId(DB_ID_FIRMWARE, DB_ID_FIRMWARE_ENUM_ADF), DB_STS_SUCCESS);
+    db.FixAccessAll();
+    EXPECT_EQ(ask(DB_ID_DIAGFLATBED), DB_ACCESS_HIDDEN);
+    ASSERT_EQ(db.SetCurrentLongFromId(DB_ID_FIRMWARE, DB_ID_FIRMWARE_ENUM_FLATBED), DB_STS_SUCCESS);
+    EXPECT_EQ(ask(DB_ID_DIAGFLATBED), DB_ACCESS_READWRITE);
+    EXPECT_EQ(ask(DB_ID_METERPOWER), DB_ACCESS_HIDDEN);
+    EXPECT_EQ(ask(DB_ID_METERPAGECOUNT), DB_ACCESS_READWRITE);
+    EXPECT_EQ(ask(DB_ID_MAGNIFICATIONREARX), DB_ACCESS_DISABLED);
+}
+
+TEST_F(Capabilities, WhatIsShutAlsoStops)
+{
+    db.ConfigAdd("flatbedmultidoclocate", DB_CONFIGTARGET_COMMON);
+    CDbEnum& locate = Enum(DB_ID_FLATBEDMULTIDOCLOCATE);
+    CDbEnum& source = Enum(DB_ID_PAPERSOURCE);
+    locate.SetAccess(DB_ACCESS_READWRITE);
+    locate.SetCurrentLong(DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON);
+    source.SetCurrentLong(DB_ID_PAPERSOURCE_ENUM_ADF);
+    db.FixCurrentAll(&source);
+    EXPECT_EQ(locate.GetAccess(), DB_ACCESS_DISABLED);
+    EXPECT_EQ(locate.GetCurrentLong(), DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_OFF);
+    source.SetCurrentLong(DB_ID_PAPERSOURCE_ENUM_FLATBED);
+    db.FixCurrentAll(&source);
+    EXPECT_EQ(locate.GetAccess(), DB_ACCESS_READWRITE);
+    EXPECT_EQ(locate.GetCurrentLong(), DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_OFF);
+}
+
+TEST_F(Capabilities, ListsAreCutToTheModel)
+{
+    CDbEnum& guardian = Enum(DB_ID_FEEDGUARDIAN);
+    const auto setWords = [&](std::initializer_list<const char*> a_words) {
+        for (const DbLookupEnum& value : guardian.GetLookup()->values) {
+            db.ConfigEnumDelete("feedguardian", value.lexicon, DB_CONFIGTARGET_COMMON);
+        }
+        for (const char* word : a_words) {
+            db.ConfigEnumAdd("feedguardian", word, DB_CONFIGTARGET_COMMON);
+        }
+        Fix(guardian, {1, 2});
+    };
+    const auto& values = guardian.GetLookup()->values;
+    setWords({values[0].lexicon, values[1].lexicon});
+    EXPECT_EQ(guardian.GetAccess(), DB_ACCESS_READWRITE);
+    setWords({values[1].lexicon});
+    EXPECT_EQ(guardian.GetAccess(), DB_ACCESS_READONLY) << "there is no choice";
+    EXPECT_THAT(guardian.CurrentList(), ElementsAre(values[1].value));
+    setWords({});
+    EXPECT_FALSE(guardian.IsSupported());
+}
+
+TEST_F(Capabilities, StackingLengthsKeepTheirOrder)
+{
+    db.ConfigAdd("dualstacking", DB_CONFIGTARGET_COMMON);
+    db.ConfigDelete("dualstackingpatchtype10thru15", DB_CONFIGTARGET_COMMON);
+    db.FixDefaultAll();
+    CDbDatum* const first = db.Find(DB_ID_DUALSTACKINGLENGTH1);
+    CDbDatum* const second = db.Find(DB_ID_DUALSTACKINGLENGTH2);
+    ASSERT_TRUE(first != nullptr && second != nullptr);
+    EXPECT_EQ(first->GetAccess(), DB_ACCESS_DISABLED);
+    EXPECT_EQ(second->GetAccess(), DB_ACCESS_HIDDEN);
+    ASSERT_EQ(
+        db.SetCurrentLongFromId(DB_ID_DUALSTACKINGENABLED, DB_ID_DUALSTACKINGENABLED_ENUM_TRUE),
+        DB_STS_SUCCESS);
+    ASSERT_EQ(db.SetCurrentLongFromId(DB_ID_DUALSTACKINGLENGTHMODE,
+                                      DB_ID_DUALSTACKINGLENGTHMODE_ENUM_BETWEEN),
+              DB_STS_SUCCESS);
+    ASSERT_EQ(db.SetCurrentLong(first, 5000), DB_STS_SUCCESS);
+    EXPECT_EQ(db.GetCurrentLong(second), 5000);
+    ASSERT_EQ(db.SetCurrentLong(second, 4000), DB_STS_SUCCESS);
+    EXPECT_EQ(db.GetCurrentLong(first), 4000);
+    EXPECT_EQ(db.FindInBin(DB_BIN_MACHINE, DB_ID_DUALSTACKINGPATCHTYPE12), nullptr)
+        << "only some models have these";
+
+    db.ConfigDelete("dualstacking", DB_CONFIGTARGET_COMMON);
+    db.FixDefaultAll();
+    EXPECT_FALSE(db.IsIdSupported(DB_ID_DUALSTACKINGLENGTH1));
+    EXPECT_FALSE(db.IsIdSupported(DB_ID_DUALSTACKINGSTACK));
+}
+
 TEST_F(Capabilities, CompressionIsTheSameForBothImagesInItsOwnWay)
 {
     CDbEnum& bitonal = Enum(DB_ID_COMPRESSION, DB_BIN_BITONAL_REAR);

@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 using testing::ElementsAre;
@@ -272,6 +273,23 @@ TEST_F(Database, TheStatusReplyCarriesTheTasksNumbers)
     EXPECT_THAT(db.GetXmlTask()->GetTaskBuffer(),
                 testing::AllOf(HasSubstr("5' reply="), HasSubstr("12'>"),
                                HasSubstr("<status>success</status>"), HasSubstr("</task>")));
+}
+
+TEST_F(Database, TheDumpShowsWhatChanged)
+{
+    CDbDatum* const timeout = db.Find(DB_ID_POWEROFFTIMEOUT);
+    const int value = db.RangeGetCurrentMax(timeout);
+    ASSERT_EQ(db.SetCurrentLong(timeout, value), DB_STS_SUCCESS);
+    ASSERT_EQ(db.Dump("Changed.txt"), DB_STS_SUCCESS);
+    std::string dump;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(Tree().Root())) {
+        if (entry.path().filename().string().starts_with("Changed_")) {
+            dump = InstalledTree::Read(entry.path());
+        }
+    }
+    EXPECT_THAT(dump, HasSubstr(" 212 POWEROFFTIMEOUT                  range(readwrite,long,"));
+    EXPECT_THAT(dump, HasSubstr(": " + std::to_string(value) + " "));
+    EXPECT_THAT(dump, HasSubstr("(DB_NOTIFY_VALUE,DB_NOTIFY_PROFILES)\r\n"));
 }
 
 TEST_F(Database, OneLivesAtATime)
