@@ -296,6 +296,7 @@ public:
     // db_cdatabasexml.cpp: the documents of a scan's set-up. The senders read GetDbMakeXml().
     EOSSTS MakeXmlAll(EOSSTS (*a_sendToImaging)(void*), EOSSTS (*a_sendToDevice)(void*),
                       void* a_context);
+    // db_cdatabasexmlparts.cpp
     EDBSTS MakeXmlAddArgument(COsXmlTask* a_task, int a_id, int a_bin, const char* a_name);
     EDBSTS MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_camera);
     EDBSTS MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* a_task, const char* a_camera);
@@ -360,15 +361,17 @@ public:
     bool IsCurrentOtherStreamMatch(CDbDatum* a_datum);
     CDbDatum* GetLinkedSide(CDbDatum* a_datum);
     CDbDatum* GetLinkedImage(CDbDatum* a_datum);
+    EDBSTS FixImagesDifferent(bool a_isWithoutCopy);
+    bool IsFrontAndRearIdentical(EDBBIN a_bin);
+    EDBACCESS FixAccessEdgeFill(CDbDatum* a_datum);
+    int GetOutputImageCountGivenPageCount(int a_pages);
+
+    // db_cdatabasecopy.cpp
     EDBSTS CopySideToSide(CDbDatum* a_target, CDbDatum* a_source);
     EDBSTS CopyImageToImage(CDbDatum* a_target, CDbDatum* a_source);
     void CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target);
     void CopySidesDifferent();
     void CopyImagesDifferent(bool a_isForced);
-    EDBSTS FixImagesDifferent(bool a_isWithoutCopy);
-    bool IsFrontAndRearIdentical(EDBBIN a_bin);
-    EDBACCESS FixAccessEdgeFill(CDbDatum* a_datum);
-    int GetOutputImageCountGivenPageCount(int a_pages);
 
     // db_cdatabaseframe.cpp: frames, in 1/1200 inch, and paper sizes.
     bool IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_angle, int a_minWidth,

@@ -67,6 +67,14 @@ bool CDbFrame::IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_a
         return false;
     }
     const auto corners = CornersOf(a_x, a_y, a_width, a_height, a_angle);
+    OS_LOG_DEBUG("a_lFrameXoffset:%d a_lFrameYoffset:%d a_lFrameWidth:%d a_lFrameHeight:%d "
+                 "a_lFrameAngle:%d a_lPhysicalWidth:%d a_lPhysicalHeight:%d  "
+                 "(x,y):(%d,%d);(%d,%d);(%d,%d);(%d,%d)",
+                 a_x, a_y, a_width, a_height, a_angle, a_maxWidth, a_maxHeight,
+                 static_cast<int>(corners[0].x), static_cast<int>(corners[0].y),
+                 static_cast<int>(corners[1].x), static_cast<int>(corners[1].y),
+                 static_cast<int>(corners[2].x), static_cast<int>(corners[2].y),
+                 static_cast<int>(corners[3].x), static_cast<int>(corners[3].y));
     int number = 0;
     for (const Corner& corner : corners) {
         if (corner.x < 0 || corner.x > a_maxWidth) {

@@ -24,6 +24,7 @@ public:
     {
         return a_id >= DB_ID_IMAGEADDRESS_A && a_id <= DB_ID_IMAGEADDRESS_D;
     }
+    static bool IsAddressing();        // whether addresses are what documents are indexed by
     static bool HasLevel(int a_level); // whether a field counts it
     static bool IsRelaxed();           // while values come that belong together
 };
