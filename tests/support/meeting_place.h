@@ -14,7 +14,7 @@ public:
     explicit MeetingPlace(const std::string& a_folder) : m_folder(a_folder)
     {
         for (const EOSCFGTAG tag : {OS_CFGTAG_ROOT_COMMON_DIRECTORY, OS_CFGTAG_LOG_DIRECTORY}) {
-            m_cfg.Set(OS_CFGSECTION_DSIDENTITY, tag, m_folder.c_str());
+            std::ignore = m_cfg.Set(OS_CFGSECTION_DSIDENTITY, tag, m_folder.c_str());
         }
     }
 
