@@ -3,6 +3,7 @@
 #pragma once
 
 #include "db/core/db_cdatabase.h"
+#include "drv/drv_cfgtable.h"
 #include "os/file/resource/os_cosresource.h"
 #include "tests/support/running_services.h"
 
@@ -19,7 +20,10 @@ inline void LoadModel(CDatabase& a_db, const char* a_model)
 
 class LoadedDatabase : public RunningServices {
 public:
-    explicit LoadedDatabase(const char* a_model) { LoadModel(db, a_model); }
+    explicit LoadedDatabase(const char* a_model) : RunningServices(DrvCfgTable().c_str())
+    {
+        LoadModel(db, a_model);
+    }
 
     CDatabase db;
 };

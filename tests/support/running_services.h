@@ -9,7 +9,10 @@
 // as a member of a fixture, or as its base class. Arguments of its own go into g_szOsXml before.
 class RunningServices {
 public:
-    RunningServices() { OsServicesStart(nullptr); }
+    explicit RunningServices(const char* a_callerTable = nullptr)
+    {
+        OsServicesStart(a_callerTable);
+    }
     ~RunningServices() { OsServicesStop(); }
     RunningServices(const RunningServices&) = delete;
     RunningServices& operator=(const RunningServices&) = delete;
