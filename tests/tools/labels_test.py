@@ -16,7 +16,7 @@ CATALOGUE = read(ROOT / "data")
 LABELS = check(CATALOGUE)
 
 # A label in C++: what LabelGet asks for, or a name that looks like one, as in a table. English
-# that stands in for a missing text may come next.
+# that stands in for a missing text may come next; behind a refusal (E_) it is a line for the log.
 NAMED = re.compile(
     r'(?:LabelGet\(\s*"|"(?=E_[A-Z]|about_|autocolorlearn_|colortable_|mess+age[a-z]))'
     r'([\w()]+)"(?:,\s*"([^"]*)")?'
@@ -41,9 +41,10 @@ def mistakes(code):
     for name, english in NAMED.findall(code):
         if name in ELEMENTS:
             continue
+        is_text = "%" in english and not name.startswith("E_")
         if name not in LABELS:
             found.append(f"{name} has no text")
-        elif "%" in english and printed(english) != printed(LABELS[name]["en_usa"]):
+        elif is_text and printed(english) != printed(LABELS[name]["en_usa"]):
             found.append(f"{name} has other fields than the code")
     return found
 
@@ -64,6 +65,7 @@ class LabelsTest(unittest.TestCase):
             '{"about_meterpower", "on: %d.%1.1d hours"}': [],
             'LabelGet(\n    "page", "???", -1)': [],
             '{"messagetype", "<messagetype>", "message %d"}': [],
+            '"E_NOMIXING", "can\'t be mixed (%s)"': [],
             'LabelGet("pages", "???", -1)': ["pages has no text"],
             '{DEV_MSG_PAPERJAM, "messagejam"}': ["messagejam has no text"],
             '{"about_meterpower", "%d hours"}': ["about_meterpower has other fields than the code"],
