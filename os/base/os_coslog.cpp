@@ -35,7 +35,6 @@ void COsLog::Message(const char* a_file, int a_line, unsigned a_flag, const char
         return;
     }
     const int error = errno;
-    OsNoCancel noCancel;
     va_list args;
     va_start(args, a_format);
     m_impl->Message(error, a_file, a_line, a_flag, a_format, args);

@@ -1,44 +1,24 @@
-// Spin locks inside the process, and the guard that keeps a thread from being cancelled.
+// Spin locks inside the process.
 
 #pragma once
 
 #include <atomic>
 #include <cstdint>
+#include <sched.h>
 
-// A spin lock for short sections inside one process; not recursive. It stands next to what
-// it guards and is held with a guard object: std::lock_guard guard(m_lock);
-// A thread that holds one cannot be cancelled.
+// For short sections that neither wait nor allocate; not recursive.
 class OsSpinWord {
 public:
-    void lock();
-    bool try_lock();
-    void unlock();
+    void lock()
+    {
+        while (!try_lock()) {
+            sched_yield();
+        }
+    }
+    bool try_lock() { return m_word.exchange(1, std::memory_order_acquire) == 0; }
+    void unlock() { m_word.store(0, std::memory_order_release); }
     bool IsHeld() const { return m_word.load(std::memory_order_relaxed) != 0; }
 
 private:
     std::atomic<uint32_t> m_word{0};
-};
-
-// Keeps the calling thread from being cancelled while it lives. A destructor that may wait or
-// touch a file needs one: a cancel in there would end the whole process.
-class OsNoCancel {
-public:
-    OsNoCancel();
-    ~OsNoCancel();
-    OsNoCancel(const OsNoCancel&) = delete;
-    OsNoCancel& operator=(const OsNoCancel&) = delete;
-};
-
-// The one place at which a thread of ours can be cancelled: called by whatever waits. Foreign code
-// that may hang, such as a device library, is called while an OsMayCancel lives.
-void OsCancelPoint();
-class OsMayCancel {
-public:
-    OsMayCancel();
-    ~OsMayCancel();
-    OsMayCancel(const OsMayCancel&) = delete;
-    OsMayCancel& operator=(const OsMayCancel&) = delete;
-
-private:
-    int m_before = 0;
 };

@@ -284,6 +284,7 @@ void COsTime::Sleep(int a_milliseconds, const char* /*a_file*/, int /*a_line*/)
     }
     timespec rest{.tv_sec = a_milliseconds / 1000,
                   .tv_nsec = a_milliseconds == 0 ? 1000 : a_milliseconds % 1000 * 1'000'000};
+    const OsMayCancel here;
     while (clock_nanosleep(CLOCK_MONOTONIC, 0, &rest, &rest) == EINTR) {
     }
 }

@@ -9,8 +9,6 @@
 #include <unistd.h>
 #include <utility>
 
-#include "os/base/os_cosspin.h"
-
 class OsFd {
 public:
     OsFd() = default;
@@ -30,7 +28,6 @@ public:
     {
         const int old = std::exchange(m_fd, a_fd);
         if (old >= 0) {
-            const OsNoCancel whole;
             close(old);
         }
     }

@@ -13,6 +13,7 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "os/base/os_cancel.h"
 #include "os/base/os_cosspin.h"
 
 #ifdef __clang__
@@ -82,20 +83,27 @@ class OsCondition {
 public:
     void Wait(OsMutex& a_lock) OS_REQUIRES(a_lock)
     {
-        std::unique_lock lock(a_lock.m_lock, std::adopt_lock);
-        m_condition.wait(lock);
-        lock.release();
+        Lent lent(a_lock);
+        const OsMayCancel here;
+        m_condition.wait(lent.lock);
     }
     // False when the time is over.
     bool WaitUntil(OsMutex& a_lock, std::chrono::steady_clock::time_point a_end) OS_REQUIRES(a_lock)
     {
-        std::unique_lock lock(a_lock.m_lock, std::adopt_lock);
-        const bool isInTime = m_condition.wait_until(lock, a_end) == std::cv_status::no_timeout;
-        lock.release();
-        return isInTime;
+        Lent lent(a_lock);
+        const OsMayCancel here;
+        return m_condition.wait_until(lent.lock, a_end) == std::cv_status::no_timeout;
     }
     void NotifyAll() { m_condition.notify_all(); }
 
 private:
+    // The lock as the condition wants it. It is the caller's again afterwards, also when the thread
+    // ends here.
+    struct Lent {
+        explicit Lent(OsMutex& a_lock) : lock(a_lock.m_lock, std::adopt_lock) {}
+        ~Lent() { lock.release(); }
+        std::unique_lock<std::mutex> lock;
+    };
+
     std::condition_variable m_condition;
 };

@@ -11,8 +11,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "os/base/os_cancel.h"
 #include "os/base/os_coslog.h"
-#include "os/base/os_cosspin.h"
 
 // The name of a class, as the compiler knows it.
 template <class T>
@@ -33,7 +33,7 @@ public:
     template <class T>
     void operator()(T* a_object) const
     {
-        const OsNoCancel guard;
+        const OsNoCancel whole;
         OS_LOG_AT(m_file, m_line, OS_LOGFLAG_DEBUG, "mem>>> addr:%p delete-object",
                   static_cast<void*>(a_object));
         delete a_object;

@@ -4,7 +4,6 @@
 #include "os/channel/os_coslogcollector.h"
 
 #include <cstdio>
-#include <poll.h>
 #include <string>
 #include <string_view>
 #include <sys/socket.h>
@@ -208,7 +207,7 @@ void COsLogCollectorImpl::Run()
         for (const Client& client : m_clients) {
             waiting.push_back({client.socket.Get(), POLLIN, 0});
         }
-        poll(waiting.data(), waiting.size(), 1000);
+        OsPoll(waiting.data(), waiting.size(), 1000);
         // From the last to the first, so that the places of the others stay.
         for (size_t i = m_clients.size(); i > 0; --i) {
             if (waiting[i].revents != 0 && !Serve(m_clients[i - 1])) {

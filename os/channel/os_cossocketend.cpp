@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
-#include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -58,8 +57,7 @@ OsWait::~OsWait()
 EOSSTS OsWaitGate::Poll(int a_descriptor, short a_events, int a_milliseconds) const
 {
     pollfd descriptors[] = {{m_wake.Get(), POLLIN, 0}, {a_descriptor, a_events, 0}};
-    OsCancelPoint();
-    const int ready = poll(descriptors, std::size(descriptors), a_milliseconds);
+    const int ready = OsPoll(descriptors, std::size(descriptors), a_milliseconds);
     if (ready < 0 && errno != EINTR) {
         return OS_STS_FAILED;
     }

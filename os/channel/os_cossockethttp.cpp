@@ -185,8 +185,6 @@ EOSSTS COsSocketHttp::Request(const OsHttpRequest& a_request)
     if (a_request.replySize != nullptr) {
         *a_request.replySize = 0;
     }
-    // libcurl is not prepared for threads that end inside it.
-    const OsNoCancel noCancel;
     {
         std::lock_guard guard(m_lock);
         if (m_isClosing) {

@@ -69,7 +69,7 @@ bool WaitForAnswer(int a_socket, const EchoPacket& a_request, int a_milliseconds
         char datagram[1044];
         pollfd waiting = {a_socket, POLLIN, 0};
         const ssize_t length =
-            poll(&waiting, 1, slice) > 0 ? recv(a_socket, datagram, sizeof datagram, 0) : 0;
+            OsPoll(&waiting, 1, slice) > 0 ? recv(a_socket, datagram, sizeof datagram, 0) : 0;
         if (length > 0 && IsAnswer(datagram, static_cast<size_t>(length), a_request)) {
             return true;
         }

@@ -363,7 +363,7 @@ void COsSocketTcp::WaitForPeerToClose(int a_socket) const
         char dropped[4096];
         pollfd peer = {a_socket, POLLIN, 0};
         const ssize_t got =
-            poll(&peer, 1, slice) > 0 ? recv(a_socket, dropped, sizeof dropped, 0) : 1;
+            OsPoll(&peer, 1, slice) > 0 ? recv(a_socket, dropped, sizeof dropped, 0) : 1;
         if (got == 0 || (got < 0 && !OsMayTryAgain())) {
             return;
         }

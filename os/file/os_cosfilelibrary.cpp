@@ -6,7 +6,6 @@
 #include <cstdlib>
 #include <dlfcn.h>
 
-#include "os/base/os_cosspin.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 
@@ -90,9 +89,6 @@ public:
     ~PublishedArguments() { COsCfg::OsCfgServicesArgumentsSetAndLock(false); }
     PublishedArguments(const PublishedArguments&) = delete;
     PublishedArguments& operator=(const PublishedArguments&) = delete;
-
-private:
-    const OsNoCancel m_whole; // or the loader could stay locked for ever
 };
 
 } // namespace

@@ -10,7 +10,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "os/base/os_cosspin.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 
@@ -87,7 +86,6 @@ bool OsLeadsTo(const std::string& a_name, int a_fd)
 
 COsFileImpl::~COsFileImpl()
 {
-    const OsNoCancel whole;
     MonitorStop();
     std::ignore = Close(); // it logs what failed
     FreeLibrary();

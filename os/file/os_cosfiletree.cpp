@@ -96,7 +96,6 @@ static EOSSTS DeleteOne(const std::string& a_path, EOSFILETYPE a_type, bool a_re
     if ((!isFolder && a_type != OS_FILETYPE_FILE) || TypeOf(a_path) != a_type) {
         return OS_STS_FAILED;
     }
-    const OsNoCancel whole; // the folders that are open meanwhile close in destructors
     std::error_code error;
     if (isFolder && a_recurse) {
         std::filesystem::remove_all(a_path, error);

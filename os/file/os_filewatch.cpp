@@ -96,7 +96,7 @@ OsFileWatch::Event OsFileWatch::WaitForChange()
     Clock::time_point due = never;
     for (;;) {
         pollfd ends[] = {{m_stop.Get(), POLLIN, 0}, {m_notify.Get(), POLLIN, 0}};
-        if (poll(ends, std::size(ends), due == never ? -1 : patience) < 0 && errno != EINTR) {
+        if (OsPoll(ends, std::size(ends), due == never ? -1 : patience) < 0 && errno != EINTR) {
             OS_LOG_ERROR("monitor>>> poll failed...<%s>", m_folder.c_str());
             return Event::FAILED;
         }

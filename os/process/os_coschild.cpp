@@ -12,7 +12,6 @@
 #include <unistd.h>
 
 #include "os/base/os_coslog.h"
-#include "os/base/os_cosspin.h"
 #include "os/process/os_costhread.h"
 
 namespace {
@@ -95,7 +94,6 @@ std::shared_ptr<OsChild> OsChild::Find(pid_t a_pid)
 // Under the lock: true when it has ended.
 bool OsChild::Collect()
 {
-    const OsNoCancel whole; // our callers are at work on the list
     int status = 0;
     const pid_t got = m_hasEnded ? 0 : waitpid(m_pid, &status, WNOHANG);
     if (got == m_pid) {

@@ -139,8 +139,7 @@ EOSSTS COsSpawnImpl::WaitForOutput(const OsDeadline& a_deadline)
         // Its own children may keep the output open when it has ended.
         const bool hasEnded = ProcessId() == 0;
         const int slice = hasEnded ? 0 : a_deadline.Slice();
-        OsCancelPoint();
-        if (poll(waits, std::size(waits), slice) < 0 && errno != EINTR) {
+        if (OsPoll(waits, std::size(waits), slice) < 0 && errno != EINTR) {
             OS_LOG_ERROR("thr>>> select failed...%d", errno);
             return OS_STS_PEERDIED;
         }

@@ -235,7 +235,6 @@ void COsSyncImpl::Unregister()
     OS_LOG(OS_LOGFLAG_TRACE, "sync>>> Close...%p (%s) (%s)", static_cast<void*>(this),
            m_file.Path().c_str(), m_groupName.empty() ? "" : PathOf(m_name).c_str());
     m_isRegistered = false;
-    const OsNoCancel whole; // half done, the name would be taken until the process ends
     const OsSyncFolderLock folder(m_folder);
     bool isLast = false;
     {

@@ -35,7 +35,6 @@ bool OsSyncGroup::Initialise(EOSSYNCSTRUCT a_structure)
 
 void OsSyncGroupLock::Lock()
 {
-    m_noCancel.emplace();
     timespec deadline{};
     clock_gettime(CLOCK_MONOTONIC, &deadline);
     deadline.tv_sec += 10; // nobody holds it for long, but a process may have been halted
@@ -45,7 +44,6 @@ void OsSyncGroupLock::Lock()
         pthread_mutex_consistent(&m_group.mutex);
         m_group.Sweep();
     } else if (!m_isHeld) {
-        m_noCancel.reset();
         OS_LOG_SEVERE("sync>>> Lock failed...%d", status);
     }
 }
@@ -55,7 +53,6 @@ void OsSyncGroupLock::Unlock()
     if (m_isHeld) {
         m_isHeld = false;
         pthread_mutex_unlock(&m_group.mutex);
-        m_noCancel.reset();
     }
 }
 

@@ -6,7 +6,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <optional>
 #include <pthread.h>
 
 #include "os/process/os_cossync.h"
@@ -80,7 +79,7 @@ static_assert(sizeof(OsSyncObject) == 40 && sizeof(OsSyncFlag) == 552);
 static_assert(offsetof(OsSyncGroup, flags) == 656 && offsetof(OsSyncGroup, mutex) == 5072);
 static_assert(offsetof(OsSyncGroup, changes) == 5200 && sizeof(OsSyncGroup) == 5328);
 
-// Holds the lock of a group. While it is held the thread cannot be cancelled.
+// Holds the lock of a group.
 class OsSyncGroupLock {
 public:
     explicit OsSyncGroupLock(OsSyncGroup& a_group) : m_group(a_group) { Lock(); }
@@ -100,6 +99,5 @@ private:
     void Unlock();
 
     OsSyncGroup& m_group;
-    std::optional<OsNoCancel> m_noCancel;
     bool m_isHeld = false;
 };

@@ -4,17 +4,17 @@
 
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <cxxabi.h>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <pthread.h>
 #include <string>
 #include <system_error>
 #include <thread>
+#include <tuple>
 
 #include "os/base/os_costime.h"
+#include "os/base/os_mutex.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_cosspawn.h"
@@ -33,7 +33,23 @@ constexpr int g_joinMilliseconds = 70'000;
 // What a thread and its owner share. It lives until both have let go of it, so that a thread
 // which cannot be ended harms nobody.
 struct ThreadRecord {
-    ThreadRecord() { event.EventCreate(nullptr); }
+    ThreadRecord()
+    {
+        std::ignore = event.EventCreate(nullptr); // the start of a thread finds out
+    }
+    // Waits for what a change makes true; false when it didn't come in time.
+    template <class Condition>
+    bool WaitUntil(Milliseconds a_limit, Condition a_isMet)
+    {
+        const auto end = std::chrono::steady_clock::now() + a_limit;
+        const OsGuard guard(mutex);
+        while (!a_isMet()) {
+            if (!changed.WaitUntil(mutex, end)) {
+                return a_isMet();
+            }
+        }
+        return true;
+    }
 
     std::string name;
     OsThreadProc procedure = nullptr;
@@ -44,16 +60,16 @@ struct ThreadRecord {
     std::atomic<uint64_t> id{0}; // of the last thread that ran
     std::atomic<int> userStatus{0};
 
-    std::mutex mutex; // guards what follows, and every change of state and id
-    std::condition_variable changed;
-    std::optional<EOSSTS> report; // how the start went, as the thread sees it
+    OsMutex mutex; // held for every change of what somebody waits for
+    OsCondition changed;
+    std::atomic<std::optional<EOSSTS>> report; // how the start went, as the thread sees it
 };
 
 // The name of one run of a thread: when it began, and what it does.
 std::string DisplayName(const char* a_name)
 {
     OsTimeRecord now{};
-    COsTime::GetLocalTime(&now);
+    std::ignore = COsTime::GetLocalTime(&now); // can't fail
     char time[32];
     COsString::SStrPrintf(time, sizeof(time), "%02d-%02d:%02d:%02d.%03d-", now.day, now.hour,
                           now.minute, now.second, now.milliseconds);
@@ -66,9 +82,9 @@ public:
     explicit ThreadEnd(ThreadRecord& a_record) : m_record(a_record) {}
     ~ThreadEnd()
     {
-        std::lock_guard guard(m_record.mutex);
+        const OsGuard guard(m_record.mutex);
         m_record.state = OS_THREADSTATE_ENDED;
-        m_record.changed.notify_all();
+        m_record.changed.NotifyAll();
     }
 
 private:
@@ -95,9 +111,9 @@ void RunThread(const std::shared_ptr<ThreadRecord>& a_record, COsThread* a_threa
     const ThreadEnd end(record);
     OsApplyGlobalAffinity();
     {
-        std::lock_guard guard(record.mutex);
+        const OsGuard guard(record.mutex);
         record.id = COsThread::GetThreadId();
-        record.changed.notify_all();
+        record.changed.NotifyAll();
     }
     OS_LOG_DEBUG("thr>>> new thread starting...");
     CallProcedure(record, a_thread);
@@ -138,13 +154,14 @@ private:
     void Join();
 
     const std::shared_ptr<ThreadRecord> m_record = std::make_shared<ThreadRecord>();
-    std::mutex m_threadMutex; // guards the next; the thread itself never takes it
-    std::thread m_thread;
+    OsMutex m_threadMutex;
+    std::thread m_thread OS_GUARDED_BY(m_threadMutex);
 };
 
 COsThreadImpl::~COsThreadImpl()
 {
-    Stop(true, g_stopMilliseconds);
+    std::ignore = Stop(true, g_stopMilliseconds); // always says success
+    const OsGuard guard(m_threadMutex);
     if (m_thread.joinable()) {
         m_thread.detach();
     }
@@ -173,11 +190,11 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
     record.procedure = a_procedure;
     record.arg = a_arg;
     record.command = OS_THREADCMD_RUN;
-    record.report.reset();
+    record.report = std::nullopt;
     record.id = 0;
     record.state = OS_THREADSTATE_RUNNING;
     try {
-        std::lock_guard guard(m_threadMutex);
+        const OsGuard guard(m_threadMutex);
         m_thread = std::thread(RunThread, m_record, a_thread);
     } catch (const std::system_error& error) {
         OS_LOG_ERROR("thr>>> pthread_create failed...%d", error.code().value());
@@ -185,14 +202,10 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
         return OS_STS_FAILED;
     }
 
-    std::unique_lock lock(record.mutex);
-    const bool hasBegun =
-        record.changed.wait_for(lock, g_startLimit, [&record] { return record.id != 0; });
-    lock.unlock();
-    if (!hasBegun) {
+    if (!record.WaitUntil(g_startLimit, [&record] { return record.id != 0; })) {
         OS_LOG_ERROR("thr>>> pthread_create failed...%d %d", 0,
                      static_cast<int>(g_startLimit.count()));
-        Stop(true, g_joinMilliseconds);
+        std::ignore = Stop(true, g_joinMilliseconds);
         return OS_STS_FAILED;
     }
     OS_LOG(OS_LOGFLAG_EXCHANGE, "thr>>> id:%llu name:<%s>",
@@ -208,44 +221,44 @@ EOSSTS COsThreadImpl::StartAndWait(COsThread* a_thread, const char* a_name,
         return status;
     }
     ThreadRecord& record = *m_record;
-    std::unique_lock lock(record.mutex);
-    const bool isDecided =
-        record.changed.wait_for(lock, Milliseconds(a_milliseconds), [this, &record] {
-            return record.report.has_value() || !IsRunning();
-        });
-    const EOSSTS status = isDecided ? record.report.value_or(OS_STS_FAILED) : OS_STS_TIMEOUT;
-    lock.unlock();
+    const bool isDecided = record.WaitUntil(Milliseconds(a_milliseconds), [this, &record] {
+        return record.report.load().has_value() || !IsRunning();
+    });
+    const EOSSTS status = isDecided ? record.report.load().value_or(OS_STS_FAILED) : OS_STS_TIMEOUT;
     if (status != OS_STS_SUCCESS) {
-        Stop(true, g_stopMilliseconds);
+        std::ignore = Stop(true, g_stopMilliseconds);
     }
     return status;
 }
 
 void COsThreadImpl::ReportReady(EOSSTS a_status)
 {
-    std::lock_guard guard(m_record->mutex);
+    const OsGuard guard(m_record->mutex);
     m_record->report = a_status;
-    m_record->changed.notify_all();
+    m_record->changed.NotifyAll();
 }
 
 bool COsThreadImpl::WaitForEnd(Milliseconds a_limit)
 {
-    std::unique_lock lock(m_record->mutex);
-    return m_record->changed.wait_for(lock, a_limit, [this] { return !IsRunning(); });
+    return m_record->WaitUntil(a_limit, [this] { return !IsRunning(); });
 }
 
 // Collects a thread that has marked its end.
 void COsThreadImpl::Join()
 {
-    std::lock_guard guard(m_threadMutex);
-    if (m_thread.joinable()) {
-        m_thread.join();
+    std::thread thread;
+    {
+        const OsGuard guard(m_threadMutex);
+        thread.swap(m_thread);
+    }
+    if (thread.joinable()) {
+        thread.join();
     }
 }
 
 void COsThreadImpl::Cancel()
 {
-    std::lock_guard guard(m_threadMutex);
+    const OsGuard guard(m_threadMutex);
     if (m_thread.joinable()) {
         pthread_cancel(m_thread.native_handle());
     }
@@ -267,7 +280,7 @@ EOSSTS COsThreadImpl::Stop(bool a_ignoreSelf, int a_milliseconds)
     if (IsRunning()) {
         OS_LOG_DEBUG("thr>>> stopping...<%s>", record.name.c_str());
         record.command = OS_THREADCMD_HALT;
-        record.event.EventSet();
+        std::ignore = record.event.EventSet(); // who can't be woken is cancelled
         if (!WaitForEnd(Milliseconds(a_milliseconds))) {
             OS_LOG_ERROR("thr>>> something is wrong, a thread we asked to stop isn't terminating, "
                          "so we're terminating it...<%s> %d %d",
@@ -329,11 +342,8 @@ void COsThreadImpl::SetEvent(int a_set)
     if (!IsRunning()) {
         return;
     }
-    if (a_set != 0) {
-        m_record->event.EventSet();
-    } else {
-        m_record->event.EventReset();
-    }
+    COsSync& event = m_record->event;
+    std::ignore = a_set != 0 ? event.EventSet() : event.EventReset(); // it says so in the log
 }
 
 EOSSTS COsThreadImpl::WaitForEvent(int a_milliseconds, const char* a_file, int a_line)

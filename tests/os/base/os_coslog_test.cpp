@@ -9,7 +9,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <mutex>
-#include <pthread.h>
 #include <set>
 #include <sstream>
 #include <sys/file.h>
@@ -17,6 +16,7 @@
 #include <unistd.h>
 
 #include "os/base/os_fd.h"
+#include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
 
 namespace {
@@ -274,20 +274,21 @@ TEST_F(LogTest, SixtyFourThreadsHaveRoom)
 // A cancel must not leave a lock of the log behind.
 TEST_F(LogTest, ACancelledThreadLeavesTheLogUsable)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the address sanitizer can't follow a cancel";
+#endif
     Start();
+    const auto writeForEver = [](void*) -> void* {
+        const std::string text(10'000, 'x');
+        for (;;) {
+            Write(text.c_str());
+            OsCancelPoint();
+        }
+    };
+    COsThread thread;
     for (int i = 0; i < 50; i++) {
-        pthread_t thread;
-        const auto writeForEver = [](void*) -> void* {
-            const std::string text(10'000, 'x');
-            for (;;) {
-                Write(text.c_str());
-                pthread_testcancel();
-            }
-        };
-        ASSERT_EQ(0, pthread_create(&thread, nullptr, writeForEver, nullptr));
-        usleep(500);
-        pthread_cancel(thread);
-        pthread_join(thread, nullptr);
+        ASSERT_EQ(OS_STS_SUCCESS, thread.Start("writes", writeForEver, nullptr));
+        EXPECT_EQ(OS_STS_SUCCESS, thread.Stop(true, 0));
     }
     Write(std::string(10'000, 'y').c_str());
     EXPECT_THAT(Log(), EndsWith("yyy\r\n"));

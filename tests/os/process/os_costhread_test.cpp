@@ -2,11 +2,16 @@
 
 #include <atomic>
 #include <chrono>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <thread>
+#include <tuple>
 #include <unistd.h>
 
+#include "os/base/os_costime.h"
+#include "os/base/os_fd.h"
+#include "os/base/os_mutex.h"
 #include "os/process/os_cossync.h"
 #include "tests/support/wait_until.h"
 
@@ -132,7 +137,7 @@ public:
     ~SlowToGo()
     {
         m_work.turns = 1;
-        std::this_thread::sleep_for(milliseconds(200));
+        COsTime::Sleep(200);
         m_work.turns = 2;
     }
 
@@ -153,6 +158,74 @@ TEST_F(ThreadCancel, WaitsForDestructors)
     thread.Stop(true, 20);
     EXPECT_EQ(2, work.turns);
     EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
+}
+
+// Writes when it goes, as whatever keeps a file does.
+class WritesAtItsEnd {
+public:
+    ~WritesAtItsEnd() { EXPECT_EQ(1, write(m_file.Get(), "x", 1)); }
+
+private:
+    const OsFd m_file{open("/dev/null", O_WRONLY | O_CLOEXEC)};
+};
+
+TEST_F(ThreadCancel, LetsWorkComeToItsEnd)
+{
+    const auto procedure = [](void*) -> void* {
+        for (;;) {
+            for (int i = 0; i < 1'000; ++i) {
+                const WritesAtItsEnd work;
+            }
+            COsTime::Sleep(0);
+        }
+    };
+    COsThread thread;
+    for (int run = 0; run < 20; ++run) {
+        ASSERT_EQ(OS_STS_SUCCESS, thread.Start("works", procedure, nullptr));
+        EXPECT_EQ(OS_STS_SUCCESS, thread.Stop(true, run % 2));
+        EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
+    }
+}
+
+OsMutex s_lock;
+OsCondition s_condition;
+
+TEST_F(ThreadCancel, EndsEveryKindOfWait)
+{
+    static constexpr int longer = 60'000;
+    static constexpr void (*waits[])(COsThread&) = {
+        [](COsThread&) { COsTime::Sleep(longer); },
+        [](COsThread&) { OsPoll(nullptr, 0, longer); },
+        [](COsThread&) {
+            const OsGuard guard(s_lock);
+            s_condition.Wait(s_lock);
+        },
+        [](COsThread&) {
+            COsThread child;
+            std::ignore = child.Spawn(0, "/bin/sleep", "sleep", "60", nullptr);
+            std::ignore = child.SpawnWait(longer);
+        },
+        [](COsThread& a_thread) {
+            COsThread other;
+            std::ignore = other.Start("waits", Obedient, a_thread.GetArg());
+            std::ignore = other.ThreadWait(longer);
+        },
+    };
+    const auto procedure = [](void* a_thread) -> void* {
+        auto* thread = static_cast<COsThread*>(a_thread);
+        waits[thread->GetUserStatus()](*thread);
+        ADD_FAILURE() << "the wait came back";
+        return nullptr;
+    };
+    Work work;
+    COsThread thread;
+    for (size_t i = 0; i < std::size(waits); ++i) {
+        thread.SetUserStatus(static_cast<int>(i));
+        ASSERT_EQ(OS_STS_SUCCESS, thread.Start("waits", procedure, &work));
+        EXPECT_EQ(OS_STS_SUCCESS, thread.Stop(true, 50));
+        EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState()) << i;
+        const OsGuard isFree(s_lock);
+    }
 }
 
 TEST(Thread, RunsWhereItIsTold)

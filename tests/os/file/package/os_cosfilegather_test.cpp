@@ -101,7 +101,10 @@ TEST_F(GatherPackages, ACancelledThreadTakesItsPackageBack)
         pthread_cancel(pthread_self());
         return OS_STS_CANCELLED;
     };
-    std::thread([&] { std::ignore = Create(); }).join();
+    std::thread([&] {
+        const OsNoCancel door; // as for the threads of a host
+        EXPECT_EQ(OS_STS_CANCELLED, Create());
+    }).join();
     EXPECT_FALSE(fs::exists(m_package));
 }
 
