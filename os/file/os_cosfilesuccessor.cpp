@@ -88,7 +88,7 @@ void RemoveAbandoned(const std::string& a_folder, const std::string& a_front)
 OsSuccessor::~OsSuccessor()
 {
     if (!m_path.empty()) {
-            Remove(m_path);
+        Remove(m_path);
     }
 }
 

@@ -8,7 +8,6 @@
 #include <filesystem>
 #include <sys/stat.h>
 
-#include "os/base/os_cosspin.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
