@@ -3,14 +3,21 @@
 
 #include "os/channel/os_coslogcollector.h"
 
+#include <algorithm>
+#include <chrono>
 #include <cstdio>
+#include <fcntl.h>
+#include <memory>
 #include <string>
 #include <string_view>
+#include <sys/file.h>
 #include <sys/socket.h>
+#include <tuple>
 #include <vector>
 
 #include "os/base/os_fd.h"
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/channel/os_coslogcollectorfile.h"
 #include "os/channel/os_cossocket.h"
 #include "os/channel/os_cossockettcp.h"
@@ -18,11 +25,15 @@
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_costhread.h"
+#include "os/process/os_forkguard.h"
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 constexpr size_t s_readSize = 65535;
 constexpr size_t s_clients = 64; // further ones wait
+constexpr std::chrono::seconds s_patience(1);
 constexpr std::string_view s_headerEnd = "</log>";
 
 std::string ElementOr(const char* a_fallback, const char* a_xml, const char* a_name)
@@ -51,28 +62,32 @@ private:
         OsFd socket;
         OsFd file; // once the header has named it
         std::string header;
+        Clock::time_point heard = Clock::now(); // when it said something last
     };
 
     std::string Folder() const;
     std::string LockFile() const { return Folder() + "/logcollector.txt"; }
     EOSSTS OpenService();
+    EOSSTS Lock();
     void Run();
+    bool MakeRoom();
     void Welcome();
     bool Serve(Client& a_client);
 
     std::string m_address;
     std::string m_port;
     std::string m_logFile;
-    std::string m_root;    // known at the start: the configuration may go before the thread
-    OsPtr<COsFile> m_lock; // held while the service runs
+    std::vector<std::string> m_roots; // known at the start: the configuration may go first
+    OsFd m_lock;                      // held while the service runs
     OsPtr<COsSocketTcp> m_listener;
+    std::vector<std::unique_ptr<OsForkGuard>> m_own; // the lock and the port go with us
     OsPtr<COsThread> m_thread;
     std::vector<Client> m_clients; // the thread's own
 };
 
 COsLogCollectorImpl::COsLogCollectorImpl(const char* a_text)
 {
-    const char* text = a_text == nullptr ? "" : a_text;
+    const char* text = OsStrOr(a_text);
     m_address = ElementOr("127.0.0.1", text, "ip");
     m_port = ElementOr("41114", text, "port");
     m_logFile = *text == '<' ? "" : text;
@@ -95,11 +110,7 @@ EOSSTS COsLogCollectorImpl::Start()
     EOSSTS status = OpenService();
     if (status == OS_STS_SUCCESS) {
         m_thread = OS_NEW(COsThread);
-        const auto run = [](void* a_thread) -> void* {
-            static_cast<COsLogCollectorImpl*>(static_cast<COsThread*>(a_thread)->GetArg())->Run();
-            return nullptr;
-        };
-        status = m_thread->Start("LogAccept", run, this);
+        status = m_thread->Start("LogAccept", OsThreadMethod<&COsLogCollectorImpl::Run>, this);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Start failed...%d", status);
@@ -108,7 +119,21 @@ EOSSTS COsLogCollectorImpl::Start()
     return status;
 }
 
-// The lock file is emptied only once it is ours: until then it is another collector's.
+// The file is emptied only once it is ours: until then it is another collector's.
+EOSSTS COsLogCollectorImpl::Lock()
+{
+    m_lock = OsFd(open(LockFile().c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
+    if (!m_lock) {
+        return OS_STS_FAILED;
+    }
+    m_own.push_back(std::make_unique<OsForkGuard>(m_lock.Get()));
+    if (flock(m_lock.Get(), LOCK_EX | LOCK_NB) != 0) {
+        return OS_STS_BUSY;
+    }
+    OsShareFile(LockFile(), m_lock.Get());
+    return ftruncate(m_lock.Get(), 0) == 0 ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
 EOSSTS COsLogCollectorImpl::OpenService()
 {
     const std::string folder = Folder();
@@ -117,36 +142,35 @@ EOSSTS COsLogCollectorImpl::OpenService()
         return OS_STS_FAILED;
     }
     const std::string configured = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
-    m_root = OsLogRoot(configured.empty() ? folder : configured);
-    m_lock = OS_NEW(COsFile);
+    m_roots = OsLogRoots(configured.empty() ? folder : configured);
     m_listener = OS_NEW(COsSocketTcp);
-    const EOSSTS status = m_lock->Open(LockFile().c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE,
-                                       OS_FILESHARE_NONE);
-    if (status != OS_STS_SUCCESS) {
-        return status == OS_STS_FILEINUSE ? OS_STS_BUSY : OS_STS_FAILED;
+    if (const EOSSTS status = Lock(); status != OS_STS_SUCCESS) {
+        return status;
     }
     std::string address;
     std::string port;
     if (m_listener->Create(m_address.c_str(), m_port.c_str(), "") != OS_STS_SUCCESS ||
-        m_listener->Listen(s_clients) != OS_STS_SUCCESS) {
+        m_listener->Listen(s_clients) != OS_STS_SUCCESS ||
+        m_listener->GetAddress(&address, &port) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
     }
-    m_listener->GetAddress(&address, &port);
-    m_lock->Printf(" <log><ip>%s</ip><port>%s</port><log>", address.c_str(), port.c_str());
-    return OS_STS_SUCCESS;
+    m_own.push_back(std::make_unique<OsForkGuard>(m_listener->Listener()));
+    const std::string text = " <log><ip>" + address + "</ip><port>" + port + "</port><log>";
+    return OsWriteAll(m_lock.Get(), text.data(), text.size()) ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
 void COsLogCollectorImpl::Stop()
 {
     if (m_thread != nullptr) {
-        m_thread->SetCommand(OS_THREADCMD_HALT, true);
-        shutdown(m_listener->Listener(), SHUT_RDWR); // wakes the thread
-        m_thread->Stop(true, 5000);
+        std::ignore = m_thread->SetCommand(OS_THREADCMD_HALT, true); // or it has ended already
+        shutdown(m_listener->Listener(), SHUT_RDWR);                 // wakes the thread
+        std::ignore = m_thread->Stop(true, 5000);
     }
     m_thread.reset();
     m_clients.clear();
+    m_own.clear();
     m_listener.reset();
-    m_lock.reset();
+    m_lock.Reset();
 }
 
 bool COsLogCollectorImpl::LockTest()
@@ -202,8 +226,7 @@ const char* COsLogCollectorImpl::Show(bool a_print)
 void COsLogCollectorImpl::Run()
 {
     while (m_thread->GetCommand() == OS_THREADCMD_RUN) {
-        const bool hasRoom = m_clients.size() < s_clients;
-        std::vector<pollfd> waiting = {{hasRoom ? m_listener->Listener() : -1, POLLIN, 0}};
+        std::vector<pollfd> waiting = {{MakeRoom() ? m_listener->Listener() : -1, POLLIN, 0}};
         for (const Client& client : m_clients) {
             waiting.push_back({client.socket.Get(), POLLIN, 0});
         }
@@ -220,13 +243,29 @@ void COsLogCollectorImpl::Run()
     }
 }
 
+// Who keeps silent goes when others wait: a connection costs nothing, and could keep them out.
+bool COsLogCollectorImpl::MakeRoom()
+{
+    if (m_clients.size() < s_clients) {
+        return true;
+    }
+    pollfd next = {m_listener->Listener(), POLLIN, 0};
+    const auto silent = std::ranges::min_element(m_clients, {}, &Client::heard);
+    if (Clock::now() - silent->heard < s_patience || poll(&next, 1, 0) <= 0) {
+        return false;
+    }
+    m_clients.erase(silent);
+    return true;
+}
+
 void COsLogCollectorImpl::Welcome()
 {
     OsFd socket(accept4(m_listener->Listener(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
     if (socket) {
         m_clients.push_back({std::move(socket), {}, {}});
     } else if (!OsMayTryAgain()) {
-        m_thread->WaitForEvent(100); // no descriptors left, and the client still waits
+        std::ignore =
+            m_thread->WaitForEvent(100); // no descriptors left, and the client still waits
     }
 }
 
@@ -238,6 +277,7 @@ bool COsLogCollectorImpl::Serve(Client& a_client)
     if (count <= 0) {
         return count < 0 && OsMayTryAgain();
     }
+    a_client.heard = Clock::now();
     std::string_view data(buffer, static_cast<size_t>(count));
     const bool isLast = data.back() == '\0';
     data.remove_suffix(isLast ? 1 : 0);
@@ -248,7 +288,7 @@ bool COsLogCollectorImpl::Serve(Client& a_client)
             return !isLast && a_client.header.size() < s_readSize;
         }
         const std::string path = OsXmlElement(a_client.header, "logfile");
-        a_client.file = OsOpenCollectedLog(m_root, path);
+        a_client.file = OsOpenCollectedLog(m_roots, path);
         if (!a_client.file) {
             return false;
         }

@@ -2,11 +2,12 @@
 
 #include "os/channel/os_coslogcollectorfile.h"
 
+#include <algorithm>
 #include <fcntl.h>
-#include <string_view>
 #include <sys/stat.h>
 
 #include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
 
 namespace {
 
@@ -36,31 +37,43 @@ OsFd OpenToAppend(const OsFd& a_folder, const char* a_name)
     return file;
 }
 
+bool IsLogBelow(const std::string& a_root, const std::string& a_path)
+{
+    return !a_root.empty() && a_path.starts_with(a_root + "/") && a_path.ends_with(".log");
+}
+
+OsFd OpenBelow(const std::string& a_root, const std::string& a_path)
+{
+    OsFd folder(open(a_root.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    size_t start = a_root.size() + 1;
+    for (size_t end = a_path.find('/', start); folder && end != std::string::npos;
+         start = end + 1, end = a_path.find('/', start)) {
+        const std::string name = a_path.substr(start, end - start);
+        folder = name == ".." ? OsFd() : Enter(folder, name.c_str());
+    }
+    return folder ? OpenToAppend(folder, a_path.c_str() + start) : OsFd();
+}
+
 } // namespace
 
-std::string OsLogRoot(const std::string& a_logFolder)
+std::vector<std::string> OsLogRoots(const std::string& a_logFolder)
 {
+    // Programs keep their logs side by side, in folders "log.<time>".
     const size_t last = a_logFolder.rfind('/');
     const bool isOneOfMany =
         last != std::string::npos && a_logFolder.find("log.", last) == last + 1;
-    return isOneOfMany ? a_logFolder.substr(0, last) : a_logFolder;
+    return {COsCfg::GetText(OS_CFGTAG_ROOT_PATH),
+            isOneOfMany ? a_logFolder.substr(0, last) : a_logFolder};
 }
 
-OsFd OsOpenCollectedLog(const std::string& a_root, const std::string& a_path)
+OsFd OsOpenCollectedLog(const std::vector<std::string>& a_roots, const std::string& a_path)
 {
-    OsFd file;
-    if (!a_root.empty() && a_path.starts_with(a_root + "/") && a_path.ends_with(".log")) {
-        OsFd folder(open(a_root.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-        size_t start = a_root.size() + 1;
-        for (size_t end = a_path.find('/', start); folder && end != std::string::npos;
-             start = end + 1, end = a_path.find('/', start)) {
-            const std::string name = a_path.substr(start, end - start);
-            folder = name == ".." ? OsFd() : Enter(folder, name.c_str());
-        }
-        if (folder) {
-            file = OpenToAppend(folder, a_path.c_str() + start);
-        }
-    }
+    // The system reads a path up to its first NUL, and would not see what we have checked.
+    constexpr size_t longest = 1023;
+    const bool isPath = a_path.size() <= longest && a_path.find('\0') == std::string::npos;
+    const auto root = std::ranges::find_if(
+        a_roots, [&](const std::string& a_root) { return IsLogBelow(a_root, a_path); });
+    OsFd file = isPath && root != a_roots.end() ? OpenBelow(*root, a_path) : OsFd();
     if (!file) {
         OS_LOG_ERROR("log file refused...<%s>", a_path.c_str());
     }

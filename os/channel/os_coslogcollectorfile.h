@@ -3,14 +3,15 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "os/base/os_fd.h"
 
-// The folder below which they lie. Programs keep their logs side by side, in folders "log.<time>":
-// then it is what holds those.
-std::string OsLogRoot(const std::string& a_logFolder);
+// The folders below which they lie: that of the product's data, where each program has a folder of
+// its own, and the one that holds a log which was sent elsewhere.
+std::vector<std::string> OsLogRoots(const std::string& a_logFolder);
 
-// Opens one for appending, and creates what is missing of its folders. Only ".log" files below the
-// log root are taken, and no link is followed: the collector may run with more rights than whoever
-// sends. Invalid for any other path.
-OsFd OsOpenCollectedLog(const std::string& a_root, const std::string& a_path);
+// Opens one for appending, and creates what is missing of its folders. Only ".log" files below one
+// of the roots are taken, and no link is followed: the collector may run with more rights than
+// whoever sends. Invalid for any other path.
+OsFd OsOpenCollectedLog(const std::vector<std::string>& a_roots, const std::string& a_path);

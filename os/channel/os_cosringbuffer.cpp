@@ -12,6 +12,8 @@
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/file/os_cosfile.h"
+#include "os/process/os_cosprocess.h"
+#include "os/process/os_costhread.h"
 
 // The start of the shared block, the same for 32- and 64-bit processes. The data has a power of
 // two for its size.
@@ -22,13 +24,15 @@ struct OsRingHeader {
         std::atomic<uint32_t> sleeps;
     };
 
-    std::atomic<uint32_t> size; // of the data; set last by the creator
-    std::atomic<uint64_t> creator;
-    std::atomic<uint64_t> connector;
+    std::atomic<uint32_t> size;         // of the data; set last by the creator
+    std::atomic<OsProcessMark> creator; // 0 before it has come
+    std::atomic<OsProcessMark> connector;
     Side sides[2];
     alignas(64) unsigned char data[];
 };
-static_assert(sizeof(OsRingHeader) == 192 && std::atomic<uint64_t>::is_always_lock_free);
+static_assert(sizeof(OsRingHeader) == 192 && std::atomic<OsProcessMark>::is_always_lock_free);
+
+static constexpr OsProcessMark s_hasClosed = UINT64_MAX;
 
 EOSSTS COsRingBuffer::Create(const char* a_path, size_t a_size)
 {
@@ -56,7 +60,7 @@ EOSSTS COsRingBuffer::Create(const char* a_path, size_t a_size)
     }
     m_size = static_cast<uint32_t>(size);
     m_isCreator = true;
-    m_header->creator = static_cast<uint64_t>(getpid());
+    m_header->creator = OsProcessGetMark(COsThread::GetProcessId());
     m_header->size = m_size;
     return OS_STS_SUCCESS;
 }
@@ -81,14 +85,14 @@ EOSSTS COsRingBuffer::Connect(const char* a_path)
         return OS_STS_FAILED;
     }
     m_size = size;
-    m_header->connector = static_cast<uint64_t>(getpid());
+    m_header->connector = OsProcessGetMark(COsThread::GetProcessId());
     return OS_STS_SUCCESS;
 }
 
 void COsRingBuffer::Close()
 {
     if (m_size != 0) {
-        (m_isCreator ? m_header->creator : m_header->connector) = 0;
+        (m_isCreator ? m_header->creator : m_header->connector) = s_hasClosed;
     }
     OsMemFree(m_header);
     m_header = nullptr;
@@ -163,4 +167,10 @@ uint64_t COsRingBuffer::GetPeer() const
         return 0;
     }
     return m_isCreator ? m_header->connector : m_header->creator;
+}
+
+bool COsRingBuffer::HasPeerGone() const
+{
+    const OsProcessMark peer = GetPeer();
+    return peer == s_hasClosed || (peer != 0 && !OsProcessLives(peer));
 }

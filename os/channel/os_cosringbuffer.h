@@ -34,10 +34,13 @@ public:
     bool MaySleep(OsRingSide a_side);
     bool MustWake(OsRingSide a_side);
 
-    // The process at the other end; 0 before it has come, and after it has closed.
-    uint64_t GetPeer() const;
+    // The process at the other end. One that has come and gone counts as both: what it wrote is
+    // still there.
+    bool HasPeerCome() const { return GetPeer() != 0; }
+    bool HasPeerGone() const;
 
 private:
+    uint64_t GetPeer() const;
     uint32_t Available(OsRingSide a_side) const;
     template <class Copy>
     EOSSTS Move(OsRingSide a_side, size_t a_size, size_t* a_moved, Copy a_copy);

@@ -2,22 +2,25 @@
 
 #include "os/channel/os_cossocketchannel.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <tuple>
 #include <unistd.h>
 
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
-#include "os/file/os_cosfile.h"
+#include "os/process/os_costhread.h"
 
 static constexpr std::string_view s_pidMark = "_pid";
 
 // A moment that no other channel of this process has in its names.
 static std::string UniqueTimeText()
 {
-    static std::mutex s_lock; // guards s_last
-    static std::string s_last;
-    std::lock_guard guard(s_lock);
+    static OsMutex s_lock;
+    static std::string s_last OS_GUARDED_BY(s_lock);
+    const OsGuard guard(s_lock);
     std::string now = OsTimeNowLocal().text;
     while (now == s_last) {
         COsTime::Sleep(1);
@@ -25,6 +28,21 @@ static std::string UniqueTimeText()
     }
     s_last = now;
     return now;
+}
+
+// The number of the process that made a name; 0 when there is none in it.
+static uint64_t ServerOf(const std::string& a_name)
+{
+    const size_t mark = a_name.rfind(s_pidMark);
+    return mark == std::string::npos
+               ? 0
+               : std::strtoull(a_name.c_str() + mark + s_pidMark.size(), nullptr, 10);
+}
+
+bool COsSocketChannel::IsOfTheDead(const std::string& a_name)
+{
+    const uint64_t pid = ServerOf(a_name);
+    return pid != 0 && !OsProcessIsAlive(pid);
 }
 
 EOSSTS COsSocketChannel::Create(const char*, const char* a_port, const char* a_name)
@@ -35,20 +53,17 @@ EOSSTS COsSocketChannel::Create(const char*, const char* a_port, const char* a_n
     } else if (!TakeNames(port, true)) {
         return OS_STS_FAILED;
     }
-    COsFile::Create(Folder().c_str());
+    std::ignore = COsFile::Create(Folder().c_str()); // who needs it finds out
     return OpenFiles(true);
 }
 
 EOSSTS COsSocketChannel::Connect(const char*, const char* a_port, unsigned, bool)
 {
-    const std::string port = a_port == nullptr ? "" : a_port;
+    const std::string port = OsStrOr(a_port);
     if (!TakeNames(port, false)) {
         return OS_STS_FAILED;
     }
-    const size_t mark = port.find(s_pidMark);
-    if (mark != std::string::npos) {
-        WatchProcess(std::strtoull(port.c_str() + mark + s_pidMark.size(), nullptr, 10));
-    }
+    WatchProcess(ServerOf(port));
     return OpenFiles(false);
 }
 
@@ -81,7 +96,7 @@ EOSSTS COsSocketChannel::Write(const void* a_buffer, size_t a_size, unsigned a_m
         }
         return OS_STS_FAILED;
     }
-    return Send(a_buffer, a_size, a_milliseconds);
+    return Send(a_buffer, a_size, std::max(a_milliseconds, ms_leastMilliseconds));
 }
 
 void COsSocketChannel::MakeNames(const char* a_name)
@@ -127,6 +142,12 @@ std::string COsSocketChannel::Folder() const
 {
     const std::string logs = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
     return (logs.empty() ? "/tmp" : logs) + "/" + m_kind.folder;
+}
+
+std::string COsSocketChannel::CommonFolder()
+{
+    const std::string common = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
+    return common.empty() ? "/tmp" : common;
 }
 
 int COsSocketChannel::Type() const

@@ -6,6 +6,7 @@
 #include <sched.h>
 
 #include "os/channel/os_cossocketend.h"
+#include "os/file/os_cosfile.h"
 
 class COsSocketChannel : public COsSocketEnd {
 public:
@@ -19,6 +20,9 @@ public:
                  bool a_logError) final;
 
 protected:
+    // For a peer that is busy.
+    static constexpr unsigned ms_leastMilliseconds = 10'000;
+
     struct Kind {
         const char* address;
         const char* folder; // in the log folder
@@ -53,12 +57,27 @@ protected:
         };
     }
     std::string Folder() const;
+    // Where programs find each other, whatever folder each of them logs to.
+    static std::string CommonFolder();
+    // Removes the names that servers left behind when they were killed before their client came:
+    // a_remove(entry) for each that carries the number of a dead process.
+    template <class Remove>
+    static void RemoveNamesOfTheDead(const std::string& a_folder, Remove a_remove)
+    {
+        OsForEachEntry(a_folder, [a_remove](const OsFolderEntry& a_entry) {
+            if (IsOfTheDead(a_entry.name)) {
+                a_remove(a_entry);
+            }
+            return true;
+        });
+    }
     int Type() const;
 
     std::string m_readFile; // its name without the folder; empty when this end does not read
     std::string m_writeFile;
 
 private:
+    static bool IsOfTheDead(const std::string& a_name);
     void MakeNames(const char* a_name);
     bool TakeNames(const std::string& a_port, bool a_isServer);
 

@@ -8,15 +8,13 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
-#include "os/process/os_costhread.h"
-
 OsWaitGate::OsWaitGate() : m_wake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
 void OsWaitGate::EndWaits()
 {
-    std::lock_guard guard(m_lock);
-    m_isNextInputEnded = m_running[OS_SOCKETWAY_IN] == 0;
-    m_leaving = m_running[OS_SOCKETWAY_IN] + m_running[OS_SOCKETWAY_OUT];
+    const OsGuard guard(m_lock);
+    m_isNextEnded = m_running == 0;
+    m_leaving = m_running;
     m_endedUpTo = std::max<uint64_t>(m_endedUpTo, m_entered);
     if (m_leaving > 0) {
         eventfd_write(m_wake.Get(), 1);
@@ -25,19 +23,19 @@ void OsWaitGate::EndWaits()
 
 void OsWaitGate::EndAllFromNowOn()
 {
-    std::lock_guard guard(m_lock);
+    const OsGuard guard(m_lock);
     m_endedUpTo = UINT64_MAX;
     m_leaving = UINT_MAX;
     eventfd_write(m_wake.Get(), 1);
 }
 
-OsWait::OsWait(OsWaitGate& a_gate, OsSocketWay a_way) : m_gate(a_gate), m_way(a_way)
+OsWait::OsWait(OsWaitGate& a_gate) : m_gate(a_gate)
 {
-    std::lock_guard guard(m_gate.m_lock);
-    if (a_way == OS_SOCKETWAY_IN && m_gate.m_isNextInputEnded.exchange(false)) {
+    const OsGuard guard(m_gate.m_lock);
+    if (m_gate.m_isNextEnded.exchange(false)) {
         return; // over before it began
     }
-    ++m_gate.m_running[a_way];
+    ++m_gate.m_running;
     m_number = ++m_gate.m_entered;
 }
 
@@ -46,8 +44,8 @@ OsWait::~OsWait()
     if (m_number == 0) {
         return;
     }
-    std::lock_guard guard(m_gate.m_lock);
-    --m_gate.m_running[m_way];
+    const OsGuard guard(m_gate.m_lock);
+    --m_gate.m_running;
     if (IsEnded() && --m_gate.m_leaving == 0) {
         eventfd_t ignored = 0;
         eventfd_read(m_gate.m_wake.Get(), &ignored);
@@ -64,8 +62,19 @@ EOSSTS OsWaitGate::Poll(int a_descriptor, short a_events, int a_milliseconds) co
     return ready == 0 ? OS_STS_TIMEOUT : OS_STS_SUCCESS;
 }
 
+void COsSocketEnd::WatchProcess(uint64_t a_pid)
+{
+    m_watched = a_pid == 0 ? 0 : OsProcessGetMark(a_pid);
+}
+
 bool COsSocketEnd::PeerHasGone() const
 {
-    const uint64_t pid = m_watchedPid;
-    return pid != 0 && !OsProcessIsAlive(pid);
+    const OsProcessMark watched = m_watched;
+    return watched != 0 && !OsProcessLives(watched);
+}
+
+void COsSocketEnd::EndAllWaits()
+{
+    m_input.EndAllFromNowOn();
+    m_output.EndAllFromNowOn();
 }

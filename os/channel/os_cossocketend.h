@@ -7,25 +7,23 @@
 #include <cerrno>
 #include <cstddef>
 #include <cstdint>
-#include <mutex>
 #include <string>
 
 #include "os/base/os_deadline.h"
 #include "os/base/os_fd.h"
+#include "os/base/os_mutex.h"
 #include "os/base/os_status.h"
 #include "os/channel/os_cossocket.h"
-#include "os/base/os_cosspin.h"
+#include "os/process/os_cosprocess.h"
 
-enum OsSocketWay { OS_SOCKETWAY_IN, OS_SOCKETWAY_OUT };
-
-// Ends the waits of other threads: those that run, and when none runs for input, the next one.
+// Ends the waits of other threads: those that run, and when none runs, the next one.
 class OsWaitGate {
 public:
     OsWaitGate();
 
     void EndWaits();
     void EndAllFromNowOn();
-    bool IsNextInputEnded() const { return m_isNextInputEnded; }
+    bool IsNextEnded() const { return m_isNextEnded; }
 
     // Until a descriptor is ready, the time is over or a wait was ended.
     // OS_STS_TIMEOUT when nothing happened.
@@ -34,21 +32,19 @@ public:
 private:
     friend class OsWait;
 
-    // Guards all but the atomic ones, which change under it. Whoever holds it cannot be cancelled:
-    // that would end the process when it leaves a wait.
-    OsSpinWord m_lock;
-    uint64_t m_entered = 0;
-    unsigned m_running[2] = {};
-    unsigned m_leaving = 0; // running ones that were ended
-    std::atomic<uint64_t> m_endedUpTo{0};
-    std::atomic<bool> m_isNextInputEnded{false};
+    OsSpinLock m_lock;
+    uint64_t m_entered OS_GUARDED_BY(m_lock) = 0;
+    unsigned m_running OS_GUARDED_BY(m_lock) = 0;
+    unsigned m_leaving OS_GUARDED_BY(m_lock) = 0; // running ones that were ended
+    std::atomic<uint64_t> m_endedUpTo{0};         // these two change under the lock, too
+    std::atomic<bool> m_isNextEnded{false};
     const OsFd m_wake; // readable while ended ones still run
 };
 
 // One wait, as long as it lives.
 class OsWait {
 public:
-    OsWait(OsWaitGate& a_gate, OsSocketWay a_way);
+    explicit OsWait(OsWaitGate& a_gate);
     ~OsWait();
     OsWait(const OsWait&) = delete;
     OsWait& operator=(const OsWait&) = delete;
@@ -56,7 +52,6 @@ public:
 
 private:
     OsWaitGate& m_gate;
-    const OsSocketWay m_way;
     uint64_t m_number = 0;
 };
 
@@ -96,36 +91,39 @@ public:
     // Other threads may still be inside an operation: it ends, and with the last one the end's
     // descriptors go.
     virtual void Close(bool a_graceful) = 0;
-    virtual void CancelWaits() { m_gate.EndWaits(); }
-    void WatchProcess(uint64_t a_pid) { m_watchedPid = a_pid; } // 0: nobody
+    virtual void CancelWaits() { m_input.EndWaits(); } // for input: a text goes out whole
+    void WatchProcess(uint64_t a_pid);                 // 0: nobody
 
 protected:
     // Attempts until something other than OS_STS_NOTAVAILABLE comes out, and sleeps in between:
     // a_sleep(milliseconds) gives OS_STS_TIMEOUT when nothing happened. Also ends with
     // OS_STS_TIMEOUT, OS_STS_CANCELLED, or OS_STS_PEERDIED when the watched process has gone.
     template <class Attempt, class Sleep>
-    EOSSTS Repeat(OsSocketWay a_way, const OsDeadline& a_deadline, Attempt a_attempt,
+    EOSSTS Repeat(OsWaitGate& a_gate, const OsDeadline& a_deadline, Attempt a_attempt,
                   Sleep a_sleep);
     virtual bool PeerHasGone() const;
 
-    OsWaitGate m_gate;
+    void EndAllWaits();
+
+    OsWaitGate m_input; // also for whoever waits for the connection itself
+    OsWaitGate m_output;
 
 private:
-    std::atomic<uint64_t> m_watchedPid{0};
+    std::atomic<OsProcessMark> m_watched{0};
 };
 
 template <class Attempt, class Sleep>
-EOSSTS COsSocketEnd::Repeat(OsSocketWay a_way, const OsDeadline& a_deadline, Attempt a_attempt,
+EOSSTS COsSocketEnd::Repeat(OsWaitGate& a_gate, const OsDeadline& a_deadline, Attempt a_attempt,
                             Sleep a_sleep)
 {
     // Mostly nobody has to wait.
-    if (a_way == OS_SOCKETWAY_OUT || !m_gate.IsNextInputEnded()) {
+    if (!a_gate.IsNextEnded()) {
         const EOSSTS status = a_attempt();
         if (status != OS_STS_NOTAVAILABLE) {
             return status;
         }
     }
-    const OsWait wait(m_gate, a_way);
+    const OsWait wait(a_gate);
     bool hasGone = false;
     while (!wait.IsEnded()) {
         // What a process left behind before it ended still counts.

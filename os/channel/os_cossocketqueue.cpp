@@ -8,7 +8,10 @@
 #include <fcntl.h>
 #include <mqueue.h>
 #include <poll.h>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <tuple>
+#include <unistd.h>
 
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
@@ -16,7 +19,17 @@
 namespace {
 
 constexpr unsigned s_priority = 1;
-constexpr unsigned s_leastMilliseconds = 10'000;
+
+// Each queue of a server that waits for its client also has an empty file: the system may not show
+// the queues themselves, and they outlive their server.
+std::string NoteFolder(const std::string& a_common) { return a_common + "/messagequeue"; }
+
+void RemoveQueue(const std::string& a_folder, const std::string& a_name)
+{
+    if (mq_unlink(("/" + a_name).c_str()) == 0 || errno == ENOENT) {
+        unlink((a_folder + "/" + a_name).c_str());
+    }
+}
 
 int OpenQueue(const std::string& a_file, int a_access, size_t a_messageSize, bool a_create)
 {
@@ -39,6 +52,17 @@ bool HasName(int a_queue)
     return a_queue >= 0 && fstat(a_queue, &status) == 0 && status.st_nlink > 0;
 }
 
+// A client has a lock on its end of a queue as long as it lives.
+bool IsLocked(int a_queue)
+{
+    if (a_queue < 0) {
+        return false;
+    }
+    const bool isFree = flock(a_queue, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+    flock(a_queue, LOCK_UN);
+    return !isFree;
+}
+
 } // namespace
 
 COsSocketQueue::~COsSocketQueue()
@@ -49,6 +73,16 @@ COsSocketQueue::~COsSocketQueue()
 
 EOSSTS COsSocketQueue::OpenFiles(bool a_create)
 {
+    if (a_create) {
+        const std::string notes = NoteFolder(CommonFolder());
+        std::ignore = COsFile::Create(notes.c_str()); // without notes the channel works as well
+        RemoveNamesOfTheDead(
+            notes, [&notes](const OsFolderEntry& a_entry) { RemoveQueue(notes, a_entry.name); });
+        for (const std::string& file : {m_readFile, m_writeFile}) {
+            const OsFd note(
+                open((notes + "/" + file).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
+        }
+    }
     if (!m_readFile.empty()) {
         m_readQueue = OpenQueue(m_readFile, O_RDONLY, m_messageSize, a_create);
     }
@@ -63,6 +97,8 @@ EOSSTS COsSocketQueue::OpenFiles(bool a_create)
         (m_readFile.empty() || m_readQueue >= 0) && (m_writeFile.empty() || m_writeQueue >= 0);
     m_ownsNames = a_create;
     if (isOpen && !a_create) {
+        flock(m_readQueue, LOCK_SH); // one of them may be missing
+        flock(m_writeQueue, LOCK_SH);
         RemoveNames(); // the channel is complete, and goes with its two ends
     }
     return isOpen ? OS_STS_SUCCESS : OS_STS_FAILED;
@@ -70,23 +106,38 @@ EOSSTS COsSocketQueue::OpenFiles(bool a_create)
 
 void COsSocketQueue::RemoveNames()
 {
+    const std::string notes = NoteFolder(CommonFolder());
     if (HasName(m_readQueue)) {
-        mq_unlink(("/" + m_readFile).c_str());
+        RemoveQueue(notes, m_readFile);
     }
     if (HasName(m_writeQueue)) {
-        mq_unlink(("/" + m_writeFile).c_str());
+        RemoveQueue(notes, m_writeFile);
     }
 }
 
-// The client has come when the names have gone.
+bool COsSocketQueue::HasClient() const { return IsLocked(m_readQueue) || IsLocked(m_writeQueue); }
+
+bool COsSocketQueue::PeerHasGone() const
+{
+    return COsSocketEnd::PeerHasGone() || (m_hasClient && !HasClient());
+}
+
+// A client takes the names away, and has perhaps gone again. That of another user can't do it.
 EOSSTS COsSocketQueue::Accept(unsigned a_milliseconds)
 {
     constexpr int pause = 10;
     const auto look = [&] {
-        return HasName(m_readQueue) || HasName(m_writeQueue) ? OS_STS_NOTAVAILABLE : OS_STS_SUCCESS;
+        m_hasClient = HasClient();
+        const bool isWaiting = HasName(m_readQueue) || HasName(m_writeQueue);
+        return isWaiting && !m_hasClient ? OS_STS_NOTAVAILABLE : OS_STS_SUCCESS;
     };
-    const auto sleep = [&](int a_slice) { return m_gate.Poll(-1, 0, std::min(a_slice, pause)); };
-    return Repeat(OS_SOCKETWAY_IN, OsDeadline::OrForever(a_milliseconds), look, sleep);
+    const auto sleep = [&](int a_slice) { return m_input.Poll(-1, 0, std::min(a_slice, pause)); };
+    const EOSSTS status = Repeat(m_input, OsDeadline(a_milliseconds), look, sleep);
+    if (status == OS_STS_SUCCESS) {
+        RemoveNames();
+        m_ownsNames = false;
+    }
+    return status;
 }
 
 EOSSTS COsSocketQueue::Select(int*, int*, int*, unsigned, bool)
@@ -97,7 +148,7 @@ EOSSTS COsSocketQueue::Select(int*, int*, int*, unsigned, bool)
 
 void COsSocketQueue::Close(bool)
 {
-    m_gate.EndAllFromNowOn();
+    EndAllWaits();
     if (m_ownsNames) {
         RemoveNames();
     }
@@ -109,9 +160,9 @@ EOSSTS COsSocketQueue::Receive(void* a_buffer, size_t a_size, size_t* a_read,
     const auto receive = [&] {
         return ReceiveWaiting(static_cast<char*>(a_buffer), a_size, a_read);
     };
-    const auto sleep = [&](int a_slice) { return m_gate.Poll(m_readQueue, POLLIN, a_slice); };
-    const OsDeadline deadline(std::max(a_milliseconds, s_leastMilliseconds));
-    const EOSSTS status = Repeat(OS_SOCKETWAY_IN, deadline, receive, LookThenSleep(sleep));
+    const auto sleep = [&](int a_slice) { return m_input.Poll(m_readQueue, POLLIN, a_slice); };
+    const OsDeadline deadline(std::max(a_milliseconds, ms_leastMilliseconds));
+    const EOSSTS status = Repeat(m_input, deadline, receive, LookThenSleep(sleep));
     switch (status) {
     case OS_STS_CANCELLED:
         OS_LOG_DEBUG("Socket read canceled...");
@@ -171,8 +222,6 @@ EOSSTS COsSocketQueue::Send(const void* a_buffer, size_t a_size, unsigned a_mill
         OS_LOG_DEBUG("Our parent process has died...");
         return OS_STS_PEERDIED;
     }
-    const unsigned time =
-        a_milliseconds == 0 ? COsSocket::ms_forever : std::max(a_milliseconds, s_leastMilliseconds);
     const char* next = static_cast<const char*>(a_buffer);
     size_t left = a_size;
     const auto send = [&] {
@@ -186,10 +235,10 @@ EOSSTS COsSocketQueue::Send(const void* a_buffer, size_t a_size, unsigned a_mill
         }
         return OS_STS_SUCCESS;
     };
-    const auto sleep = [&](int a_slice) { return m_gate.Poll(m_writeQueue, POLLOUT, a_slice); };
-    const EOSSTS status = Repeat(OS_SOCKETWAY_OUT, OsDeadline(time), send, LookThenSleep(sleep));
+    const auto sleep = [&](int a_slice) { return m_output.Poll(m_writeQueue, POLLOUT, a_slice); };
+    const EOSSTS status = Repeat(m_output, OsDeadline(a_milliseconds), send, LookThenSleep(sleep));
     if (status == OS_STS_TIMEOUT) {
-        OS_LOG_ERROR("mq_timedsend timeout...%u %zu", time, left);
+        OS_LOG_ERROR("mq_timedsend timeout...%u %zu", a_milliseconds, left);
     } else if (status == OS_STS_FAILED) {
         OS_LOG_ERROR("mq_timedsend failed...");
     }

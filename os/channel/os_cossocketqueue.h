@@ -26,15 +26,18 @@ private:
     EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_milliseconds) override;
     EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_milliseconds) override;
     EOSSTS ReceiveWaiting(char* a_buffer, size_t a_size, size_t* a_read);
-    void RemoveNames();
+    bool PeerHasGone() const override;
     bool PeerHasGoneLately();
+    bool HasClient() const;
+    void RemoveNames();
 
     // On Linux a queue's descriptor is a file descriptor: it can be polled, and its name counts
     // as a link. Only the destructor closes them.
     int m_readQueue = -1;
     int m_writeQueue = -1;
-    bool m_ownsNames = false;    // the server, until its client has come
-    size_t m_messageSize = 1024; // what a server's clients expect; the server decides
+    bool m_ownsNames = false;             // the server, until its client has come
+    std::atomic<bool> m_hasClient{false}; // one that we see
+    size_t m_messageSize = 1024;          // what a server's clients expect; the server decides
     std::chrono::steady_clock::time_point m_lookedForPeer;
     std::vector<char> m_rest; // of a message that the reader had no room for
 };

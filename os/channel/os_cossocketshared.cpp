@@ -3,12 +3,15 @@
 
 #include "os/channel/os_cossocketshared.h"
 
+#include <tuple>
+#include <unistd.h>
+
 #include "os/base/os_coslog.h"
-#include "os/process/os_costhread.h"
 
 namespace {
 
 constexpr size_t s_ringSize = 0x20000;
+constexpr const char* s_okTo = "EventOkTo"; // in the names of the events
 
 EOSSTS SleepOn(COsSync& a_event, int a_milliseconds)
 {
@@ -34,6 +37,15 @@ bool OpenEvent(COsSync& a_event, const std::string& a_name, bool a_create)
 
 EOSSTS COsSocketShared::OpenFiles(bool a_create)
 {
+    if (a_create) {
+        const auto remove = [](const OsFolderEntry& a_entry) { unlink(a_entry.path.c_str()); };
+        RemoveNamesOfTheDead(Folder(), remove);
+        RemoveNamesOfTheDead(CommonFolder(), [remove](const OsFolderEntry& a_entry) {
+            if (a_entry.name.find(s_okTo) != std::string::npos) {
+                remove(a_entry);
+            }
+        });
+    }
     m_isOpen = (m_readFile.empty() || Open(m_in, m_readFile, a_create)) &&
                (m_writeFile.empty() || Open(m_out, m_writeFile, a_create));
     if (!m_isOpen) {
@@ -42,8 +54,20 @@ EOSSTS COsSocketShared::OpenFiles(bool a_create)
     m_hasPeer = !a_create;
     if (m_hasPeer) {
         SetEvents(m_in.okToWrite, m_out.okToRead); // the server waits for these
+        RemoveNames(m_in, m_readFile);
+        RemoveNames(m_out, m_writeFile);
     }
     return OS_STS_SUCCESS;
+}
+
+// The channel is complete, and goes with its two ends.
+void COsSocketShared::RemoveNames(Direction& a_direction, const std::string& a_file)
+{
+    if (!a_file.empty()) {
+        unlink((Folder() + "/" + a_file).c_str());
+        a_direction.okToRead.EventRemoveName();
+        a_direction.okToWrite.EventRemoveName();
+    }
 }
 
 bool COsSocketShared::Open(Direction& a_direction, const std::string& a_file, bool a_create)
@@ -56,13 +80,13 @@ bool COsSocketShared::Open(Direction& a_direction, const std::string& a_file, bo
         return false;
     }
     const std::string name = a_file.substr(0, a_file.rfind('.'));
-    return OpenEvent(a_direction.okToRead, name + "EventOkToRead", a_create) &&
-           OpenEvent(a_direction.okToWrite, name + "EventOkToWrite", a_create);
+    return OpenEvent(a_direction.okToRead, name + s_okTo + "Read", a_create) &&
+           OpenEvent(a_direction.okToWrite, name + s_okTo + "Write", a_create);
 }
 
 EOSSTS COsSocketShared::Accept(unsigned a_milliseconds)
 {
-    const OsDeadline deadline = OsDeadline::OrForever(a_milliseconds);
+    const OsDeadline deadline(a_milliseconds);
     EOSSTS status = m_readFile.empty() ? OS_STS_SUCCESS : AcceptOn(m_in, m_in.okToRead, deadline);
     if (status == OS_STS_SUCCESS && !m_writeFile.empty()) {
         status = AcceptOn(m_out, m_out.okToWrite, deadline);
@@ -80,9 +104,9 @@ EOSSTS COsSocketShared::AcceptOn(Direction& a_direction, COsSync& a_event,
                                  const OsDeadline& a_deadline)
 {
     const auto look = [&] {
-        return a_direction.ring.GetPeer() == 0 ? OS_STS_NOTAVAILABLE : OS_STS_SUCCESS;
+        return a_direction.ring.HasPeerCome() ? OS_STS_SUCCESS : OS_STS_NOTAVAILABLE;
     };
-    return Repeat(OS_SOCKETWAY_IN, a_deadline, look,
+    return Repeat(m_input, a_deadline, look,
                   [&](int a_slice) { return SleepOn(a_event, a_slice); });
 }
 
@@ -92,7 +116,7 @@ EOSSTS COsSocketShared::Receive(void* a_buffer, size_t a_size, size_t* a_read,
     const auto read = [&] {
         const EOSSTS status = m_in.ring.Read(a_buffer, a_size, a_read);
         if (status == OS_STS_SUCCESS && m_in.ring.MustWake(OS_RING_WRITER)) {
-            m_in.okToWrite.EventSet();
+            std::ignore = m_in.okToWrite.EventSet(); // who can't be woken looks again by itself
         }
         return status;
     };
@@ -100,8 +124,7 @@ EOSSTS COsSocketShared::Receive(void* a_buffer, size_t a_size, size_t* a_read,
         return m_in.ring.MaySleep(OS_RING_READER) ? SleepOn(m_in.okToRead, a_slice)
                                                   : OS_STS_SUCCESS;
     };
-    const EOSSTS status =
-        Repeat(OS_SOCKETWAY_IN, OsDeadline(a_milliseconds), read, LookThenSleep(sleep));
+    const EOSSTS status = Repeat(m_input, OsDeadline(a_milliseconds), read, LookThenSleep(sleep));
     if (status == OS_STS_FAILED) {
         OS_LOG_ERROR("RingBuffer.Read failed...");
     }
@@ -119,7 +142,7 @@ EOSSTS COsSocketShared::Send(const void* a_buffer, size_t a_size, unsigned a_mil
                 m_out.ring.Write(static_cast<const char*>(a_buffer) + sent, a_size - sent, &count);
             sent += count;
             if (count > 0 && m_out.ring.MustWake(OS_RING_READER)) {
-                m_out.okToRead.EventSet();
+                std::ignore = m_out.okToRead.EventSet();
             }
         }
         return status;
@@ -128,8 +151,7 @@ EOSSTS COsSocketShared::Send(const void* a_buffer, size_t a_size, unsigned a_mil
         return m_out.ring.MaySleep(OS_RING_WRITER) ? SleepOn(m_out.okToWrite, a_slice)
                                                    : OS_STS_SUCCESS;
     };
-    const EOSSTS status = Repeat(OS_SOCKETWAY_OUT, OsDeadline::OrForever(a_milliseconds), write,
-                                 LookThenSleep(sleep));
+    const EOSSTS status = Repeat(m_output, OsDeadline(a_milliseconds), write, LookThenSleep(sleep));
     if (status == OS_STS_FAILED) {
         OS_LOG_ERROR("RingBuffer.Write failed...");
     }
@@ -139,18 +161,18 @@ EOSSTS COsSocketShared::Send(const void* a_buffer, size_t a_size, unsigned a_mil
 bool COsSocketShared::PeerHasGone() const
 {
     const COsRingBuffer& ring = m_readFile.empty() ? m_out.ring : m_in.ring;
-    return COsSocketEnd::PeerHasGone() || (m_hasPeer && !OsProcessIsAlive(ring.GetPeer()));
+    return COsSocketEnd::PeerHasGone() || (m_hasPeer && ring.HasPeerGone());
 }
 
 void COsSocketShared::Close(bool)
 {
-    m_gate.EndAllFromNowOn();
+    EndAllWaits();
     WakeWaits();
 }
 
 void COsSocketShared::CancelWaits()
 {
-    m_gate.EndWaits();
+    m_input.EndWaits();
     WakeWaits();
 }
 
@@ -162,12 +184,12 @@ void COsSocketShared::WakeWaits()
     }
 }
 
-void COsSocketShared::SetEvents(COsSync& a_in, COsSync& a_out)
+void COsSocketShared::SetEvents(COsSync& a_in, COsSync& a_out) const
 {
     if (!m_readFile.empty()) {
-        a_in.EventSet();
+        std::ignore = a_in.EventSet();
     }
     if (!m_writeFile.empty()) {
-        a_out.EventSet();
+        std::ignore = a_out.EventSet();
     }
 }

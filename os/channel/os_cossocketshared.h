@@ -34,8 +34,9 @@ private:
 
     bool Open(Direction& a_direction, const std::string& a_file, bool a_create);
     EOSSTS AcceptOn(Direction& a_direction, COsSync& a_event, const OsDeadline& a_deadline);
+    void RemoveNames(Direction& a_direction, const std::string& a_file);
     void WakeWaits();
-    void SetEvents(COsSync& a_in, COsSync& a_out);
+    void SetEvents(COsSync& a_in, COsSync& a_out) const;
 
     Direction m_in;
     Direction m_out;

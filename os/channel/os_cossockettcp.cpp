@@ -124,9 +124,8 @@ EOSSTS COsSocketTcp::Accept(unsigned a_milliseconds)
         OS_LOG_ERROR("sock>>> accept: accept failed...%d %d", listener, errno);
         return OS_STS_FAILED;
     };
-    const auto sleep = [&](int a_slice) { return m_gate.Poll(listener, POLLIN, a_slice); };
-    const EOSSTS status =
-        Repeat(OS_SOCKETWAY_IN, OsDeadline::OrForever(a_milliseconds), accept, sleep);
+    const auto sleep = [&](int a_slice) { return m_input.Poll(listener, POLLIN, a_slice); };
+    const EOSSTS status = Repeat(m_input, OsDeadline::OrForever(a_milliseconds), accept, sleep);
     if (status == OS_STS_SUCCESS) {
         m_isAccepted = true;
         m_peer = peer;
@@ -175,8 +174,8 @@ EOSSTS COsSocketTcp::ConnectTo(const sockaddr_in& a_address, const OsDeadline& a
         return errno == EINPROGRESS || errno == EALREADY || errno == EINTR ? OS_STS_NOTAVAILABLE
                                                                            : OS_STS_FAILED;
     };
-    const auto sleep = [&](int a_slice) { return m_gate.Poll(peer, POLLOUT, a_slice); };
-    const EOSSTS status = Repeat(OS_SOCKETWAY_IN, a_deadline, connect, sleep);
+    const auto sleep = [&](int a_slice) { return m_input.Poll(peer, POLLOUT, a_slice); };
+    const EOSSTS status = Repeat(m_input, a_deadline, connect, sleep);
     if (status == OS_STS_SUCCESS) {
         m_peer = peer;
     } else {
@@ -209,13 +208,13 @@ EOSSTS COsSocketTcp::Read(void* a_buffer, size_t a_size, size_t* a_read,
         *a_read = static_cast<size_t>(got);
         return OS_STS_SUCCESS;
     };
-    const auto sleep = [&](int a_slice) { return m_gate.Poll(peer, POLLIN, a_slice); };
+    const auto sleep = [&](int a_slice) { return m_input.Poll(peer, POLLIN, a_slice); };
     const unsigned time = a_options.milliseconds;
     const unsigned tag = a_options.tag;
     OS_LOG_DEBUG(">>> socket Select(read,%u,%u)", time, tag);
     EOSSTS status = m_isAccepted && time == 0
                         ? receive()
-                        : Repeat(OS_SOCKETWAY_IN, OsDeadline::OrForever(time), receive, sleep);
+                        : Repeat(m_input, OsDeadline::OrForever(time), receive, sleep);
     switch (status) {
     case OS_STS_SUCCESS:
         return status;
@@ -258,9 +257,8 @@ EOSSTS COsSocketTcp::Write(const void* a_buffer, size_t a_size, unsigned a_milli
         }
         return OS_STS_SUCCESS;
     };
-    const auto sleep = [&](int a_slice) { return m_gate.Poll(peer, POLLOUT, a_slice); };
-    const EOSSTS status =
-        Repeat(OS_SOCKETWAY_OUT, OsDeadline::OrForever(a_milliseconds), send, sleep);
+    const auto sleep = [&](int a_slice) { return m_output.Poll(peer, POLLOUT, a_slice); };
+    const EOSSTS status = Repeat(m_output, OsDeadline::OrForever(a_milliseconds), send, sleep);
     if (status == OS_STS_SUCCESS) {
         return status;
     }
@@ -297,9 +295,8 @@ EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a
                : ready == 0 || OsMayTryAgain() ? OS_STS_NOTAVAILABLE
                                                : OS_STS_FAILED;
     };
-    const auto sleep = [&](int a_slice) { return m_gate.Poll(descriptor, asked.events, a_slice); };
-    const EOSSTS status =
-        Repeat(OS_SOCKETWAY_IN, OsDeadline(std::max(a_milliseconds, 1U)), look, sleep);
+    const auto sleep = [&](int a_slice) { return m_input.Poll(descriptor, asked.events, a_slice); };
+    const EOSSTS status = Repeat(m_input, OsDeadline(std::max(a_milliseconds, 1U)), look, sleep);
     if (status == OS_STS_SUCCESS) {
         for (const auto& row : rows) {
             if (row.output != nullptr) {
@@ -343,7 +340,7 @@ EOSSTS COsSocketTcp::GetBufferSizes(unsigned* a_send, unsigned* a_receive)
 
 void COsSocketTcp::Close(bool a_graceful)
 {
-    m_gate.EndAllFromNowOn();
+    EndAllWaits();
     if (m_peer < 0) {
         return;
     }

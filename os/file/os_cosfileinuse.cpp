@@ -73,8 +73,9 @@ bool OsFindFileUsers(const std::vector<std::string>& a_files, bool a_onePerProce
     bool isEmpty = true;
     EOSSTS status = OS_STS_SUCCESS;
     while (a_users->size() < a_limit &&
-           (status = lsof.SpawnReadLine(reinterpret_cast<unsigned char*>(line), sizeof(line),
-                                        &length, limit)) == OS_STS_SUCCESS) {
+           ((status = lsof.SpawnReadLine(reinterpret_cast<unsigned char*>(line), sizeof(line),
+                                         &length, limit)) == OS_STS_SUCCESS ||
+            status == OS_STS_NOROOM)) {
         isEmpty = false;
         OsFileAndProcess user = {};
         const std::string_view text(line, strcspn(line, "\r\n"));

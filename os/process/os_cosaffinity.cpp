@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <sched.h>
+#include <tuple>
 #include <unistd.h>
 
 #include "os/process/os_cosprocess.h"
@@ -73,7 +74,7 @@ void OsApplyGlobalAffinity()
     }
     const uint64_t self = COsThread::GetThreadId();
     if (const uint64_t mask = wanted & GetMask(self); mask != 0) {
-        SetMask(self, mask);
+        std::ignore = SetMask(self, mask); // the thread runs anyway
     }
 }
 

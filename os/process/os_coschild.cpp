@@ -6,18 +6,18 @@
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
-#include <mutex>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include "os/base/os_coslog.h"
+#include "os/base/os_mutex.h"
 #include "os/process/os_costhread.h"
 
 namespace {
 
-std::mutex s_mutex; // guards the list, and the state of every child
-std::vector<std::shared_ptr<OsChild>> s_running;
+OsMutex s_mutex; // guards the state of every child, too
+std::vector<std::shared_ptr<OsChild>> s_running OS_GUARDED_BY(s_mutex);
 
 std::vector<char*> Pointers(std::vector<std::string>& a_texts)
 {
@@ -78,13 +78,13 @@ std::shared_ptr<OsChild> OsChild::Start(Command a_command)
         errno = error;
         return nullptr;
     }
-    std::lock_guard guard(s_mutex);
+    const OsGuard guard(s_mutex);
     return s_running.emplace_back(std::make_shared<OsChild>(pid));
 }
 
 std::shared_ptr<OsChild> OsChild::Find(pid_t a_pid)
 {
-    std::lock_guard guard(s_mutex);
+    const OsGuard guard(s_mutex);
     const auto found =
         std::find_if(s_running.begin(), s_running.end(),
                      [a_pid](const auto& a_child) { return a_child->m_pid == a_pid; });
@@ -110,7 +110,7 @@ bool OsChild::Collect()
 
 bool OsChild::HasEnded()
 {
-    std::lock_guard guard(s_mutex);
+    const OsGuard guard(s_mutex);
     if (!m_hasEnded && Collect()) {
         std::erase_if(s_running, [this](const auto& a_child) { return a_child.get() == this; });
     }
@@ -119,7 +119,7 @@ bool OsChild::HasEnded()
 
 void OsChild::Signal(int a_signal)
 {
-    std::lock_guard guard(s_mutex);
+    const OsGuard guard(s_mutex);
     if (!Collect()) {
         kill(m_pid, a_signal); // not collected yet, so the id is still its own
     }
@@ -127,6 +127,6 @@ void OsChild::Signal(int a_signal)
 
 void OsProcessReapOrphans()
 {
-    std::lock_guard guard(s_mutex);
+    const OsGuard guard(s_mutex);
     std::erase_if(s_running, [](const auto& a_child) { return a_child->Collect(); });
 }

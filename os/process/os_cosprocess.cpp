@@ -14,6 +14,7 @@
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <time.h>
+#include <tuple>
 #include <unistd.h>
 #include <vector>
 
@@ -54,6 +55,18 @@ OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid)
 }
 
 bool OsProcessIsAlive(uint64_t a_pid) { return OsProcessGetLife(a_pid, a_pid).isAlive; }
+
+OsProcessMark OsProcessGetMark(uint64_t a_pid)
+{
+    const OsProcessLife life = OsProcessGetLife(a_pid, a_pid);
+    const uint32_t start = life.isAlive ? static_cast<uint32_t>(life.startTicks) << 1 | 1 : 0;
+    return a_pid << 32 | start;
+}
+
+bool OsProcessLives(OsProcessMark a_mark)
+{
+    return static_cast<uint32_t>(a_mark) != 0 && OsProcessGetMark(OsProcessIdOf(a_mark)) == a_mark;
+}
 
 // Asked for with every line of the log and every value of a reply: the system tells it once. The
 // only thread of a forked process has another one.
@@ -181,7 +194,7 @@ EOSSTS COsThread::SetPowerState(bool a_hibernate, int a_seconds, int /*a_reserve
     const std::string seconds = std::to_string(a_seconds);
     if (program.Spawn(0, "/usr/sbin/rtcwake", "rtcwake", "-m", a_hibernate ? "disk" : "standby",
                       "-s", seconds.c_str(), nullptr) == OS_STS_SUCCESS) {
-        program.SpawnWait(limit);
+        std::ignore = program.SpawnWait(limit); // nothing waits for its answer
     }
     COsTime::Sleep(2'000);
     return OS_STS_SUCCESS;

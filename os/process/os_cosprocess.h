@@ -13,5 +13,12 @@ struct OsProcessLife {
 // A process is its first thread, whose id is the process id.
 OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid);
 
+// One process for good: the system gives its id to another one later. Small enough for what
+// processes share; 0 is nobody.
+using OsProcessMark = uint64_t;
+OsProcessMark OsProcessGetMark(uint64_t a_pid); // of one that has ended, too
+bool OsProcessLives(OsProcessMark a_mark);
+inline uint64_t OsProcessIdOf(OsProcessMark a_mark) { return a_mark >> 32; }
+
 // Puts the calling thread on the processors that were chosen for all threads.
 void OsApplyGlobalAffinity();

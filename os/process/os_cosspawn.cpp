@@ -72,13 +72,13 @@ void LogCommand(unsigned a_flags, const OsChild::Command& a_command, const std::
 
 std::shared_ptr<OsChild> COsSpawnImpl::Child()
 {
-    std::lock_guard guard(m_mutex);
+    const OsGuard guard(m_mutex);
     return m_child;
 }
 
 int COsSpawnImpl::CancelEvent()
 {
-    std::lock_guard guard(m_mutex);
+    const OsGuard guard(m_mutex);
     if (!m_cancel) {
         m_cancel = OsFd(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
     }
@@ -126,7 +126,7 @@ EOSSTS COsSpawnImpl::Spawn(unsigned a_flags, const char* a_program,
         return OS_STS_FAILED;
     }
     OS_LOG_DEBUG("Spawn: <%s> <%s>, pid=%d", a_program, a_arguments.front().c_str(), child->Pid());
-    std::lock_guard guard(m_mutex);
+    const OsGuard guard(m_mutex);
     m_child = child;
     return OS_STS_SUCCESS;
 }
@@ -190,21 +190,22 @@ EOSSTS COsSpawnImpl::Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_
     return status == OS_STS_PEERDIED ? OS_STS_CANCELLED : status;
 }
 
-// Hands out the next line, if it is there. One that doesn't fit is cut, and its rest dropped.
-bool COsSpawnImpl::TakeLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read)
+// Hands out the next line, if it is there. Of one that doesn't fit the caller gets the beginning,
+// and the rest is dropped.
+EOSSTS COsSpawnImpl::TakeLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read)
 {
     for (;;) {
         const size_t end = m_text.find('\n');
         const bool isWhole = end != std::string::npos;
         if (!isWhole && m_text.size() < s_longestLine) {
-            return false;
+            return OS_STS_NOTAVAILABLE;
         }
         const std::string line = m_text.substr(0, isWhole ? end + 1 : end);
         m_text.erase(0, line.size());
         if (!std::exchange(m_isLineCut, !isWhole)) {
             *a_read =
                 static_cast<unsigned>(line.copy(reinterpret_cast<char*>(a_buffer), a_size - 1));
-            return true;
+            return isWhole && *a_read == line.size() ? OS_STS_SUCCESS : OS_STS_NOROOM;
         }
     }
 }
@@ -219,7 +220,8 @@ EOSSTS COsSpawnImpl::ReadLine(unsigned char* a_buffer, unsigned a_size, unsigned
     }
     std::memset(a_buffer, 0, a_size);
     const OsDeadline deadline(a_milliseconds);
-    while (!TakeLine(a_buffer, a_size, a_read)) {
+    EOSSTS line = TakeLine(a_buffer, a_size, a_read);
+    while (line == OS_STS_NOTAVAILABLE) {
         unsigned char block[4096];
         size_t got = 0;
         const EOSSTS status = ReadSome(block, sizeof(block), &got, deadline);
@@ -227,8 +229,9 @@ EOSSTS COsSpawnImpl::ReadLine(unsigned char* a_buffer, unsigned a_size, unsigned
             return status;
         }
         m_text.append(reinterpret_cast<const char*>(block), got);
+        line = TakeLine(a_buffer, a_size, a_read);
     }
-    return OS_STS_SUCCESS;
+    return line;
 }
 
 void COsSpawnImpl::ReadCancel() { eventfd_write(CancelEvent(), 1); }
@@ -260,7 +263,7 @@ void COsSpawnImpl::Stop(int a_milliseconds)
     child->Signal(SIGKILL);
     if (Wait(s_killMilliseconds) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("the process doesn't end...%d", child->Pid());
-        std::lock_guard guard(m_mutex);
+        const OsGuard guard(m_mutex);
         m_child.reset(); // it is collected when it does
     }
 }

@@ -3,12 +3,12 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "os/base/os_deadline.h"
 #include "os/base/os_fd.h"
+#include "os/base/os_mutex.h"
 #include "os/base/os_status.h"
 #include "os/process/os_coschild.h"
 
@@ -31,13 +31,14 @@ private:
     EOSSTS WaitForOutput(const OsDeadline& a_deadline);
     EOSSTS ReadSome(unsigned char* a_buffer, size_t a_size, size_t* a_read,
                     const OsDeadline& a_deadline);
-    bool TakeLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read);
+    EOSSTS TakeLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read);
     std::shared_ptr<OsChild> Child();
     int CancelEvent();
 
-    std::mutex m_mutex; // guards the next two
-    std::shared_ptr<OsChild> m_child;
-    OsFd m_cancel; // an eventfd, which keeps a cancel until a read reports it
+    OsMutex m_mutex;
+    std::shared_ptr<OsChild> m_child OS_GUARDED_BY(m_mutex);
+    OsFd
+        m_cancel OS_GUARDED_BY(m_mutex); // an eventfd, which keeps a cancel until a read reports it
 
     OsFd m_input;
     OsFd m_output;

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "os/base/os_deadline.h"
-#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_cossyncdump.h"
@@ -27,6 +27,7 @@ public:
     EOSSTS EventSet();
     EOSSTS EventReset();
     void MutexRelease(const char* a_name);
+    void RemoveName();
     void CloseAs(EOSSYNCTYPE a_type);
 
     EOSSYNCTYPE GetType() const { return m_type; }
@@ -38,6 +39,7 @@ private:
     EOSSTS Begin(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name, const char* a_group);
     EOSSTS CreateUnnamed();
     EOSSTS CreateShared(bool a_deleteFirst);
+    bool LeadsAstray() const;
     EOSSTS OpenShared();
     EOSSTS Register();
     void Close();
@@ -47,6 +49,7 @@ private:
     std::string PathOf(const std::string& a_name) const;
     OsSyncFlag* Take(bool a_tellsName);
     bool TakeFlag(OsSyncFlag& a_flag);
+    bool HasRoomForNames(size_t a_size) const;
     bool HasPeerDied() const;
 
     EOSSYNCTYPE m_type = OS_SYNCTYPE_UNDEFINED;
@@ -54,8 +57,7 @@ private:
     std::string m_name;
     std::string m_groupName;
     std::string m_folder;
-    uint64_t m_watchedPid = 0;
-    uint64_t m_watchedStart = 0;
+    OsProcessMark m_watched = 0;
 
     OsPtr<OsSyncGroup> m_private; // of an unnamed event
     OsSyncFile m_file;            // of any other
@@ -82,9 +84,8 @@ std::string COsSyncImpl::PathOf(const std::string& a_name) const
 EOSSTS COsSyncImpl::Create(EOSSYNCTYPE a_type, const char* a_name, const char* a_group,
                            bool a_deleteFirst)
 {
-    OS_LOG_DEBUG("sync>>> Create(%s,%s,%s,%d)", OsSyncTypeName(a_type),
-                 a_name == nullptr ? "null" : a_name, a_group == nullptr ? "null" : a_group,
-                 a_deleteFirst);
+    OS_LOG_DEBUG("sync>>> Create(%s,%s,%s,%d)", OsSyncTypeName(a_type), OsStrOr(a_name, "null"),
+                 OsStrOr(a_group, "null"), a_deleteFirst);
     if (a_name == nullptr && a_group != nullptr) {
         OS_LOG_SEVERE("sync>>> cannot specify a group for an unnamed event...");
         return OS_STS_FAILED;
@@ -107,8 +108,7 @@ EOSSTS COsSyncImpl::Create(EOSSYNCTYPE a_type, const char* a_name, const char* a
 
 EOSSTS COsSyncImpl::Open(EOSSYNCTYPE a_type, const char* a_name)
 {
-    OS_LOG_DEBUG("sync>>> Open(%s,%s)", OsSyncTypeName(a_type),
-                 a_name == nullptr ? "null" : a_name);
+    OS_LOG_DEBUG("sync>>> Open(%s,%s)", OsSyncTypeName(a_type), OsStrOr(a_name, "null"));
     if (a_name == nullptr || *a_name == '\0') {
         OS_LOG_SEVERE("sync>>> a_szName is null or empty...");
         return OS_STS_FAILED;
@@ -133,7 +133,7 @@ EOSSTS COsSyncImpl::Begin(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_
         OS_LOG_SEVERE("sync>>> this object is already in use...");
         return OS_STS_FAILED;
     }
-    const std::string name = a_name == nullptr ? "" : a_name;
+    const std::string name = OsStrOr(a_name);
     if (name.size() >= sizeof(OsSyncFlag::name)) {
         OS_LOG_ERROR("sync>>> the name is too long...<%s>", a_name);
         return OS_STS_FAILED;
@@ -141,7 +141,7 @@ EOSSTS COsSyncImpl::Begin(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_
     m_mode = a_mode;
     m_type = a_type;
     m_name = name;
-    m_groupName = a_group == nullptr ? "" : a_group;
+    m_groupName = OsStrOr(a_group);
     m_folder = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
     if (a_name != nullptr && m_folder.empty()) {
         OS_LOG_ERROR("sync>>> RootCommonDirectory isn't set...");
@@ -173,10 +173,26 @@ EOSSTS COsSyncImpl::CreateShared(bool a_deleteFirst)
     EOSSTS status =
         isInGroup ? m_file.Create(m_folder + "/group_" + m_groupName, OS_SYNCSTRUCT_GROUP, false)
                   : m_file.Create(path, OS_SYNCSTRUCT_NAMED, a_deleteFirst);
+    if (status == OS_STS_SUCCESS && !isInGroup && LeadsAstray()) {
+        m_file.Close();
+        status = m_file.Create(path, OS_SYNCSTRUCT_NAMED, true);
+    }
     if (status == OS_STS_SUCCESS) {
         status = Register();
     }
     return status == OS_STS_SUCCESS && isInGroup ? m_file.Link(path) : status;
+}
+
+// A member of a group that was killed has left its name: it leads to the others of the group.
+bool COsSyncImpl::LeadsAstray() const
+{
+    OsSyncGroup& group = *m_file.Group();
+    const OsSyncGroupLock lock(group);
+    if (!lock || group.structure != OS_SYNCSTRUCT_GROUP) {
+        return false;
+    }
+    group.Sweep();
+    return group.FindFlag(m_type, m_name.c_str()) == nullptr;
 }
 
 EOSSTS COsSyncImpl::OpenShared()
@@ -206,6 +222,14 @@ EOSSTS COsSyncImpl::Register()
     return status;
 }
 
+void COsSyncImpl::RemoveName()
+{
+    if (m_isRegistered) {
+        const OsSyncFolderLock folder(m_folder);
+        m_file.RemoveFile();
+    }
+}
+
 void COsSyncImpl::CloseAs(EOSSYNCTYPE a_type)
 {
     if (m_type != OS_SYNCTYPE_UNDEFINED && IsType(a_type)) {
@@ -222,7 +246,7 @@ void COsSyncImpl::Close()
     m_private.reset();
     m_group = nullptr;
     m_flag = 0;
-    m_watchedPid = 0;
+    m_watched = 0;
     m_name.clear();
     m_groupName.clear();
     m_type = OS_SYNCTYPE_UNDEFINED;
@@ -311,14 +335,18 @@ OsSyncFlag* COsSyncImpl::Take(bool a_tellsName)
     return nullptr;
 }
 
-bool COsSyncImpl::HasPeerDied() const
+// For those that a wait may tell.
+bool COsSyncImpl::HasRoomForNames(size_t a_size) const
 {
-    if (m_watchedPid == 0) {
-        return false;
-    }
-    const OsProcessLife life = OsProcessGetLife(m_watchedPid, m_watchedPid);
-    return !life.isAlive || life.startTicks != m_watchedStart;
+    const OsSyncFlag* const own = m_group->flags + m_flag;
+    return std::all_of(m_group->flags, m_group->flags + OsSyncGroup::ms_flags,
+                       [this, own, a_size](const OsSyncFlag& a_flag) {
+                           const bool isTold = m_mode == OS_SYNCMODE_CREATE || &a_flag == own;
+                           return !isTold || strnlen(a_flag.name, sizeof(a_flag.name)) < a_size;
+                       });
 }
+
+bool COsSyncImpl::HasPeerDied() const { return m_watched != 0 && !OsProcessLives(m_watched); }
 
 EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_name,
                          size_t a_nameSize)
@@ -333,16 +361,18 @@ EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_na
     const OsDeadline deadline(a_milliseconds);
     bool isSliceOver = false; // then we look whether those we wait for still live
     for (OsSyncGroupLock lock(*m_group); lock;) {
+        // Before anything is taken, or it would be lost.
+        if (a_name != nullptr && !HasRoomForNames(a_nameSize)) {
+            *a_name = '\0';
+            return OS_STS_NOROOM;
+        }
         if (const OsSyncFlag* flag = Take(a_name != nullptr); flag != nullptr) {
-            if (a_name != nullptr) {
-                COsString::SStrCpy(a_name, a_nameSize, flag->name);
-            }
-            return OS_STS_SUCCESS;
+            return a_name == nullptr ? OS_STS_SUCCESS : OsStrGive(a_name, a_nameSize, flag->name);
         }
         const int slice = deadline.Slice();
         if ((slice == 0 || isSliceOver) && HasPeerDied()) {
             OS_LOG_DEBUG("sync>>> our process died...%llu",
-                         static_cast<unsigned long long>(m_watchedPid));
+                         static_cast<unsigned long long>(OsProcessIdOf(m_watched)));
             return OS_STS_PEERDIED;
         }
         if (slice == 0) {
@@ -379,32 +409,29 @@ EOSSTS COsSyncImpl::WatchProcess(EOSSYNCTYPE a_type, uint64_t a_pid)
     if (!IsType(a_type)) {
         return OS_STS_FAILED;
     }
-    m_watchedPid = 0;
+    m_watched = 0;
     if (a_pid == 0) {
         return OS_STS_SUCCESS;
     }
-    const OsProcessLife life = OsProcessGetLife(a_pid, a_pid);
-    if (!life.isAlive) {
+    const OsProcessMark process = OsProcessGetMark(a_pid);
+    if (!OsProcessLives(process)) {
         OS_LOG_ERROR("sync>>> there is no process with that pid...%llu",
                      static_cast<unsigned long long>(a_pid));
         return OS_STS_FAILED;
     }
     OS_LOG_DEBUG("sync>>> watching pid %llu", static_cast<unsigned long long>(a_pid));
-    m_watchedPid = a_pid;
-    m_watchedStart = life.startTicks;
+    m_watched = process;
     return OS_STS_SUCCESS;
 }
 
 EOSSTS COsSyncImpl::GetName(char* a_buffer, size_t a_size) const
 {
-    COsString::SStrCpy(a_buffer, a_size, m_name.c_str());
-    return OS_STS_SUCCESS;
+    return OsStrGive(a_buffer, a_size, m_name);
 }
 
 EOSSTS COsSyncImpl::GetGroup(char* a_buffer, size_t a_size) const
 {
-    COsString::SStrCpy(a_buffer, a_size, m_groupName.c_str());
-    return OS_STS_SUCCESS;
+    return OsStrGive(a_buffer, a_size, m_groupName);
 }
 
 COsSync::COsSync() : m_impl(OS_NEW(COsSyncImpl)) {}
@@ -429,6 +456,7 @@ EOSSTS COsSync::EventIncludeProcessId(uint64_t a_pid, int /*a_reserved*/)
 {
     return Forward(m_impl, &COsSyncImpl::WatchProcess, OS_SYNCTYPE_EVENT, a_pid);
 }
+void COsSync::EventRemoveName() { Forward(m_impl, &COsSyncImpl::RemoveName); }
 void COsSync::EventClose() { Forward(m_impl, &COsSyncImpl::CloseAs, OS_SYNCTYPE_EVENT); }
 
 EOSSTS COsSync::MutexCreate(const char* a_name, const char* a_group)

@@ -15,10 +15,10 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "os/base/os_cosspin.h"
 #include "os/base/os_export.h"
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
-#include "os/base/os_cosspin.h"
 
 enum EOSSYNCTYPE : int { OS_SYNCTYPE_UNDEFINED, OS_SYNCTYPE_EVENT, OS_SYNCTYPE_MUTEX };
 
@@ -46,6 +46,8 @@ public:
     EOSSTS EventReset();
     EOSSTS EventWait(unsigned a_milliseconds, char* a_name = nullptr, size_t a_nameSize = 0);
     EOSSTS EventIncludeProcessId(uint64_t a_pid, int a_reserved = 0);
+    // Whoever has the event keeps it, and nobody else finds it.
+    void EventRemoveName();
     void EventClose();
 
     EOSSTS MutexCreate(const char* a_name, const char* a_group = nullptr);

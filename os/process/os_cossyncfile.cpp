@@ -7,6 +7,7 @@
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <tuple>
 #include <unistd.h>
 
 #include "os/base/os_costime.h"
@@ -43,33 +44,25 @@ OsFd OpenLockFile(const std::string& a_path)
 OsSyncFolderLock::OsSyncFolderLock(const std::string& a_folder)
 {
     const std::string path = a_folder + "/ossync.lock";
-    OsFd file = OpenLockFile(path);
-    if (!file && errno == ENOENT) {
-        COsFile::Create(a_folder.c_str());
-        file = OpenLockFile(path);
+    m_file = OpenLockFile(path);
+    if (!m_file && errno == ENOENT) {
+        std::ignore = COsFile::Create(a_folder.c_str()); // the next line finds out
+        m_file = OpenLockFile(path);
     }
-    if (!file) {
+    if (!m_file) {
         OS_LOG_ERROR("sync>>> fopen failed...<%s>", path.c_str());
         return;
     }
+    m_own.emplace(m_file.Get());
     constexpr int limit = 10'000; // milliseconds: its owner may have been halted
-    for (int waited = 0; flock(file.Get(), LOCK_EX | LOCK_NB) != 0; ++waited) {
+    for (int waited = 0; flock(m_file.Get(), LOCK_EX | LOCK_NB) != 0; ++waited) {
         if (waited == limit) {
             OS_LOG_ERROR("sync>>> Lock failed...<%s>", path.c_str());
             return;
         }
         COsTime::Sleep(1);
     }
-    m_file = std::move(file);
-}
-
-// To close the file isn't enough: a process that was forked meanwhile has it open too, and would
-// keep the lock until it ends.
-OsSyncFolderLock::~OsSyncFolderLock()
-{
-    if (m_file) {
-        flock(m_file.Get(), LOCK_UN);
-    }
+    m_isHeld = true;
 }
 
 EOSSTS OsSyncFile::Map(int a_fd)

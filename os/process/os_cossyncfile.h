@@ -2,23 +2,26 @@
 
 #pragma once
 
+#include <optional>
 #include <string>
 #include <sys/types.h>
 
 #include "os/base/os_fd.h"
 #include "os/base/os_status.h"
 #include "os/process/os_cossyncgroup.h"
+#include "os/process/os_forkguard.h"
 
 // The lock on the folder of those files. Whoever holds it is alone in making, opening and
 // removing one, so nobody meets a file that is half made.
 class OsSyncFolderLock {
 public:
     explicit OsSyncFolderLock(const std::string& a_folder);
-    ~OsSyncFolderLock();
-    explicit operator bool() const { return static_cast<bool>(m_file); }
+    explicit operator bool() const { return m_isHeld; }
 
 private:
     OsFd m_file;
+    std::optional<OsForkGuard> m_own; // the lock goes with us
+    bool m_isHeld = false;
 };
 
 // A group in its file.

@@ -23,7 +23,7 @@ struct OsSyncObject {
     uint64_t mode;
     uint64_t pid;
     uint64_t tid;       // of the thread that claimed a mutex last, else the process id
-    uint64_t object;    // start time of the process: its id may be given to another one later
+    uint64_t object;    // the OsProcessMark of the process
     uint64_t flagIndex; // what it uses
 };
 
@@ -65,6 +65,8 @@ struct OsSyncGroup {
     // Gives the place of the new user among the objects.
     EOSSTS Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name, unsigned* a_object);
     void Unregister(unsigned a_object);
+    // The event or mutex of that name, or null.
+    OsSyncFlag* FindFlag(EOSSYNCTYPE a_type, const char* a_name);
     // Forgets the users whose process has ended, and what nobody uses any more.
     void Sweep();
     bool HasCreator() const;

@@ -8,16 +8,9 @@
 #include "os/process/os_cossyncgroup.h"
 #include "os/process/os_costhread.h"
 
-// Never 0, which marks a user that isn't complete.
-static uint64_t ProcessMark(const OsProcessLife& a_life) { return a_life.startTicks + 1; }
-
 static bool IsAlive(const OsSyncObject& a_object)
 {
-    if (a_object.pid == 0 || a_object.tid == 0 || a_object.object == 0) {
-        return false;
-    }
-    const OsProcessLife life = OsProcessGetLife(a_object.pid, a_object.pid);
-    return life.isAlive && ProcessMark(life) == a_object.object;
+    return a_object.pid != 0 && a_object.tid != 0 && OsProcessLives(a_object.object);
 }
 
 bool OsSyncGroup::HasLiveUser() const
@@ -64,20 +57,26 @@ void OsSyncGroup::CountReferences()
     }
 }
 
+OsSyncFlag* OsSyncGroup::FindFlag(EOSSYNCTYPE a_type, const char* a_name)
+{
+    OsSyncFlag* const last = flags + ms_flags;
+    OsSyncFlag* const flag = std::find_if(flags, last, [a_type, a_name](const OsSyncFlag& a_flag) {
+        return a_flag.type == static_cast<uint64_t>(a_type) && strcmp(a_flag.name, a_name) == 0;
+    });
+    return flag == last ? nullptr : flag;
+}
+
 EOSSTS OsSyncGroup::Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
                              unsigned* a_object)
 {
     Sweep();
-    OsSyncFlag* const lastFlag = flags + ms_flags;
-    OsSyncFlag* flag = std::find_if(flags, lastFlag, [a_type, a_name](const OsSyncFlag& a_flag) {
-        return a_flag.type == static_cast<uint64_t>(a_type) && strcmp(a_flag.name, a_name) == 0;
-    });
-    if (flag == lastFlag && a_mode == OS_SYNCMODE_OPEN) {
+    OsSyncFlag* flag = FindFlag(a_type, a_name);
+    if (flag == nullptr && a_mode == OS_SYNCMODE_OPEN) {
         OS_LOG_ERROR("sync>>> <%s> not found...", a_name);
         return OS_STS_FILENOTFOUND;
     }
     // Whoever creates what stands in a file of its own joins those who did so before.
-    if (flag != lastFlag && a_mode == OS_SYNCMODE_CREATE && structure == OS_SYNCSTRUCT_GROUP) {
+    if (flag != nullptr && a_mode == OS_SYNCMODE_CREATE && structure == OS_SYNCSTRUCT_GROUP) {
         OS_LOG_ERROR("sync>>> <%s> already exists...", a_name);
         return OS_STS_ALREADYEXISTS;
     }
@@ -88,7 +87,8 @@ EOSSTS OsSyncGroup::Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char*
         OS_LOG_ERROR("sync>>> no room for a new object...<%s>", a_name);
         return OS_STS_NOROOM;
     }
-    if (flag == lastFlag) {
+    if (flag == nullptr) {
+        OsSyncFlag* const lastFlag = flags + ms_flags;
         flag = std::find_if(flags, lastFlag,
                             [](const OsSyncFlag& a_flag) { return a_flag.referenceCount == 0; });
         if (flag == lastFlag) {
@@ -100,7 +100,7 @@ EOSSTS OsSyncGroup::Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char*
     }
 
     const uint64_t pid = COsThread::GetProcessId();
-    *object = {static_cast<uint64_t>(a_mode), pid, pid, ProcessMark(OsProcessGetLife(pid, pid)),
+    *object = {static_cast<uint64_t>(a_mode), pid, pid, OsProcessGetMark(pid),
                static_cast<uint64_t>(flag - flags)};
     CountReferences();
     *a_object = static_cast<unsigned>(object - objects);

@@ -82,6 +82,8 @@ public:
         __attribute__((sentinel));
     EOSSTS SpawnRead(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                      int a_milliseconds);
+    // OS_STS_NOROOM: the line is longer, and this is its beginning; the next call gives the next
+    // one.
     EOSSTS SpawnReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                          int a_milliseconds);
     void SpawnReadCancel();

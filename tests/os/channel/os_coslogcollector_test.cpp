@@ -1,13 +1,18 @@
 #include "os/channel/os_coslogcollector.h"
 
+#include <csignal>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "os/channel/os_cossocket.h"
+#include "os/start/os_services.h"
+#include "os/document/os_xmlelement.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/meeting_place.h"
 #include "tests/support/second_process.h"
+#include "tests/support/socket_text.h"
 
 namespace {
 
@@ -16,8 +21,8 @@ std::string FreeAddress()
 {
     COsSocket socket;
     char port[16];
-    socket.Create(nullptr, "0", OS_SOCKETTYPE_TCP, "");
-    socket.GetAddress(nullptr, 0, port, sizeof port);
+    EXPECT_EQ(OS_STS_SUCCESS, socket.Create(nullptr, "0", OS_SOCKETTYPE_TCP, ""));
+    EXPECT_EQ(OS_STS_SUCCESS, socket.GetAddress(nullptr, 0, port, sizeof port));
     return "<ip>127.0.0.1</ip><port>" + std::string(port) + "</port>";
 }
 
@@ -28,6 +33,34 @@ SECOND_PROCESS(SecondCollector)
     const EOSSTS status = collector.Start();
     std::printf("%d %s\n", status, collector.Show(false));
     return 0;
+}
+
+// Logs into a folder of its own, as every program does.
+SECOND_PROCESS(ProgramOfAnotherName)
+{
+    g_szOsXml = "<arguments>\n\t<uniquename>setup</uniquename>\n\t<entity>utility</entity>\n"
+                "</arguments>";
+    const std::string text = "from another program";
+    OsServicesStart(nullptr);
+    const std::string log = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/sent.log";
+    COsLogCollector collector(a_args[0].c_str());
+    const EOSSTS status = collector.Send(log.c_str(), text.data(), text.size());
+    OsServicesStop();
+    std::printf("%d\n%s\n", status, log.c_str());
+    return 0;
+}
+
+// Has forked a process that does nothing.
+SECOND_PROCESS(ForkingCollector)
+{
+    const MeetingPlace place(a_args[1]);
+    COsLogCollector collector(a_args[0].c_str());
+    const EOSSTS status = collector.Start();
+    const pid_t child = fork();
+    if (child != 0) {
+        std::printf("%d\n%d\n", status, child);
+    }
+    return pause();
 }
 
 class LogCollector : public testing::Test {
@@ -72,6 +105,41 @@ TEST_F(LogCollector, AppendsWhatOthersSend)
     EXPECT_EQ("0 success", next.ReadLine());
 }
 
+TEST_F(LogCollector, TakesTheLogsOfEveryProgram)
+{
+    const std::string root = tree.Path("var/morva");
+    g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_PATH, root.c_str());
+    ASSERT_EQ(OS_STS_SUCCESS, collector.Start());
+    SecondProcess other("ProgramOfAnotherName", {address});
+    EXPECT_EQ("0", other.ReadLine());
+    const std::string log = other.ReadLine();
+    EXPECT_EQ(root + "/tav100/isis/log/setup/sent.log", log);
+    EXPECT_EQ("from another program", InstalledTree::Read(log));
+}
+
+TEST_F(LogCollector, IdleConnectionsKeepNobodyOut)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, collector.Start());
+    const std::string port = OsXmlElement(address, "port");
+    COsSocket idle[70];
+    for (COsSocket& socket : idle) {
+        ASSERT_EQ(OS_STS_SUCCESS, socket.Connect("127.0.0.1", port.c_str()));
+    }
+    EXPECT_EQ("heard", Collected(folder + "/tav.log", "heard"));
+}
+
+TEST_F(LogCollector, ForkedProcessDoesNotKeepThePlaceOfADeadOne)
+{
+    SecondProcess host("ForkingCollector", {address, folder});
+    ASSERT_EQ("0", host.ReadLine());
+    const pid_t child = std::stoi(host.ReadLine());
+    EXPECT_EQ(OS_STS_BUSY, collector.Start());
+    host.Kill();
+    host.Wait();
+    EXPECT_EQ(OS_STS_SUCCESS, collector.Start());
+    kill(child, SIGKILL);
+}
+
 // Anybody on the machine can name a path here, and the collector may be root.
 TEST_F(LogCollector, RefusesFilesThatAreNoLogs)
 {
@@ -86,12 +154,25 @@ TEST_F(LogCollector, RefusesFilesThatAreNoLogs)
          {outside, folder + "/../../outside.log", folder + "/link.log", folder + "/second.log",
           folder + "/out/outside.log", folder + "/out/new/x.log", folder + "/const.ini",
           folder + "/pipe.log", std::string("x.log"), std::string()}) {
-        collector.Send(path.c_str(), "bad", 3);
+        EXPECT_EQ(OS_STS_SUCCESS, collector.Send(path.c_str(), "bad", 3));
+    }
+    std::string deep = folder;
+    for (int i = 0; i < 600; ++i) {
+        deep += "/d";
+    }
+    for (const std::string& path : {folder + "/const.ini" + '\0' + ".log", deep + "/x.log"}) {
+        COsSocket socket;
+        ASSERT_EQ(OS_STS_SUCCESS,
+                  socket.Connect("127.0.0.1", OsXmlElement(address, "port").c_str()));
+        EXPECT_EQ(OS_STS_SUCCESS,
+                  WriteText(socket, "<log><logfile><![CDATA[" + path + "]]></logfile></log>bad"));
+        socket.Close(true);
     }
     EXPECT_EQ("good", Collected(folder + "/good.log", "good")) << "the service goes on";
     EXPECT_EQ("mine", InstalledTree::Read(outside));
     EXPECT_FALSE(std::filesystem::exists(tree.Path("new")));
     EXPECT_FALSE(std::filesystem::exists(folder + "/const.ini"));
+    EXPECT_FALSE(std::filesystem::exists(folder + "/d"));
 }
 
 } // namespace

@@ -1,7 +1,6 @@
 #include "os/channel/os_cosringbuffer.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include "os/base/memory/os_cosmem.h"
 #include "tests/support/installed_tree.h"
@@ -37,9 +36,9 @@ TEST_F(RingBuffer, CarriesWhatFits)
         ASSERT_EQ(OS_STS_SUCCESS, connector.Read(buffer, sizeof buffer, &count));
     }
 
-    EXPECT_EQ(static_cast<uint64_t>(getpid()), connector.GetPeer());
+    EXPECT_TRUE(connector.HasPeerCome() && !connector.HasPeerGone());
     creator.Close();
-    EXPECT_EQ(0U, connector.GetPeer());
+    EXPECT_TRUE(connector.HasPeerCome() && connector.HasPeerGone());
     EXPECT_NE(OS_STS_SUCCESS, COsRingBuffer().Connect(path.c_str())) << "its file has gone";
 }
 

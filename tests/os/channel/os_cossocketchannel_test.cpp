@@ -1,8 +1,13 @@
 #include "os/channel/os_cossocket.h"
 
+#include <algorithm>
 #include <chrono>
+#include <fcntl.h>
+#include <filesystem>
 #include <gmock/gmock.h>
+#include <mqueue.h>
 #include <numeric>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 
@@ -80,8 +85,8 @@ SECOND_PROCESS(DyingClient)
 {
     const MeetingPlace place(a_args[0]);
     COsSocket socket;
-    socket.Connect(a_args[1].c_str(), a_args[2].c_str());
-    std::printf("%d\n", WriteText(socket, "last words"));
+    const EOSSTS status = socket.Connect(a_args[1].c_str(), a_args[2].c_str());
+    std::printf("%d\n", status == OS_STS_SUCCESS ? WriteText(socket, "last words") : status);
     return pause();
 }
 
@@ -108,9 +113,12 @@ SECOND_PROCESS(DyingServer)
     COsSocket socket;
     char address[64];
     char port[512];
-    socket.Create(nullptr, "", static_cast<EOSSOCKETTYPE>(std::stoi(a_args[1])), "TEST");
-    socket.GetAddress(address, sizeof address, port, sizeof port);
-    socket.Listen(1);
+    const auto type = static_cast<EOSSOCKETTYPE>(std::stoi(a_args[1]));
+    if (socket.Create(nullptr, "", type, "TEST") != OS_STS_SUCCESS ||
+        socket.GetAddress(address, sizeof address, port, sizeof port) != OS_STS_SUCCESS ||
+        socket.Listen(1) != OS_STS_SUCCESS) {
+        return 1;
+    }
     std::printf("%s\n%s\n", address, port);
     return socket.Accept(COsSocket::ms_forever, nullptr, nullptr) + pause();
 }
@@ -126,6 +134,17 @@ TEST_P(Channel, ClientNoticesThatItsServerWasKilled)
     dying.Kill();
     dying.Wait();
     reader.join();
+}
+
+TEST_P(Channel, TakesWhatAClientLeftThatHasGone)
+{
+    Create(GetParam());
+    ASSERT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
+    EXPECT_EQ(OS_STS_SUCCESS, WriteText(client, "last words"));
+    client.Close(false);
+    ASSERT_EQ(OS_STS_SUCCESS, server.Accept(1000, nullptr, nullptr));
+    EXPECT_EQ(OS_STS_SUCCESS, ReadText(server, 1000, &text));
+    EXPECT_EQ("last words", text);
 }
 
 // A program that ends before it has connected: nobody will come.
@@ -167,7 +186,82 @@ TEST_P(Channel, EndsTheWaitsOfItsOwnSideOnly)
     EXPECT_LT(Clock::now() - start, 5s);
 }
 
-class LocalChannel : public Channel {};
+class LocalChannel : public Channel {
+protected:
+    // Whether something still carries the name of a process's channels.
+    bool IsNamed(pid_t a_pid, const std::string& a_port) const
+    {
+        const std::string mark = "_pid" + std::to_string(a_pid);
+        const std::filesystem::recursive_directory_iterator files(place.Folder());
+        const mqd_t queue = mq_open(("/" + a_port.substr(0, a_port.find(';'))).c_str(), O_RDONLY);
+        return mq_close(queue) == 0 ||
+               std::any_of(begin(files), end(files), [&mark](const auto& a_file) {
+                   return a_file.path().string().find(mark) != std::string::npos;
+               });
+    }
+};
+
+TEST_P(LocalChannel, LeavesNoNamesBehind)
+{
+    SecondProcess killed("DyingServer", {place.Folder(), std::to_string(GetParam())});
+    killed.ReadLine();
+    const std::string killedPort = killed.ReadLine();
+    const pid_t pid = killed.Pid();
+    killed.Kill();
+    killed.Wait();
+    EXPECT_TRUE(IsNamed(pid, killedPort));
+    Create(GetParam());
+    EXPECT_FALSE(IsNamed(pid, killedPort)) << "the next server removes them";
+
+    EXPECT_TRUE(IsNamed(getpid(), port));
+    ASSERT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
+    ASSERT_EQ(OS_STS_SUCCESS, server.Accept(1000, nullptr, nullptr));
+    EXPECT_FALSE(IsNamed(getpid(), port)) << "both ends are open";
+}
+
+// It lives and doesn't read: whoever writes has to notice.
+TEST_P(LocalChannel, WaitsForABusyPeerButNotForEver)
+{
+    Create(GetParam());
+    ASSERT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
+    ASSERT_EQ(OS_STS_SUCCESS, server.Accept(1000, nullptr, nullptr));
+    const auto start = Clock::now();
+    EXPECT_EQ(OS_STS_TIMEOUT, WriteText(server, std::string(1'000'000, 'x')));
+    EXPECT_GE(Clock::now() - start, 10s);
+    EXPECT_LT(Clock::now() - start, 15s);
+}
+
+// Connects as somebody who may not remove the server's names.
+SECOND_PROCESS(ClientOfAnotherUser)
+{
+    const MeetingPlace place(a_args[0]);
+    COsSocket socket;
+    std::string text;
+    EOSSTS status =
+        setuid(65'534) == 0 ? socket.Connect(a_args[1].c_str(), a_args[2].c_str()) : OS_STS_FAILED;
+    status = status == OS_STS_SUCCESS ? ReadText(socket, 10'000, &text) : status;
+    std::printf("%d %s\n", status, text.c_str());
+    return 0;
+}
+
+TEST(MessageQueue, SeesAClientOfAnotherUser)
+{
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "only root can be somebody else";
+    }
+    umask(0); // as in a service for everybody
+    const InstalledTree tree;
+    const MeetingPlace place(tree.Path("log"));
+    COsSocket server;
+    char address[64];
+    char port[512];
+    ASSERT_EQ(OS_STS_SUCCESS, server.Create(nullptr, "", OS_SOCKETTYPE_MESSAGEQUEUE, "TEST"));
+    ASSERT_EQ(OS_STS_SUCCESS, server.GetAddress(address, sizeof address, port, sizeof port));
+    SecondProcess client("ClientOfAnotherUser", {place.Folder(), address, port});
+    ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
+    EXPECT_EQ(OS_STS_SUCCESS, WriteText(server, "hello"));
+    EXPECT_EQ("0 hello", client.ReadLine());
+}
 
 // One direction only: the first letter of the name tells the client which.
 TEST_P(LocalChannel, GoesOneWay)
@@ -181,6 +275,7 @@ TEST_P(LocalChannel, GoesOneWay)
         EXPECT_THAT(port, MatchesRegex((serverReads ? "r" : "w") + std::string("[0-9]+TEST_pid") +
                                        std::to_string(getpid()) + "[.](socket|messagequeue)"));
         EXPECT_EQ(OS_STS_TIMEOUT, server.Accept(20, nullptr, nullptr));
+        EXPECT_EQ(OS_STS_TIMEOUT, server.Accept(0, nullptr, nullptr)) << "it only looks";
         ASSERT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
         ASSERT_EQ(OS_STS_SUCCESS, server.Accept(1000, nullptr, nullptr));
 

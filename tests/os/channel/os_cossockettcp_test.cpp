@@ -78,13 +78,13 @@ TEST_F(Tcp, WritesEverythingOrFails)
 
     EXPECT_EQ(OS_STS_TIMEOUT, WriteText(server, frame, 50)) << "nobody reads";
     auto stuck = std::async(std::launch::async, [&] { return WriteText(client, frame); });
-    do { // until the writer has come to wait
+    for (int i = 0; i < 4; ++i) {
         client.CancelSelect();
-    } while (stuck.wait_for(50ms) != std::future_status::ready);
+        EXPECT_EQ(std::future_status::timeout, stuck.wait_for(50ms)) << "it only ends reads";
+    }
+    client.Close(false);
     EXPECT_EQ(OS_STS_DISCONNECTED, stuck.get());
-
-    server.Close(false);
-    EXPECT_EQ(OS_STS_DISCONNECTED, WriteText(client, frame, 1000)) << "no signal, just a status";
+    EXPECT_EQ(OS_STS_DISCONNECTED, WriteText(server, frame, 1000)) << "no signal, just a status";
 }
 
 TEST_F(Tcp, EndsWaitsOnRequest)
@@ -181,7 +181,7 @@ TEST(SocketWait, LeavesACancelledThreadInPeace)
 #endif
     const auto wait = [](void*) -> void* {
         OsWaitGate gate;
-        const OsWait ended(gate, OS_SOCKETWAY_IN);
+        const OsWait ended(gate);
         gate.EndWaits();
         for (const auto end = Clock::now() + 200ms; Clock::now() < end;) {
         }

@@ -104,9 +104,9 @@ TEST_F(Child, GivesItsLinesAndItsExitCode)
 
 TEST_F(Child, LongLinesAreCut)
 {
-    for (const char* length : {"16", "600", "200000"}) {
+    for (const char* length : {"15", "600", "200000"}) { // of letters, before the line's end
         ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildChatterbox", length));
-        EXPECT_EQ(OS_STS_SUCCESS, ReadLine(10'000, 16));
+        EXPECT_EQ(OS_STS_NOROOM, ReadLine(10'000, 16));
         EXPECT_EQ(std::string(15, 'x'), m_line);
         EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
         EXPECT_EQ("next\n", m_line);

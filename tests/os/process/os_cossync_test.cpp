@@ -78,6 +78,18 @@ SECOND_PROCESS(SyncLockHolder)
     return 0;
 }
 
+// A host that was killed while it held the folder, and had forked a process before.
+SECOND_PROCESS(SyncForkingHost)
+{
+    const OsSyncFolderLock folder(a_args[0]);
+    const pid_t child = fork();
+    if (child != 0) {
+        std::printf("%d\n", child);
+    }
+    pause();
+    return 0;
+}
+
 // Does everything that can be done with the objects, again and again, until it is killed.
 SECOND_PROCESS(SyncBusybody)
 {
@@ -182,6 +194,41 @@ TEST_F(Sync, CreatorOfAGroupHearsAllItsEvents)
     EXPECT_EQ(OS_STS_SUCCESS, twin.EventCreate("data", "channel"));
     twin.EventSet();
     EXPECT_EQ(OS_STS_SUCCESS, cancel.EventWait(0)); // the group outlives its first event
+}
+
+TEST_F(Sync, ANameInAGroupIsTaken)
+{
+    COsSync data;
+    COsSync other;
+    ASSERT_EQ(OS_STS_SUCCESS, data.EventCreate("data", "channel"));
+    ASSERT_EQ(OS_STS_SUCCESS, other.EventCreate("other", "channel"));
+    COsSync alone;
+    EXPECT_EQ(OS_STS_ALREADYEXISTS, alone.EventCreate("data"));
+    data.EventClose();
+    // As a killed creator leaves it.
+    std::filesystem::create_hard_link(Path("group_channel"), Path("event_data"));
+    ASSERT_EQ(OS_STS_SUCCESS, alone.EventCreate("data"));
+    EXPECT_EQ(OS_STS_SUCCESS, other.EventSet());
+    EXPECT_EQ(OS_STS_TIMEOUT, alone.EventWait(0)) << "it doesn't belong to the group";
+}
+
+TEST_F(Sync, TellsNamesWholeOrNotAtAll)
+{
+    COsSync event;
+    COsSync mutex;
+    ASSERT_EQ(OS_STS_SUCCESS, event.EventCreate("event", "group"));
+    ASSERT_EQ(OS_STS_SUCCESS, mutex.MutexCreate("mutex"));
+    char text[] = "before";
+    EXPECT_EQ(OS_STS_NOROOM, event.GetName(text, 5));
+    EXPECT_STREQ("", text);
+    EXPECT_EQ(OS_STS_NOROOM, event.GetGroup(text, 5));
+    ASSERT_EQ(OS_STS_SUCCESS, event.EventSet());
+    EXPECT_EQ(OS_STS_NOROOM, event.EventWait(0, text, 5));
+    EXPECT_EQ(OS_STS_SUCCESS, event.EventWait(0, text, 6)) << "nothing was taken";
+    EXPECT_STREQ("event", text);
+    EXPECT_EQ(OS_STS_NOROOM, mutex.MutexClaim(0, text, 5));
+    EXPECT_STREQ("", text);
+    EXPECT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(0, text, 6));
 }
 
 TEST_F(Sync, ClosesWholeOnACancelledThread)
@@ -323,6 +370,17 @@ TEST_F(Sync, ForkedProcessDoesNotKeepTheFolderLocked)
     EXPECT_EQ(OS_STS_SUCCESS, event.EventCreate("free"));
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
+}
+
+TEST_F(Sync, ForkedProcessDoesNotKeepTheFolderOfADeadHost)
+{
+    SecondProcess host("SyncForkingHost", {Path("")});
+    const pid_t child = std::stoi(host.ReadLine());
+    host.Kill();
+    host.Wait();
+    COsSync event;
+    EXPECT_EQ(OS_STS_SUCCESS, event.EventCreate("free"));
+    kill(child, SIGKILL);
 }
 
 TEST_F(Sync, ReportsWhatItKnows)

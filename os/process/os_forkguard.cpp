@@ -1,0 +1,46 @@
+// Takes descriptors away from forked processes.
+
+#include "os/process/os_forkguard.h"
+
+#include <array>
+#include <fcntl.h>
+#include <pthread.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr int s_free = 0; // no descriptor of ours
+std::array<std::atomic<int>, 256> s_descriptors;
+
+// The numbers stay taken: whoever has one in the new process may still close it.
+void EmptyAll()
+{
+    const int empty = open("/dev/null", O_RDWR | O_CLOEXEC);
+    for (const int descriptor : s_descriptors) {
+        if (descriptor != s_free && dup3(empty, descriptor, O_CLOEXEC) < 0) {
+            close(descriptor);
+        }
+    }
+    close(empty);
+}
+
+} // namespace
+
+OsForkGuard::OsForkGuard(int a_fd)
+{
+    [[maybe_unused]] static const int s_watches = pthread_atfork(nullptr, nullptr, EmptyAll);
+    for (std::atomic<int>& place : s_descriptors) {
+        int expected = s_free;
+        if (place.compare_exchange_strong(expected, a_fd)) {
+            m_place = &place;
+            return;
+        }
+    }
+}
+
+OsForkGuard::~OsForkGuard()
+{
+    if (m_place != nullptr) {
+        *m_place = s_free;
+    }
+}

@@ -1,0 +1,20 @@
+// Descriptors that a forked process must not keep.
+
+#pragma once
+
+#include <atomic>
+
+// A process that is forked without a new program has copies of all our descriptors, and with them
+// our locks and ports, also when we have ended. While this lives, such a process finds an empty
+// file in the place of the descriptor. For what only serves us: what the process may go on writing
+// stays its own.
+class OsForkGuard {
+public:
+    explicit OsForkGuard(int a_fd);
+    ~OsForkGuard();
+    OsForkGuard(const OsForkGuard&) = delete;
+    OsForkGuard& operator=(const OsForkGuard&) = delete;
+
+private:
+    std::atomic<int>* m_place = nullptr;
+};
