@@ -7,8 +7,8 @@
 #include <unistd.h>
 
 #include "os/channel/os_cossocket.h"
-#include "os/start/os_services.h"
 #include "os/document/os_xmlelement.h"
+#include "os/start/os_services.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/meeting_place.h"
 #include "tests/support/second_process.h"
