@@ -55,10 +55,9 @@ SECOND_PROCESS(ForkingCollector)
 {
     const MeetingPlace place(a_args[1]);
     COsLogCollector collector(a_args[0].c_str());
-    const EOSSTS status = collector.Start();
-    const pid_t child = fork();
-    if (child != 0) {
-        std::printf("%d\n%d\n", status, child);
+    std::printf("%d\n", collector.Start());
+    if (fork() == 0) {
+        std::printf("%d\n", getpid());
     }
     return pause();
 }

@@ -82,9 +82,8 @@ SECOND_PROCESS(SyncLockHolder)
 SECOND_PROCESS(SyncForkingHost)
 {
     const OsSyncFolderLock folder(a_args[0]);
-    const pid_t child = fork();
-    if (child != 0) {
-        std::printf("%d\n", child);
+    if (fork() == 0) {
+        std::printf("%d\n", getpid());
     }
     pause();
     return 0;

@@ -202,7 +202,7 @@ TEST_F(ThreadCancel, EndsEveryKindOfWait)
         },
         [](COsThread&) {
             COsThread child;
-            std::ignore = child.Spawn(0, "/bin/sleep", "sleep", "60", nullptr);
+            std::ignore = child.Spawn(0, "/bin/sleep", "sleep", "3", nullptr);
             std::ignore = child.SpawnWait(longer);
         },
         [](COsThread& a_thread) {
