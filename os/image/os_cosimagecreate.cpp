@@ -87,14 +87,7 @@ EOSSTS COsImageImpl::Create(const char* a_fileName, const char* a_reportImage,
     if (!m_image.CanBeWritten(data.size())) {
         return OS_STS_FAILED;
     }
-    data = data.substr(0, m_image.bytes);
-    std::string packed;
-    const bool hasRows = m_image.compression == OS_IMAGECOMPRESSION_NONE &&
-                         m_format != OS_IMAGEFILEFORMAT_JFIF; // which is copied as it is
-    if (hasRows && !m_image.Pack(&data, &packed)) {
-        return OS_STS_FAILED;
-    }
-    const EOSSTS status = Write(a_request, data);
+    const EOSSTS status = Write(a_request, data.substr(0, m_image.bytes));
     if (status != OS_STS_SUCCESS) {
         return status;
     }
@@ -113,6 +106,12 @@ EOSSTS COsImageImpl::Write(const OsImageRequest& a_request, std::string_view a_d
     if (knowsThroughFile && a_request.goesThroughFile &&
         (a_request.isTemporary || a_request.keepsMapped)) {
         OS_LOG_SEVERE("Flag error...");
+        return OS_STS_FAILED;
+    }
+    std::string packed;
+    const bool hasRows = m_image.compression == OS_IMAGECOMPRESSION_NONE &&
+                         m_format != OS_IMAGEFILEFORMAT_JFIF; // which is copied as it is
+    if (hasRows && !m_image.Pack(&a_data, &packed)) {
         return OS_STS_FAILED;
     }
     switch (m_format) {

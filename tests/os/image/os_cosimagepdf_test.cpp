@@ -147,7 +147,10 @@ TEST_F(PdfImage, CarriesAValidSignature)
     EXPECT_THAT(look("Öffne mich"), testing::AllOf(HasSubstr("Signature is Valid"),
                                                    HasSubstr("Total document signed")));
     Configure(OS_CFGTAG_PDFRASTER_PFX_FILE00, "");
-    ASSERT_EQ(OS_STS_SUCCESS, Create(picture, "", pfx.c_str(), "secret"));
+    const std::string old = Path("old.pfx"); // as earlier programs wrote them
+    RunProgram("openssl pkcs12 -export -legacy -passout pass:secret -inkey " + Path("office.key") +
+               " -in " + Path("office.pem") + " -out " + old);
+    ASSERT_EQ(OS_STS_SUCCESS, Create(picture, "", old.c_str(), "secret"));
     EXPECT_THAT(look(""), HasSubstr("Signature is Valid"));
     EXPECT_EQ(0, Difference(picture.pixels, See()));
 
