@@ -8,7 +8,7 @@ packages=(cmake ninja-build g++ ccache python3 googletest procps xdg-user-dirs l
     alsa-utils libssl-dev openssl xxd libtiff-tools netpbm imagemagick libjpeg-turbo-progs
     poppler-utils qpdf)
 case $preset in
-native) packages+=(libbenchmark-dev libpugixml-dev) ;;
+native) packages+=(clang libbenchmark-dev libpugixml-dev) ;;
 x86-32) packages+=(g++-multilib libcurl4:i386 libedit2:i386 libssl-dev:i386) ;;
 sanitize) ;;
 *)

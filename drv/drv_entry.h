@@ -14,6 +14,7 @@ const char* DrvAnswer(const char* a_task, const char* a_fail, Answer a_answer)
         OS_LOG_SEVERE("a_szTask is null");
         return a_fail;
     }
+    const OsNoCancel door; // a host may cancel its threads at any moment, and ours aren't asked
     const char* const reply = OsCatch([&] { return a_answer(a_task); }, nullptr);
     return reply == nullptr ? a_fail : reply;
 }

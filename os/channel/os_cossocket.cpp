@@ -6,11 +6,11 @@
 #include <cstring>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 
-#include "os/base/text/os_cosstring.h"
+#include "os/base/os_mutex.h"
+#include "os/base/text/os_strgive.h"
 #include "os/channel/os_cossockethttp.h"
 #include "os/channel/os_cossocketqueue.h"
 #include "os/channel/os_cossocketshared.h"
@@ -41,7 +41,7 @@ std::shared_ptr<COsSocketEnd> MakeEnd(EOSSOCKETTYPE a_type)
 // A client tells the kind by the address.
 EOSSOCKETTYPE TypeOf(const char* a_address)
 {
-    const std::string_view address = a_address == nullptr ? "" : a_address;
+    const std::string_view address = OsStrOr(a_address);
     return address == COsSocketShared::ms_address  ? OS_SOCKETTYPE_SHAREDMEMORY
            : address == COsSocketQueue::ms_address ? OS_SOCKETTYPE_MESSAGEQUEUE
                                                    : OS_SOCKETTYPE_TCP;
@@ -58,7 +58,7 @@ public:
     // The open end, or null. Whoever works on it keeps it alive: another thread may close.
     std::shared_ptr<COsSocketEnd> End()
     {
-        std::lock_guard guard(m_lock);
+        const OsGuard guard(m_lock);
         return m_end;
     }
 
@@ -88,7 +88,7 @@ private:
     void Replace(std::shared_ptr<COsSocketEnd> a_end, bool a_graceful)
     {
         {
-            std::lock_guard guard(m_lock);
+            const OsGuard guard(m_lock);
             m_end.swap(a_end);
         }
         if (a_end != nullptr) {
@@ -96,8 +96,8 @@ private:
         }
     }
 
-    std::mutex m_lock; // guards m_end
-    std::shared_ptr<COsSocketEnd> m_end;
+    OsMutex m_lock;
+    std::shared_ptr<COsSocketEnd> m_end OS_GUARDED_BY(m_lock);
 };
 
 namespace {
@@ -139,13 +139,10 @@ EOSSTS ReadInto(const OsPtr<COsSocketImpl>& a_impl, void* a_buffer, size_t a_siz
     return status;
 }
 
-// Copies a text to a caller who wants it. False when it doesn't fit.
-bool Give(const std::string& a_text, char* a_buffer, unsigned a_size)
+// For a caller who may not want the text.
+EOSSTS Give(const std::string& a_text, char* a_buffer, unsigned a_size)
 {
-    if (a_buffer != nullptr) {
-        COsString::SStrCpy(a_buffer, a_size, a_text.c_str());
-    }
-    return a_buffer == nullptr || a_text.size() < a_size;
+    return a_buffer == nullptr ? OS_STS_SUCCESS : OsStrGive(a_buffer, a_size, a_text);
 }
 
 } // namespace
@@ -161,7 +158,7 @@ EOSSTS COsSocket::Create(const char* a_address, const char* a_port, EOSSOCKETTYP
         return OS_STS_FAILED;
     }
     const auto create = [&](COsSocketEnd& a_end) {
-        return a_end.Create(a_address, a_port, a_name == nullptr ? "" : a_name);
+        return a_end.Create(a_address, a_port, OsStrOr(a_name));
     };
     return Forward(m_impl, [&](COsSocketImpl& a_socket) { return a_socket.Open(a_type, create); });
 }
@@ -170,10 +167,10 @@ EOSSTS COsSocket::Connect(const char* a_address, const char* a_port, const char*
                           uint64_t a_pid, bool a_reserved1, int a_milliseconds, bool a_logError,
                           bool a_reserved2, EOSSOCKETTLS a_tls)
 {
-    const auto text = [](const char* a_text) { return a_text == nullptr ? "(null)" : a_text; };
-    OS_LOG_DEBUG("sock>>> <%s> <%s> <%s> %llu %d %d %d", text(a_address), text(a_port),
-                 text(a_name), static_cast<unsigned long long>(a_pid), a_milliseconds,
-                 a_reserved1 || a_reserved2, a_tls);
+    OS_LOG_DEBUG("sock>>> <%s> <%s> <%s> %llu %d %d %d", OsStrOr(a_address, "(null)"),
+                 OsStrOr(a_port, "(null)"), OsStrOr(a_name, "(null)"),
+                 static_cast<unsigned long long>(a_pid), a_milliseconds, a_reserved1 || a_reserved2,
+                 a_tls);
     const auto connect = [&](COsSocketEnd& a_end) {
         const EOSSTS status = a_end.Connect(
             a_address, a_port, static_cast<unsigned>(std::max(a_milliseconds, 0)), a_logError);
@@ -195,8 +192,9 @@ EOSSTS COsSocket::GetAddress(char* a_address, unsigned a_addressSize, char* a_po
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    const bool fits = Give(address, a_address, a_addressSize) && Give(port, a_port, a_portSize);
-    return fits ? OS_STS_SUCCESS : OS_STS_NOROOM;
+    const EOSSTS given = Give(address, a_address, a_addressSize);
+    const EOSSTS portGiven = Give(port, a_port, a_portSize);
+    return given == OS_STS_SUCCESS ? portGiven : given;
 }
 
 EOSSTS COsSocket::Listen(int a_backlog)

@@ -100,10 +100,10 @@ void* LoadLibrary(std::string* a_name)
 // threads may be using it, and so may its own exit handlers.
 const Curl* LoadCurl()
 {
-    static std::mutex s_lock; // guards the rest
+    static OsMutex s_lock; // also lets one load it, and the others wait
     static Curl s_curl;
-    static bool s_isLoaded = false;
-    std::lock_guard guard(s_lock);
+    static bool s_isLoaded OS_GUARDED_BY(s_lock) = false;
+    const OsGuard guard(s_lock);
     if (s_isLoaded) {
         return &s_curl;
     }
@@ -186,7 +186,7 @@ EOSSTS COsSocketHttp::Request(const OsHttpRequest& a_request)
         *a_request.replySize = 0;
     }
     {
-        std::lock_guard guard(m_lock);
+        const OsGuard guard(m_lock);
         if (m_isClosing) {
             return OS_STS_CANCELLED;
         }
@@ -198,17 +198,19 @@ EOSSTS COsSocketHttp::Request(const OsHttpRequest& a_request)
     if (status != OS_STS_SUCCESS && isOver()) {
         status = m_isClosing ? OS_STS_CANCELLED : OS_STS_DISCONNECTED;
     }
-    std::lock_guard guard(m_lock);
+    const OsGuard guard(m_lock);
     --m_running;
-    m_idle.notify_all();
+    m_idle.NotifyAll();
     return status;
 }
 
 COsSocketHttp::~COsSocketHttp()
 {
-    std::unique_lock lock(m_lock);
+    const OsGuard guard(m_lock);
     m_isClosing = true;
-    m_idle.wait(lock, [this] { return m_running == 0; });
+    while (m_running != 0) {
+        m_idle.Wait(m_lock);
+    }
 }
 
 EOSSTS COsSocketHttp::Perform(const OsHttpRequest& a_request, std::function<bool()>* a_isOver)

@@ -3,10 +3,9 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <functional>
-#include <mutex>
 
+#include "os/base/os_mutex.h"
 #include "os/base/os_status.h"
 
 struct OsHttpRequest {
@@ -35,7 +34,7 @@ private:
 
     std::atomic<unsigned> m_cancels{0};
     std::atomic<bool> m_isClosing{false};
-    std::mutex m_lock; // guards m_running
-    std::condition_variable m_idle;
-    unsigned m_running = 0;
+    OsMutex m_lock;
+    OsCondition m_idle;
+    unsigned m_running OS_GUARDED_BY(m_lock) = 0;
 };

@@ -16,6 +16,7 @@
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
 #include "os/base/os_fd.h"
+#include "os/base/text/os_strgive.h"
 #include "os/channel/os_cossocketend.h"
 #include "os/channel/os_cossockettcp.h"
 
@@ -108,7 +109,7 @@ EOSSTS COsSocket::Ping(const char* a_host, int a_count, int a_milliseconds)
             return OS_STS_SUCCESS;
         }
     }
-    OS_LOG_ERROR("ping failed: <%s>", a_host == nullptr ? "" : a_host);
+    OS_LOG_ERROR("ping failed: <%s>", OsStrOr(a_host));
     return OS_STS_TIMEOUT;
 }
 

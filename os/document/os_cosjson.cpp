@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "os/base/text/os_strgive.h"
 #include "os/document/os_cosjsonimpl.h"
 
 bool COsJsonImpl::Load(const char* a_text, uint64_t* a_errorPosition, bool a_makeEditList)
@@ -135,7 +136,7 @@ static constexpr std::string_view s_anyElement = "[].";
 
 int COsJsonImpl::FindKey(const char* a_path, unsigned a_start, unsigned a_count)
 {
-    const std::string_view path = a_path == nullptr ? "" : a_path;
+    const std::string_view path = OsStrOr(a_path);
     const size_t mark = path.find(s_anyElement);
     if (mark == std::string_view::npos || mark + s_anyElement.size() == path.size()) {
         return -1;

@@ -8,6 +8,7 @@
 #include <iterator>
 
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 
 EOSSTS COsXmlImpl::Load(const char* a_text, size_t a_length)
 {
@@ -139,12 +140,7 @@ EOSSTS COsXmlImpl::GetName(char* a_buffer, int a_size) const
         OS_LOG_SEVERE("a_lName is too small...%d", a_size);
         return OS_STS_FAILED;
     }
-    const std::string_view name = m_document.Name(*element);
-    if (name.size() >= static_cast<size_t>(a_size)) {
-        return OS_STS_NOROOM;
-    }
-    a_buffer[name.copy(a_buffer, name.size())] = 0;
-    return OS_STS_SUCCESS;
+    return OsStrGive(a_buffer, static_cast<size_t>(a_size), m_document.Name(*element));
 }
 
 EOSSTS COsXmlImpl::GetContent(char* a_buffer, int a_size, bool a_keepCdata) const
@@ -210,13 +206,7 @@ static EOSSTS CopyValue(const OsXmlDocument& a_document, const OsXmlAtom* a_prop
     if (a_property == nullptr) {
         return OS_STS_FAILED;
     }
-    const std::string_view value = a_document.Data(*a_property);
-    if (value.size() >= static_cast<size_t>(a_size)) {
-        *a_buffer = 0;
-        return OS_STS_NOROOM;
-    }
-    a_buffer[value.copy(a_buffer, value.size())] = 0;
-    return OS_STS_SUCCESS;
+    return OsStrGive(a_buffer, static_cast<size_t>(a_size), a_document.Data(*a_property));
 }
 
 EOSSTS COsXmlImpl::GetProperty(const char* a_name, char* a_buffer, int a_size) const

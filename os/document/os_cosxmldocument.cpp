@@ -5,18 +5,20 @@
 #include <algorithm>
 #include <bit>
 
+namespace {
+
 // Behind the text stands one of each character that is searched for: no search has to look for
 // the end.
-static constexpr std::string_view s_tail("\0<>='", 5);
+constexpr std::string_view s_tail("\0<>='", 5);
 
-static inline __m128i LoadBlock(const char* a_at)
+inline __m128i LoadBlock(const char* a_at)
 {
     return _mm_loadu_si128(reinterpret_cast<const __m128i*>(a_at));
 }
 
 // The first of some characters.
 template <char... t_any>
-static inline const char* Find(const char* a_at)
+inline const char* Find(const char* a_at)
 {
     for (;; a_at += OsXmlDocument::ms_block) {
         const __m128i block = LoadBlock(a_at);
@@ -69,9 +71,7 @@ private:
     Mask m_tags;
 };
 
-static constexpr std::string_view s_blanks = "\t \r\n";
-
-namespace {
+constexpr std::string_view s_blanks = "\t \r\n";
 
 // What can be wrong with an attribute.
 struct PropertyFaults {

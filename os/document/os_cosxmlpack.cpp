@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "os/base/memory/os_cosmem.h"
+#include "os/base/text/os_strgive.h"
 #include "os/document/os_cosxmldocument.h"
 
 // The type of a token is the low half of its first byte. The token after each inline one refers
@@ -148,8 +149,7 @@ bool Packer::AddNumber(std::string_view a_text)
 class Unpacker {
 public:
     Unpacker(std::string_view a_tokens, const char* a_dictionary, int a_indent)
-        : m_tokens(a_tokens),
-          m_dictionary(a_dictionary == nullptr ? "" : a_dictionary, DictionaryLength(a_dictionary)),
+        : m_tokens(a_tokens), m_dictionary(OsStrOr(a_dictionary), DictionaryLength(a_dictionary)),
           m_indent(std::max(a_indent, 0))
     {
     }

@@ -9,9 +9,10 @@
 #include <string>
 #include <vector>
 
+#include "os/base/os_mutex.h"
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/document/os_cosxmltasktext.h"
-#include "os/process/os_cossync.h"
 #include "os/process/os_costhread.h"
 
 // Finds the text to write to: the writer's own, or one for each thread when it has a name.
@@ -21,7 +22,7 @@ public:
     static constexpr size_t ms_leastSize = 65536;
 
     COsXmlTaskImpl(const char* a_name, size_t a_size)
-        : m_name(a_name == nullptr ? "" : a_name), m_size(std::max(a_size, ms_leastSize))
+        : m_name(OsStrOr(a_name)), m_size(std::max(a_size, ms_leastSize))
     {
         if (m_name.empty()) {
             m_own = std::make_unique<OsXmlTaskText>(m_size, nullptr);
@@ -43,7 +44,7 @@ private:
     OsXmlTaskText& TextOfThread()
     {
         const uint64_t thread = COsThread::GetThreadId();
-        const std::lock_guard guard(m_lock);
+        const OsGuard guard(m_lock);
         for (const ThreadText& each : m_texts) {
             if (each.thread == thread) {
                 return *each.text;
@@ -59,8 +60,8 @@ private:
     const std::string m_name;
     const size_t m_size;
     std::unique_ptr<OsXmlTaskText> m_own;
-    OsSpinWord m_lock; // guards the list, not the texts: each belongs to its thread
-    std::vector<ThreadText> m_texts;
+    OsMutex m_lock;
+    std::vector<ThreadText> m_texts OS_GUARDED_BY(m_lock); // each text belongs to its thread
 };
 
 template <class Missing, class Operation, class... Args>

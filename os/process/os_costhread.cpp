@@ -16,6 +16,7 @@
 #include "os/base/os_costime.h"
 #include "os/base/os_mutex.h"
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_cosspawn.h"
 #include "os/process/os_cossync.h"
@@ -25,10 +26,10 @@ using Milliseconds = std::chrono::milliseconds;
 
 namespace {
 
-constexpr Milliseconds g_startLimit = 5s;
-constexpr Milliseconds g_cancelLimit = 2s; // from the cancel to the thread's end
-constexpr int g_stopMilliseconds = 30'000;
-constexpr int g_joinMilliseconds = 70'000;
+constexpr Milliseconds s_startLimit = 5s;
+constexpr Milliseconds s_cancelLimit = 2s; // from the cancel to the thread's end
+constexpr int s_stopMilliseconds = 30'000;
+constexpr int s_joinMilliseconds = 70'000;
 
 // What a thread and its owner share. It lives until both have let go of it, so that a thread
 // which cannot be ended harms nobody.
@@ -73,7 +74,7 @@ std::string DisplayName(const char* a_name)
     char time[32];
     COsString::SStrPrintf(time, sizeof(time), "%02d-%02d:%02d:%02d.%03d-", now.day, now.hour,
                           now.minute, now.second, now.milliseconds);
-    return std::string(time) + (a_name == nullptr ? "(noname)" : a_name);
+    return std::string(time) + OsStrOr(a_name, "(noname)");
 }
 
 // Marks the end of the thread, however it comes: a return, Exit, or a cancel.
@@ -160,7 +161,7 @@ private:
 
 COsThreadImpl::~COsThreadImpl()
 {
-    std::ignore = Stop(true, g_stopMilliseconds); // always says success
+    std::ignore = Stop(true, s_stopMilliseconds); // always says success
     const OsGuard guard(m_threadMutex);
     if (m_thread.joinable()) {
         m_thread.detach();
@@ -202,10 +203,10 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
         return OS_STS_FAILED;
     }
 
-    if (!record.WaitUntil(g_startLimit, [&record] { return record.id != 0; })) {
+    if (!record.WaitUntil(s_startLimit, [&record] { return record.id != 0; })) {
         OS_LOG_ERROR("thr>>> pthread_create failed...%d %d", 0,
-                     static_cast<int>(g_startLimit.count()));
-        std::ignore = Stop(true, g_joinMilliseconds);
+                     static_cast<int>(s_startLimit.count()));
+        std::ignore = Stop(true, s_joinMilliseconds);
         return OS_STS_FAILED;
     }
     OS_LOG(OS_LOGFLAG_EXCHANGE, "thr>>> id:%llu name:<%s>",
@@ -226,7 +227,7 @@ EOSSTS COsThreadImpl::StartAndWait(COsThread* a_thread, const char* a_name,
     });
     const EOSSTS status = isDecided ? record.report.load().value_or(OS_STS_FAILED) : OS_STS_TIMEOUT;
     if (status != OS_STS_SUCCESS) {
-        std::ignore = Stop(true, g_stopMilliseconds);
+        std::ignore = Stop(true, s_stopMilliseconds);
     }
     return status;
 }
@@ -286,7 +287,7 @@ EOSSTS COsThreadImpl::Stop(bool a_ignoreSelf, int a_milliseconds)
                          "so we're terminating it...<%s> %d %d",
                          record.name.c_str(), record.state.load(), 0);
             Cancel();
-            if (!WaitForEnd(g_cancelLimit)) {
+            if (!WaitForEnd(s_cancelLimit)) {
                 OS_LOG_SEVERE("thr>>> it can't be terminated either...<%s>", record.name.c_str());
                 return OS_STS_SUCCESS;
             }
@@ -304,7 +305,7 @@ EOSSTS COsThreadImpl::ThreadWait(int a_milliseconds)
         !WaitForEnd(a_milliseconds < 0 ? forever : Milliseconds(a_milliseconds))) {
         return OS_STS_TIMEOUT;
     }
-    return Stop(false, g_joinMilliseconds);
+    return Stop(false, s_joinMilliseconds);
 }
 
 void COsThreadImpl::Exit()
