@@ -107,7 +107,8 @@ TEST_F(LogCollector, AppendsWhatOthersSend)
 TEST_F(LogCollector, TakesTheLogsOfEveryProgram)
 {
     const std::string root = tree.Path("var/morva");
-    g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_PATH, root.c_str());
+    EXPECT_EQ(OS_STS_SUCCESS,
+              g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_PATH, root.c_str()));
     ASSERT_EQ(OS_STS_SUCCESS, collector.Start());
     SecondProcess other("ProgramOfAnotherName", {address});
     EXPECT_EQ("0", other.ReadLine());

@@ -36,7 +36,8 @@ TEST(PreferredSocketType, FollowsTheConfiguration)
                                       {"0", 8},
                                       {"99", 8},
                                       {"", 8}}) {
-        cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_GUI_SOCKETS, value);
+        EXPECT_EQ(OS_STS_SUCCESS,
+                  cfg.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_GUI_SOCKETS, value));
         EXPECT_EQ(type, COsSocket::GetPreferredSocketType()) << value;
     }
 }

@@ -117,7 +117,7 @@ TEST_F(Tcp, SelectTellsWhatIsPossible)
     EXPECT_EQ(OS_STS_SUCCESS, client.Select(&readable, &writable, nullptr, 1000));
     EXPECT_EQ(0, readable);
     EXPECT_EQ(1, writable);
-    server.WriteString("x", &count);
+    EXPECT_EQ(OS_STS_SUCCESS, server.WriteString("x", &count));
     EXPECT_EQ(OS_STS_SUCCESS, client.Select(&readable, nullptr, nullptr, 1000));
     EXPECT_EQ(1, readable);
 }
@@ -164,7 +164,7 @@ TEST_F(Tcp, ConnectFailsInTime)
     COsSocket full;
     ASSERT_EQ(OS_STS_SUCCESS, full.Create(nullptr, "0", OS_SOCKETTYPE_TCP, "full"));
     ASSERT_EQ(OS_STS_SUCCESS, full.Listen(0));
-    full.GetAddress(address, sizeof address, port, sizeof port);
+    EXPECT_EQ(OS_STS_SUCCESS, full.GetAddress(address, sizeof address, port, sizeof port));
     COsSocket queued;
     ASSERT_EQ(OS_STS_SUCCESS, queued.Connect(address, port));
     const auto start = Clock::now();
@@ -189,7 +189,7 @@ TEST(SocketWait, LeavesACancelledThreadInPeace)
     };
     COsThread thread;
     ASSERT_EQ(OS_STS_SUCCESS, thread.Start("wait", wait, nullptr));
-    thread.Stop(true, 20);
+    EXPECT_EQ(OS_STS_SUCCESS, thread.Stop(true, 20));
     EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
 }
 

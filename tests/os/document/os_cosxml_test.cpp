@@ -6,6 +6,7 @@
 #include <random>
 #include <string>
 #include <thread>
+#include <tuple>
 #include <vector>
 
 #include "os/base/memory/os_cosmem.h"
@@ -220,7 +221,8 @@ TEST(COsXml, StateHandsADocumentToAnotherThread)
             while (xml.DocumentGetState() != OS_XMLSTATE_FREE) {
                 std::this_thread::yield();
             }
-            xml.DocumentLoad(("<n>" + std::to_string(number) + "</n>").c_str());
+            EXPECT_EQ(OS_STS_SUCCESS,
+                      xml.DocumentLoad(("<n>" + std::to_string(number) + "</n>").c_str()));
         }
     });
     for (int number = 0; number < documents; ++number) {
@@ -243,14 +245,14 @@ static int ReadAll(COsXml& a_xml)
     int elements = 0;
     do {
         ++elements;
-        a_xml.NodeGetName(buffer, sizeof(buffer));
-        a_xml.NodeGetContent(buffer, sizeof(buffer), true);
-        a_xml.NodeGetProperty("id", buffer, sizeof(buffer));
+        std::ignore = a_xml.NodeGetName(buffer, sizeof(buffer));
+        std::ignore = a_xml.NodeGetContent(buffer, sizeof(buffer), true);
+        std::ignore = a_xml.NodeGetProperty("id", buffer, sizeof(buffer));
         if (a_xml.NodePush() == OS_STS_SUCCESS) {
             if (a_xml.NodeChild() == OS_STS_SUCCESS) {
                 elements += ReadAll(a_xml);
             }
-            a_xml.NodePop();
+            std::ignore = a_xml.NodePop();
         }
     } while (a_xml.NodeSibling() == OS_STS_SUCCESS);
     return elements;

@@ -5,6 +5,7 @@
 #include <dlfcn.h>
 #include <functional>
 #include <string>
+#include <tuple>
 
 #include "os/document/os_cosxml.h"
 
@@ -32,7 +33,10 @@ private:
 
 class COsXmlDispatch : public testing::Test {
 protected:
-    COsXmlDispatch() { m_xml.DispatchAddObject("this", "XmlRecorder", &m_recorder); }
+    COsXmlDispatch()
+    {
+        EXPECT_EQ(OS_STS_SUCCESS, m_xml.DispatchAddObject("this", "XmlRecorder", &m_recorder));
+    }
 
     EOSSTS Template(const std::string& a_text)
     {
@@ -106,12 +110,12 @@ TEST_F(COsXmlDispatch, HandlerSeesItsElement)
         }
         // Whatever a handler does to the cursor ends with it.
         for (int count = 0; count < 5; ++count) {
-            a_callback->xml->NodePop();
+            std::ignore = a_callback->xml->NodePop();
         }
         EXPECT_EQ(OS_STS_SUCCESS, a_callback->xml->NodeRewind());
         EXPECT_EQ(OS_STS_SUCCESS, a_callback->xml->NodeGetContent(buffer, sizeof(buffer), false));
         EXPECT_EQ(text.substr(9, text.size() - 13), buffer);
-        a_callback->xml->NodePush();
+        std::ignore = a_callback->xml->NodePush();
         return OS_STS_SUCCESS;
     };
     ASSERT_EQ(OS_STS_SUCCESS, m_xml.DocumentLoadAndDispatch(text.c_str(), &seen));

@@ -9,6 +9,7 @@
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <thread>
+#include <tuple>
 #include <unistd.h>
 
 #include "os/process/os_cossyncfile.h"
@@ -48,7 +49,7 @@ SECOND_PROCESS(SyncEcho)
     }
     std::puts("ready");
     while (ping.EventWait(COsSync::ms_forever) == OS_STS_SUCCESS) {
-        pong.EventSet();
+        EXPECT_EQ(OS_STS_SUCCESS, pong.EventSet());
     }
     return 1;
 }
@@ -98,13 +99,13 @@ SECOND_PROCESS(SyncBusybody)
         COsSync own;
         COsSync event;
         COsSync mutex;
-        own.EventCreate("own", "group");
-        event.EventOpen("ping");
-        mutex.MutexOpen("shared");
+        std::ignore = own.EventCreate("own", "group");
+        std::ignore = event.EventOpen("ping");
+        std::ignore = mutex.MutexOpen("shared");
         for (int i = 0; i < 20; ++i) {
-            event.EventSet();
-            own.EventWait(0);
-            mutex.MutexClaim(1);
+            std::ignore = event.EventSet();
+            std::ignore = own.EventWait(0);
+            std::ignore = mutex.MutexClaim(1);
             mutex.MutexRelease("shared");
         }
     }
@@ -122,8 +123,8 @@ TEST_F(Sync, UnnamedEventReleasesOneWaitForEachSet)
     EXPECT_EQ(OS_STS_SUCCESS, event.EventSet());
     EXPECT_EQ(OS_STS_SUCCESS, event.EventWait(COsSync::ms_forever));
     EXPECT_EQ(OS_STS_TIMEOUT, event.EventWait(10));
-    event.EventSet();
-    event.EventReset();
+    EXPECT_EQ(OS_STS_SUCCESS, event.EventSet());
+    EXPECT_EQ(OS_STS_SUCCESS, event.EventReset());
     EXPECT_EQ(OS_STS_TIMEOUT, event.EventWait(0));
 }
 
@@ -147,7 +148,7 @@ TEST_F(Sync, NamesAreFoundWhileTheirCreatorLives)
 
     COsSync fresh;
     ASSERT_EQ(OS_STS_SUCCESS, fresh.EventCreate("done", nullptr, true));
-    second.EventSet();
+    EXPECT_EQ(OS_STS_SUCCESS, second.EventSet());
     second.EventClose(); // must not take the name from the fresh one
     EXPECT_EQ(OS_STS_TIMEOUT, fresh.EventWait(0));
     COsSync last;
@@ -180,18 +181,18 @@ TEST_F(Sync, CreatorOfAGroupHearsAllItsEvents)
 
     COsSync remote;
     ASSERT_EQ(OS_STS_SUCCESS, remote.EventOpen("cancel"));
-    remote.EventSet(); // before anybody waits
+    EXPECT_EQ(OS_STS_SUCCESS, remote.EventSet()); // before anybody waits
     char name[512];
     ASSERT_EQ(OS_STS_SUCCESS, data.EventWait(0, name, sizeof(name)));
     EXPECT_STREQ("cancel", name);
-    data.EventSet();
+    EXPECT_EQ(OS_STS_SUCCESS, data.EventSet());
     EXPECT_EQ(OS_STS_TIMEOUT, remote.EventWait(0)); // hears only its own
     ASSERT_EQ(OS_STS_SUCCESS, data.EventWait(0, name, sizeof(name)));
     EXPECT_STREQ("data", name);
 
     data.EventClose();
     EXPECT_EQ(OS_STS_SUCCESS, twin.EventCreate("data", "channel"));
-    twin.EventSet();
+    EXPECT_EQ(OS_STS_SUCCESS, twin.EventSet());
     EXPECT_EQ(OS_STS_SUCCESS, cancel.EventWait(0)); // the group outlives its first event
 }
 
@@ -237,7 +238,7 @@ TEST_F(Sync, ClosesWholeOnACancelledThread)
 #endif
     const auto close = [](void* a_thread) -> void* {
         COsSync event;
-        event.EventCreate("data", "channel");
+        std::ignore = event.EventCreate("data", "channel");
         const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
         while (std::chrono::steady_clock::now() < end) {
         }
@@ -246,7 +247,7 @@ TEST_F(Sync, ClosesWholeOnACancelledThread)
     };
     COsThread thread;
     ASSERT_EQ(OS_STS_SUCCESS, thread.Start("close", close, nullptr));
-    thread.Stop(true, 50);
+    EXPECT_EQ(OS_STS_SUCCESS, thread.Stop(true, 50));
     COsSync event;
     EXPECT_EQ(OS_STS_SUCCESS, event.EventCreate("data", "channel"));
 }
@@ -386,7 +387,7 @@ TEST_F(Sync, ReportsWhatItKnows)
 {
     COsSync event;
     ASSERT_EQ(OS_STS_SUCCESS, event.EventCreate("seen"));
-    event.EventSet();
+    EXPECT_EQ(OS_STS_SUCCESS, event.EventSet());
     event.Dump();
     event.DumpShare("test");
     using testing::HasSubstr;

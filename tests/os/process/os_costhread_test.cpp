@@ -55,8 +55,8 @@ void* Deaf(void* a_thread)
     auto* work = static_cast<Work*>(static_cast<COsThread*>(a_thread)->GetArg());
     const UnwindMark mark(*work);
     COsSync never;
-    never.EventCreate(nullptr);
-    never.EventWait(COsSync::ms_forever);
+    std::ignore = never.EventCreate(nullptr);
+    std::ignore = never.EventWait(COsSync::ms_forever);
     return nullptr;
 }
 
@@ -88,7 +88,7 @@ TEST(Thread, RunsUntilItIsStoppedAndCanStartAgain)
 
         thread.SetEvent(1);
         EXPECT_TRUE(WaitUntil([&] { return work.turns != 0; }));
-        thread.Stop(true, 10'000);
+        EXPECT_EQ(OS_STS_SUCCESS, thread.Stop(true, 10'000));
         EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
         EXPECT_EQ(OS_THREADCMD_RUN, thread.GetCommand());
         EXPECT_TRUE(work.unwound);
@@ -122,7 +122,7 @@ TEST_F(ThreadCancel, EndsWhoDoesNotListen)
             EXPECT_EQ(OS_STS_BUSY, thread.SetCommand(OS_THREADCMD_HALT, true));
         }
         const auto begin = Clock::now();
-        thread.Stop(true, 50);
+        EXPECT_EQ(OS_STS_SUCCESS, thread.Stop(true, 50));
         EXPECT_LT(Clock::now() - begin, milliseconds(3'000));
         EXPECT_TRUE(work.unwound);
         EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
@@ -155,7 +155,7 @@ TEST_F(ThreadCancel, WaitsForDestructors)
     };
     ASSERT_EQ(OS_STS_SUCCESS, thread.Start("slow", procedure, &work));
     EXPECT_TRUE(WaitUntil([&] { return work.turns != 0; }));
-    thread.Stop(true, 20);
+    EXPECT_EQ(OS_STS_SUCCESS, thread.Stop(true, 20));
     EXPECT_EQ(2, work.turns);
     EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
 }
@@ -254,7 +254,7 @@ TEST(Thread, ReportsHowItsStartWent)
         const auto* status = static_cast<const EOSSTS*>(thread->GetArg());
         if (status != nullptr) {
             thread->ReportReady(*status);
-            thread->WaitForEvent(-1);
+            std::ignore = thread->WaitForEvent(-1);
         }
         return nullptr;
     };
@@ -262,7 +262,7 @@ TEST(Thread, ReportsHowItsStartWent)
     for (EOSSTS status : {OS_STS_SUCCESS, OS_STS_OFFLINE}) {
         EXPECT_EQ(status, thread.StartAndWait("report", report, &status, 10'000));
         EXPECT_EQ(status == OS_STS_SUCCESS, thread.GetState() == OS_THREADSTATE_RUNNING);
-        thread.Stop(true, 10'000);
+        EXPECT_EQ(OS_STS_SUCCESS, thread.Stop(true, 10'000));
     }
     EXPECT_EQ(OS_STS_FAILED, thread.StartAndWait("silent", report, nullptr, 10'000));
     Work work;
