@@ -7,7 +7,7 @@
 #include <chrono>
 #include <cstdio>
 #include <fcntl.h>
-#include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <sys/file.h>
@@ -79,8 +79,9 @@ private:
     std::string m_logFile;
     std::vector<std::string> m_roots; // known at the start: the configuration may go first
     OsFd m_lock;                      // held while the service runs
+    std::optional<OsForkGuard> m_ownLock;
     OsPtr<COsSocketTcp> m_listener;
-    std::vector<std::unique_ptr<OsForkGuard>> m_own; // the lock and the port go with us
+    std::optional<OsForkGuard> m_ownPort;
     OsPtr<COsThread> m_thread;
     std::vector<Client> m_clients; // the thread's own
 };
@@ -126,7 +127,7 @@ EOSSTS COsLogCollectorImpl::Lock()
     if (!m_lock) {
         return OS_STS_FAILED;
     }
-    m_own.push_back(std::make_unique<OsForkGuard>(m_lock.Get()));
+    m_ownLock.emplace(m_lock.Get());
     if (flock(m_lock.Get(), LOCK_EX | LOCK_NB) != 0) {
         return OS_STS_BUSY;
     }
@@ -154,7 +155,7 @@ EOSSTS COsLogCollectorImpl::OpenService()
         m_listener->GetAddress(&address, &port) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
     }
-    m_own.push_back(std::make_unique<OsForkGuard>(m_listener->Listener()));
+    m_ownPort.emplace(m_listener->Listener());
     const std::string text = " <log><ip>" + address + "</ip><port>" + port + "</port><log>";
     return OsWriteAll(m_lock.Get(), text.data(), text.size()) ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
@@ -168,8 +169,9 @@ void COsLogCollectorImpl::Stop()
     }
     m_thread.reset();
     m_clients.clear();
-    m_own.clear();
+    m_ownPort.reset();
     m_listener.reset();
+    m_ownLock.reset();
     m_lock.Reset();
 }
 
@@ -264,8 +266,8 @@ void COsLogCollectorImpl::Welcome()
     if (socket) {
         m_clients.push_back({std::move(socket), {}, {}});
     } else if (!OsMayTryAgain()) {
-        std::ignore =
-            m_thread->WaitForEvent(100); // no descriptors left, and the client still waits
+        // No descriptors are left, and the client still waits.
+        std::ignore = m_thread->WaitForEvent(100);
     }
 }
 

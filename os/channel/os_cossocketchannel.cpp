@@ -3,6 +3,8 @@
 #include "os/channel/os_cossocketchannel.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <csignal>
 #include <cstdlib>
 #include <tuple>
 #include <unistd.h>
@@ -11,7 +13,6 @@
 #include "os/base/os_costime.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
-#include "os/process/os_costhread.h"
 
 static constexpr std::string_view s_pidMark = "_pid";
 
@@ -42,7 +43,7 @@ static uint64_t ServerOf(const std::string& a_name)
 bool COsSocketChannel::IsOfTheDead(const std::string& a_name)
 {
     const uint64_t pid = ServerOf(a_name);
-    return pid != 0 && !OsProcessIsAlive(pid);
+    return pid != 0 && kill(static_cast<pid_t>(pid), 0) != 0 && errno == ESRCH;
 }
 
 EOSSTS COsSocketChannel::Create(const char*, const char* a_port, const char* a_name)
