@@ -117,4 +117,20 @@ TEST_F(Frames, ACameraThatMayWakeUpNeedsAFrame)
     EXPECT_FALSE(db.IsDefinedCropbox(other));
 }
 
+TEST_F(Frames, TheLowestOneCounts)
+{
+    const EDBBIN bin = DB_BIN_COLOR_FRONT;
+    TurnOn({bin});
+    Put(DB_ID_TOGGLEPATCH, DB_ID_TOGGLEPATCH_ENUM_NONE);
+    Put(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT, bin);
+    db.SetFrameAngle(0, bin, 0, 600, 10200, 13200, 0);
+    db.SetFrameAngle(2, bin, 0, 12000, 1200, 2400, 0);
+    EXPECT_EQ(14400, db.GetHeightMax(&At(DB_ID_FRAMEHEIGHT, bin)));
+    Put(DB_ID_SUPPORTEDSIZES, DB_ID_SUPPORTEDSIZES_ENUM_A4);
+    EXPECT_EQ(14028, db.GetHeightMax(&At(DB_ID_SUPPORTEDSIZES)));
+    EXPECT_EQ(0, db.GetHeightMax(&At(DB_ID_UNITS)));
+    Put(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_PHOTO, bin);
+    EXPECT_EQ(0, db.GetHeightMax(&At(DB_ID_FRAMEHEIGHT, bin)));
+}
+
 } // namespace

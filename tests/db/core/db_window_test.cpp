@@ -233,4 +233,35 @@ TEST_F(Windows, PagesBecomeImages)
     EXPECT_EQ(0, db.GetOutputImageCountGivenPageCount(3));
 }
 
+TEST_F(Windows, AFoldedSleeveHasOneImageOnEachSide)
+{
+    PutList(DB_ID_SLEEVEDOCUMENT,
+            {DB_ID_SLEEVEDOCUMENT_ENUM_NONE, DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED});
+    Put(DB_ID_SLEEVEDOCUMENT, DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED);
+    Put(DB_ID_TOGGLEPATCH, DB_ID_TOGGLEPATCH_ENUM_NONE);
+    Put(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
+    TurnOn({DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR, DB_BIN_BITONAL_REAR});
+    db.ValidateSleeveDocument();
+    EXPECT_EQ(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED, DbValue(DB_ID_SLEEVEDOCUMENT));
+    Put(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
+    db.ValidateSleeveDocument();
+    EXPECT_EQ(DB_ID_SLEEVEDOCUMENT_ENUM_NONE, DbValue(DB_ID_SLEEVEDOCUMENT));
+}
+
+TEST_F(Windows, EdgesAreFilledWhereTheModelCan)
+{
+    CDbDatum& bottom = At(DB_ID_IMAGEEDGEBOTTOM, DB_BIN_COLOR_FRONT);
+    CDbDatum& fill = At(DB_ID_IMAGEEDGEFILL, DB_BIN_COLOR_FRONT);
+    db.ConfigEnumAdd("edgefill", "none", DB_CONFIGTARGET_COMMON);
+    db.ConfigEnumAdd("edgefill", "white", DB_CONFIGTARGET_COMMON);
+    PutList(DB_ID_IMAGEEDGEFILL, {DB_ID_IMAGEEDGEFILL_ENUM_NONE, DB_ID_IMAGEEDGEFILL_ENUM_WHITE},
+            DB_BIN_COLOR_FRONT);
+    EXPECT_EQ(DB_ACCESS_READWRITE, db.FixAccessEdgeFill(&bottom));
+    db.ConfigEnumDelete("edgefill", "white", DB_CONFIGTARGET_COMMON);
+    EXPECT_EQ(DB_ACCESS_UNDEFINED, db.FixAccessEdgeFill(&bottom));
+    EXPECT_FALSE(fill.IsSupported());
+    EXPECT_EQ(DB_ACCESS_UNDEFINED,
+              db.FixAccessEdgeFill(&At(DB_ID_IMAGEEDGELEFT, DB_BIN_COLOR_FRONT)));
+}
+
 } // namespace
