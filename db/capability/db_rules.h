@@ -11,6 +11,7 @@
 #include "db/core/db_cdbrange.h"
 #include "db/core/db_cdbstring.h"
 #include "db/core/db_cdbtable.h"
+#include "db/core/db_values.h"
 
 // Some values of a capability; or all but these.
 constexpr uint64_t Is(auto... a_values) { return ((uint64_t{1} << a_values) | ...); }
@@ -74,7 +75,6 @@ struct DbRules {
 CDbDatum* DbOther(const CDbDatum& a_asking, EDBID a_id);
 // Whether a capability of the machine has one of these values.
 bool DbIs(EDBID a_id, uint64_t a_values);
-inline bool DbIsPreview() { return DbIs(DB_ID_PREVIEWMODE, Is(DB_ID_PREVIEWMODE_ENUM_TRUE)); }
 
 bool DbHasLimits(const char* a_name, EDBCONFIGTARGET a_target);
 // Takes the model's limits of that name; false, and no capability, when it has none.

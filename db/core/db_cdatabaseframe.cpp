@@ -280,7 +280,7 @@ bool CDatabase::IsCroppingBoxAlignmentCenter(int a_mode)
 int CDatabase::GetCroppingForPreview(int a_mode)
 {
     const OsGuard guard(g_dbLock);
-    if (!DbIsPreviewing()) {
+    if (!DbIsPreview()) {
         OS_LOG_SEVERE("GetCroppingForPreview must only be called in preview state");
         return 0;
     }

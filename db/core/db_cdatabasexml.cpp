@@ -72,7 +72,7 @@ private:
     const Sender m_sendToDevice;
     void* const m_context;
 
-    const bool m_isPreview = DbIsPreviewing();
+    const bool m_isPreview = DbIsPreview();
     const bool m_keepsRear = m_database.KeepStampingPreviewImageRear();
     // A preview of which only the current image is wanted.
     const bool m_isOneImage =

@@ -37,7 +37,7 @@ inline bool DbIsToggling()
     return mode > DB_ID_TOGGLEPATCH_ENUM_NONE && mode != DB_ID_TOGGLEPATCH_ENUM_DETECTONLY;
 }
 
-inline bool DbIsPreviewing() { return DbValue(DB_ID_PREVIEWMODE) == DB_ID_PREVIEWMODE_ENUM_TRUE; }
+inline bool DbIsPreview() { return DbValue(DB_ID_PREVIEWMODE) == DB_ID_PREVIEWMODE_ENUM_TRUE; }
 
 // Frames differ between windows, and the rules that write them are those of the base window: this
 // is the window that a set-up document is about. At other times the current one is meant.
