@@ -9,12 +9,17 @@
 #include "db/core/db_types.h"
 #include "dev/dev_types.h"
 #include "os/base/os_object.h"
-#include "os/base/os_status.h"
 
 class CDatabase;
 class CDevData;
-class CDevImpl;
+class CDevDevice;
+class CDevEvents;
+class CDevMirel;
+class CDevScan;
 class COsXmlTask;
+class DevCapabilities;
+class DevMessages;
+struct DevParts;
 
 // What the session asks of the driver above it. Threads of ours call it, those of a device library
 // never do. Each may be missing.
@@ -45,24 +50,23 @@ public:
     CDev(const CDev&) = delete;
     CDev& operator=(const CDev&) = delete;
 
-    // Opening. A name for GetDriverEventName exists once it has succeeded.
+    // dev_cdevopen.cpp: opening. The front end's event has its name once it has succeeded.
     EDEVSTS InterfaceOpen(EDEVDRIVER a_kind);
     void InterfaceClose();
-    CDevData* GetDevData(); // null until it is open
+    CDevData* GetDevData() { return m_data; }
 
-    // The driver's tasks begin with this: what a device library's threads reported meanwhile
-    // (online or not, devices that came and went, an opening to be completed) reaches the database.
+    // Each task of the driver begins with this, and so does its event-list query while no other
+    // task runs: what threads of a device library reported meanwhile reaches the database.
     void ApplyNews();
 
     // A session. DEV_STS_NOTCOMPLETE: the device comes online later; a DEV_EVENT_OPENCOMPLETE
     // tells.
     EDEVSTS SessionBegin(DevMessageProc a_messages);
-    void SessionEnd();
+    void SessionEnd(); // the device library keeps its own until the next one begins
     void SessionBounce();
     std::string GetReportInquiry(); // what the scanner can do
-    EDBID_FIRMWARE GetParts();      // 1 the feeder, 2 the flatbed, 3 both, 0 none
 
-    // The scanner's lock: for one command, or for all that a scan takes.
+    // dev_cdevresource.cpp: the scanner's lock, for one command, or for all that a scan takes.
     EDEVSTS ResourceLock();
     void ResourceUnlock();
     EDEVSTS ResourceBegin(bool a_isKeptWhenDisconnected);
@@ -70,7 +74,8 @@ public:
     void NotifyDeviceStatusDeviceOnline(bool a_isOnline); // the computer sleeps or wakes
     bool IsOnline();
 
-    // Settings: all for a scan, or only the configuration. Each scan wants them first.
+    // dev_cdevsetup.cpp: all settings for a scan, which each scan wants first, or only the
+    // configuration.
     EDEVSTS SetAttributes(bool a_isConfigOnly, bool a_isFlatbed);
 
     // A scan. GetOutput never waits long: DEV_STS_NOIMAGEAVAILABLE means ask again.
@@ -93,7 +98,7 @@ public:
     EDEVSTS UserInput(const char* a_text);
     EDEVSTS ImageQueuePush(bool a_isForCaller, EDEVSTS a_status, const char* a_text);
 
-    // What happens by itself. GetDriverEvent fills a whole reply and may be called at any time.
+    // What happens by itself. GetDriverEvent fills a whole reply.
     void SetDriverEvent(EDEVEVENT a_event, const char* a_text = nullptr);
     void GetDriverEvent(COsXmlTask* a_reply);
     std::string GetDriverEventName();
@@ -103,16 +108,46 @@ public:
     // Single tasks of the device library.
     EDEVSTS GetConfig(EDBID_FIRMWARE a_part, EDBID a_id); // into the database
     EDEVSTS GetCartridgeDetected();
+    std::string ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task); // gives the reply
 
     // Words and texts for people.
     static const char* GetLexiconStatus(EDEVSTS a_status);
     std::string GetLastErrorText();
     void SetLastErrorText(const char* a_text);
-    EDEVSTS GetDeviceStatusCallback(); // of the last capability that was sent to the device
+    EDEVSTS GetDeviceStatusCallback(); // of the last capability that the device was told
     void MessageProc(EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text = nullptr,
                      int a_value = 0, EDEVBUTTONS a_buttons = DEV_BUTTONS_NONE);
-    bool SetUpdateMeters(bool a_isWanted); // gives what it was
 
 private:
-    const OsPtr<CDevImpl> m_impl;
+    DevParts Parts() const;
+    bool ChooseDevice();
+    EDEVSTS OpenPart(EDBID_FIRMWARE a_part);
+    void ClosePart(EDBID_FIRMWARE a_part);
+    void DropFlatbed();
+    EDEVSTS LockForSession();
+    EDEVSTS BeginSessions();
+    EDEVSTS CompleteOpen();
+    EDEVSTS RegisterCallbacks();
+    void SelectProfile();
+    void UpdateScanner();
+
+    EDEVSTS ChooseSource();
+    EDEVSTS SendAttributes(bool a_isConfigOnly, bool a_isFlatbed);
+    static EOSSTS SendToDevice(void* a_device);
+
+    CDatabase& m_database;
+    const DevDriver m_driver;
+    const OsPtr<DevMessages> m_messages;
+    const OsPtr<CDevEvents> m_events;
+    const OsPtr<CDevDevice> m_device;
+    const OsPtr<CDevMirel> m_mirel;
+    const OsPtr<CDevData> m_ownData;
+    CDevData* const m_data;
+    const OsPtr<CDevScan> m_scan;
+    const OsPtr<DevCapabilities> m_capabilities;
+
+    EDEVDRIVER m_kind = DEV_DRIVER_CALLER;
+    EDBID_FIRMWARE m_main = DB_ID_FIRMWARE_ENUM_ADF; // the device that a session needs
+    bool m_isOnlyRegistered = false;                 // another driver of the system scans
+    bool m_isIncomplete = false;                     // the session waits for its device
 };

@@ -6,9 +6,11 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbtable.h"
+#include "db/core/db_cfgtags.h"
 #include "db/profile/db_builtinvalues.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
 
 EDBSTS CDbProfileList::Load() { return DbLoadBuiltInValues(); }
 
@@ -53,3 +55,9 @@ std::string CDbProfileList::GetUserProfileDirectory() { return {}; }
 std::string CDbProfileList::GetUserProfileGraphicsDirectory() { return {}; }
 std::string CDbProfileList::GetInstalledProfileGraphicsDirectory() { return {}; }
 std::string CDbProfileList::GetCurrentProfileDirectory() { return {}; }
+
+int CDbProfileList::CheckConfig(int a_bits)
+{
+    return a_bits & static_cast<int>(COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY,
+                                                     DB_CFGTAG_FORCE_PROFILE_CONFIG, 0));
+}

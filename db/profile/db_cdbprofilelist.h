@@ -37,4 +37,6 @@ public:
     std::string GetUserProfileGraphicsDirectory();
     std::string GetInstalledProfileGraphicsDirectory();
     std::string GetCurrentProfileDirectory();
+
+    static int CheckConfig(int a_bits); // which of them the installation's policy has
 };

@@ -29,6 +29,13 @@ inline constexpr OsSource g_sources[] = {
     {"db_cdbstring", "db_cdbstring"},
     {"db_cdbversion", "db_cdbversion"},
     {"db_id_papersource", "db_id_papersource"},
+    {"dev_", "dev_cdevimpl"},
+    {"dev_cdevdevice", "dev_cdevdevice"},
+    {"dev_cdevmirel", "dev_cdevmirel"},
+    {"dev_cimgqueue", "dev_cimgqueue"},
+    {"dp_cdispatch", "dp_cdispatch"},
+    {"dp_creportconfig", "dp_creportconfig"},
+    {"dp_creportversion", "dp_creportversion"},
     {"drv_cfgtable", "drv_cfgtable"},
     {"drv_dbcentry", "drv_dbcentry"},
     {"os_coscfg", "os_coscfg"},
@@ -97,7 +104,7 @@ consteval const char* OsSourceName(const char* a_path)
     if (best.name != nullptr) {
         return best.name;
     }
-    for (const std::string_view room : {"os_", "pg_", "db_", "dev_", "drv_"}) {
+    for (const std::string_view room : {"os_", "pg_", "db_", "dev_", "dp_", "drv_"}) {
         if (file.starts_with(room)) {
             throw std::logic_error("this file is missing in g_sources");
         }

@@ -1,0 +1,275 @@
+#include "dev/dev_capabilities.h"
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevscan.h"
+#include "dev/dev_messages.h"
+#include "dev/dp_cdispatch.h"
+#include "os/base/text/os_strgive.h"
+
+namespace {
+
+constexpr unsigned Bits(auto... a_states) { return ((1u << a_states) | ...); }
+
+// When the device is left alone: while somebody stores its own values, and for writes also while a
+// profile is loaded or the settings window has them stored.
+constexpr unsigned g_echo = Bits(DB_STATE_DEVICEEXCHANGE);
+constexpr unsigned g_write = g_echo | Bits(DB_STATE_PROFILE, DB_STATE_UI);
+constexpr unsigned g_read = g_echo | Bits(DB_STATE_DIAGNOSTICS, DB_STATE_UISET);
+constexpr unsigned g_address = g_read | Bits(DB_STATE_UIREPORT);
+constexpr unsigned g_indexing = g_address | Bits(DB_STATE_SETUP);
+
+enum When : unsigned char {
+    ALWAYS, // also offline
+    ONLINE,
+    IDLE,        // online, without a scan or a preview
+    DIAGNOSTICS, // idle, and only in diagnostic mode
+};
+enum Where : unsigned char {
+    CURRENT,     // the device that the database speaks of
+    FEEDER,      // the main device, whichever that is
+    FEEDERSONLY, // a flatbed has no such thing
+};
+
+} // namespace
+
+struct DevCapabilities::Row {
+    EDBID id;
+    EDBCALLBACK kind;
+    EDEVSTS (DevCapabilities::*act)(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
+    When when;
+    unsigned notWhile = g_echo;
+    Where where = CURRENT;
+    bool isTold = false; // its status is kept for the settings window
+
+    static const Row ms_rows[];
+};
+
+// clang-format off
+#define DEV_ROW(a_id, a_kind, a_function, ...) \
+    {DB_ID_##a_id, DB_CALLBACK_##a_kind, &DevCapabilities::a_function, __VA_ARGS__}
+#define DEV_MAGNIFICATION(a_id) \
+    DEV_ROW(a_id, GETLONG, GetConfig, IDLE, g_read, FEEDERSONLY, true), \
+    DEV_ROW(a_id, SETLONG, SetConfig, ONLINE, g_echo, CURRENT, true)
+#define DEV_METER(a_id, ...) \
+    DEV_ROW(a_id, GETLONG, GetMeter, IDLE, g_read __VA_OPT__(,) __VA_ARGS__), \
+    DEV_ROW(a_id, SETLONG, SetMeter, ONLINE)
+#define DEV_INDEXING(a_id) \
+    DEV_ROW(a_id, SETLONG, SetConfig, ONLINE, g_echo | Bits(DB_STATE_UI)), \
+    DEV_ROW(a_id, GETLONG, GetConfig, IDLE, g_indexing, FEEDER, true)
+#define DEV_DIAGNOSTIC(a_id, ...) \
+    DEV_ROW(a_id, SETLONG, RunDiagnostic, DIAGNOSTICS __VA_OPT__(,) __VA_ARGS__)
+const DevCapabilities::Row DevCapabilities::Row::ms_rows[] = {
+    DEV_DIAGNOSTIC(DIAGBACKGROUNDFRONT),
+    DEV_DIAGNOSTIC(DIAGBACKGROUNDREAR),
+    DEV_DIAGNOSTIC(DIAGELEVATOR),
+    DEV_DIAGNOSTIC(DIAGCOOLINGFAN),
+    DEV_DIAGNOSTIC(DIAGFEEDERCLUTCH),
+    DEV_DIAGNOSTIC(DIAGFRONTLAMPS),
+    DEV_DIAGNOSTIC(DIAGREARLAMPS, g_echo, FEEDERSONLY),
+    DEV_DIAGNOSTIC(DIAGREAREXIT, g_echo, FEEDERSONLY),
+    DEV_DIAGNOSTIC(DIAGTRANSPORTMOTOR),
+    DEV_DIAGNOSTIC(DIAGTRAY, g_echo, FEEDERSONLY),
+    DEV_DIAGNOSTIC(DIAGFLATBED),
+    DEV_ROW(ENERGYSTAR,             SETLONG, SetConfigOfBoth, ONLINE, g_write),
+    DEV_ROW(POWEROFFTIMEOUT,        SETLONG, SetConfigOfBoth, ONLINE, g_write),
+    DEV_ROW(POWEROFFTIMEOUTENABLED, SETLONG, SetConfigOfBoth, ONLINE, g_write),
+    DEV_ROW(FEEDERLOADED,           GETLONG, GetFeederLoaded, ONLINE),
+    DEV_MAGNIFICATION(MAGNIFICATIONFRONTX),
+    DEV_MAGNIFICATION(MAGNIFICATIONFRONTY),
+    DEV_MAGNIFICATION(MAGNIFICATIONREARX),
+    DEV_MAGNIFICATION(MAGNIFICATIONREARY),
+    DEV_ROW(TIMEDATE,    GETSTRING, GetConfig, IDLE, g_read),
+    DEV_ROW(TIMEDATEUTC, GETSTRING, GetConfig, IDLE, g_read),
+    DEV_METER(METERLAMPFRONT),
+    DEV_METER(METERLAMPREAR, FEEDERSONLY),
+    DEV_METER(METERPAGECOUNT),
+    DEV_METER(METERPOWER),
+    DEV_METER(METERTRANSPORT),
+    DEV_METER(METERTRAY),
+    DEV_METER(METERREAREXIT),
+    DEV_ROW(METERFIRSTSCAN,      GETSTRING, GetMeter,        IDLE,   g_read),
+    DEV_ROW(METERFIRSTSCAN,      SETSTRING, SetMeter,        ONLINE),
+    DEV_ROW(SERIALNUMBER,        SETSTRING, SetSerialNumber, ONLINE, g_echo | Bits(DB_STATE_PROFILE), CURRENT, true),
+    DEV_ROW(SERIALNUMBER,        GETSTRING, GetSerialNumber, IDLE,   g_read, CURRENT, true),
+    DEV_ROW(IMAGEADDRESSSCANNER, GETSTRING, GetConfig,       IDLE,   g_address, FEEDER, true),
+    DEV_INDEXING(INDEXINGDOCUMENT),
+    DEV_INDEXING(INDEXINGSHEET),
+    DEV_ROW(DEVICEONLINE, SETLONG, SetDeviceOnline, ALWAYS, 0),
+    DEV_ROW(ECDO,         LOAD,    GetEcdo,         ALWAYS, 0),
+    DEV_ROW(PAPERSOURCE,  SETLONG, SetConfig,       ONLINE, g_write, CURRENT, true),
+};
+#undef DEV_ROW
+#undef DEV_MAGNIFICATION
+#undef DEV_METER
+#undef DEV_INDEXING
+#undef DEV_DIAGNOSTIC
+// clang-format on
+
+static EDBBIN BinOf(EDBID a_id)
+{
+    return a_id == DB_ID_ECDO ? DB_BIN_BITONAL_FRONT : DB_BIN_MACHINE;
+}
+
+// What the model doesn't have, the database skips.
+void DevCapabilities::Register()
+{
+    if (!m_links.empty()) {
+        return;
+    }
+    m_links.reserve(std::size(Row::ms_rows)); // the database keeps their addresses
+    for (const Row& row : Row::ms_rows) {
+        m_links.push_back({this, &row});
+        std::ignore = m_parts.database.RegisterCallback(row.kind, row.id, BinOf(row.id), Call,
+                                                        &m_links.back());
+    }
+}
+
+DevCapabilities::~DevCapabilities()
+{
+    for (const Link& link : m_links) {
+        std::ignore = m_parts.database.RegisterCallback(link.row->kind, link.row->id,
+                                                        BinOf(link.row->id), nullptr, nullptr);
+    }
+}
+
+bool DevCapabilities::IsAllowed(const Row& a_row) const
+{
+    for (unsigned state = 0; state < DB_STATE_LAST; ++state) {
+        if ((a_row.notWhile >> state & 1) != 0 &&
+            CDatabase::TestDbState(static_cast<EDBSTATE>(state))) {
+            return false;
+        }
+    }
+    if (a_row.when == ALWAYS) {
+        return true;
+    }
+    if (a_row.when == DIAGNOSTICS && !CDatabase::TestDbState(DB_STATE_DIAGNOSTICS)) {
+        return false;
+    }
+    const bool isBusy =
+        m_scan.IsScanning() ||
+        m_parts.database.GetCurrentLongFromId(DB_ID_PREVIEWMODE) == DB_ID_PREVIEWMODE_ENUM_TRUE;
+    return (a_row.when == ONLINE || !isBusy) && m_parts.events.IsOnline();
+}
+
+EOSSTS DevCapabilities::Call(void* a_callback)
+{
+    const auto& callback = *static_cast<DbCallback*>(a_callback);
+    const auto& [owner, row] = *static_cast<const Link*>(callback.context);
+    if (!owner->IsAllowed(*row)) {
+        return OS_STS_SUCCESS;
+    }
+    const EDBID_FIRMWARE current = owner->m_parts.database.GetFirmware();
+    if (row->where == FEEDERSONLY && current != DB_ID_FIRMWARE_ENUM_ADF) {
+        return OS_STS_SUCCESS;
+    }
+    const EDEVSTS status = (owner->*row->act)(
+        callback.datum, row->where == CURRENT ? current : DB_ID_FIRMWARE_ENUM_ADF);
+    if (row->isTold) {
+        owner->m_status.store(status);
+    }
+    return status == DEV_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
+EDEVSTS DevCapabilities::GetConfig(CDbDatum* a_datum, EDBID_FIRMWARE a_part)
+{
+    return m_parts.device.GetConfig(a_part, a_datum->GetId());
+}
+
+EDEVSTS DevCapabilities::SetConfig(CDbDatum* a_datum, EDBID_FIRMWARE a_part)
+{
+    return m_parts.device.SetConfig(a_part, a_datum->GetId());
+}
+
+// Each device gets the value that is meant for it.
+EDEVSTS DevCapabilities::SetConfigOfBoth(CDbDatum* a_datum, EDBID_FIRMWARE)
+{
+    CDatabase& database = m_parts.database;
+    const EDBID_FIRMWARE before = database.GetEdbidFirmwareForceDownload();
+    EDEVSTS status = DEV_STS_SUCCESS;
+    for (const EDBID_FIRMWARE part : {DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FIRMWARE_ENUM_FLATBED}) {
+        if (part == DB_ID_FIRMWARE_ENUM_FLATBED && !m_parts.device.HasFlatbed()) {
+            break;
+        }
+        database.SetEdbidFirmwareForceDownload(part);
+        status = m_parts.device.SetConfig(part, a_datum->GetId());
+    }
+    database.SetEdbidFirmwareForceDownload(before);
+    return status;
+}
+
+EDEVSTS DevCapabilities::GetMeter(CDbDatum* a_datum, EDBID_FIRMWARE a_part)
+{
+    return m_parts.device.GetMeter(a_part, a_datum->GetId());
+}
+
+EDEVSTS DevCapabilities::SetMeter(CDbDatum* a_datum, EDBID_FIRMWARE a_part)
+{
+    return m_parts.device.SetMeter(a_part, a_datum->GetId());
+}
+
+EDEVSTS DevCapabilities::GetSerialNumber(CDbDatum*, EDBID_FIRMWARE a_part)
+{
+    const EDEVSTS status = m_parts.device.GetSerialNumber(a_part);
+    CDatabase& database = m_parts.database;
+    const std::string number =
+        database.ConfigExists("serialnumber", DB_CONFIGTARGET_COMMON)
+            ? OsStrOr(database.ConfigGetString("serialnumber", DB_CONFIGTARGET_COMMON))
+            : "00000000";
+    const DpFromScanner exchange;
+    std::ignore = database.ForceCurrentStringFromId(DB_ID_SERIALNUMBER, number.c_str()); // it logs
+    return status;
+}
+
+EDEVSTS DevCapabilities::SetSerialNumber(CDbDatum*, EDBID_FIRMWARE a_part)
+{
+    return m_parts.device.SetSerialNumber(a_part);
+}
+
+EDEVSTS DevCapabilities::GetFeederLoaded(CDbDatum* a_datum, EDBID_FIRMWARE)
+{
+    const DpFromScanner exchange;
+    std::ignore = m_parts.database.ForceCurrentLong(a_datum, m_scan.IsFeederLoaded(false));
+    return DEV_STS_SUCCESS;
+}
+
+EDEVSTS DevCapabilities::SetDeviceOnline(CDbDatum* a_datum, EDBID_FIRMWARE)
+{
+    const bool isOnline = a_datum->GetCurrentLongNoCallback() == DB_ID_DEVICEONLINE_ENUM_TRUE;
+    m_parts.messages.Show(DEV_DLG_SCANNING,
+                          isOnline ? DEV_MSG_CLEARIFVISIBLE : DEV_MSG_DEVICEOFFLINE);
+    return DEV_STS_SUCCESS;
+}
+
+// The diagnostic thread does what goes on and on.
+EDEVSTS DevCapabilities::RunDiagnostic(CDbDatum* a_datum, EDBID_FIRMWARE a_part)
+{
+    CDatabase& database = m_parts.database;
+    const DbLookupEnum* const value =
+        database.LookupDbEnum(database.LookupGet(a_datum), a_datum->GetCurrentLongNoCallback());
+    const bool isCycling = value != nullptr && std::string_view(value->lexicon) == "cycle";
+    return isCycling ? DEV_STS_SUCCESS : m_parts.device.DiagnosticRun(a_part, a_datum->GetId());
+}
+
+EDEVSTS DevCapabilities::GetEcdo(CDbDatum*, EDBID_FIRMWARE)
+{
+    LoadEcdo();
+    return DEV_STS_SUCCESS;
+}
+
+// Nothing but "(none)", until somebody asks the device for its colors.
+void DevCapabilities::LoadEcdo()
+{
+    CDatabase& database = m_parts.database;
+    DbEcdo none;
+    none.value = DB_ID_ECDO_ENUM_NONE;
+    none.name = none.flatbedName = "(none)";
+    none.label = database.LabelGet("enum_ecdo_(none)", "(none)");
+    none.algorithm = "normal";
+    database.DeviceGetEcdoHeader() = {none};
+    none.algorithm = "discovery";
+    database.DeviceGetEcdoCustomHeader() = {none};
+    database.ConfigSetNumber("gotecdovalues", 0, DB_CONFIGTARGET_COMMON);
+}

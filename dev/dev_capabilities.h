@@ -1,0 +1,55 @@
+// Capabilities that are windows onto the scanner: reading one asks the device, and writing one
+// makes it act.
+
+#pragma once
+
+#include <atomic>
+#include <string>
+#include <vector>
+
+#include "db/core/db_cdbdatum.h"
+#include "dev/dev_parts.h"
+#include "dev/dev_types.h"
+
+class CDevScan;
+
+class DevCapabilities {
+public:
+    DevCapabilities(const DevParts& a_parts, CDevScan& a_scan) : m_parts(a_parts), m_scan(a_scan) {}
+    ~DevCapabilities();
+    DevCapabilities(const DevCapabilities&) = delete;
+    DevCapabilities& operator=(const DevCapabilities&) = delete;
+
+    void Register();                               // once the model is known
+    EDEVSTS GetStatus() const { return m_status; } // of the last one that the device was told
+    void LoadEcdo();                               // the colors that can drop out
+
+    struct Row;
+
+private:
+    struct Link {
+        DevCapabilities* owner;
+        const Row* row;
+    };
+
+    static EOSSTS Call(void* a_callback);
+    bool IsAllowed(const Row& a_row) const;
+
+    // What a row does; the status is the device's.
+    EDEVSTS GetConfig(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
+    EDEVSTS SetConfig(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
+    EDEVSTS SetConfigOfBoth(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
+    EDEVSTS GetMeter(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
+    EDEVSTS SetMeter(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
+    EDEVSTS GetSerialNumber(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
+    EDEVSTS SetSerialNumber(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
+    EDEVSTS GetFeederLoaded(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
+    EDEVSTS SetDeviceOnline(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
+    EDEVSTS RunDiagnostic(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
+    EDEVSTS GetEcdo(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
+
+    const DevParts m_parts;
+    CDevScan& m_scan;
+    std::vector<Link> m_links; // what the database hands back
+    std::atomic<EDEVSTS> m_status = DEV_STS_SUCCESS;
+};

@@ -1,0 +1,259 @@
+// Device libraries: loading them, and the road of every task.
+
+#include "dev/dev_cdevdevice.h"
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dp_cdispatch.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_cosxmltask.h"
+
+static constexpr EDBID_FIRMWARE s_parts[] = {DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FIRMWARE_ENUM_FLATBED};
+
+CDevDevice::~CDevDevice()
+{
+    for (const EDBID_FIRMWARE part : s_parts) {
+        Unload(part);
+    }
+}
+
+bool CDevDevice::IsAnyLoaded() const
+{
+    return IsLoaded(DB_ID_FIRMWARE_ENUM_ADF) || IsLoaded(DB_ID_FIRMWARE_ENUM_FLATBED);
+}
+
+bool CDevDevice::HasFlatbed() const
+{
+    return m_database.ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
+}
+
+bool CDevDevice::IsAskedByType() const
+{
+    return m_database.ConfigExists("usedevicetypecommandset", DB_CONFIGTARGET_COMMON);
+}
+
+EDEVSTS CDevDevice::Load(EDBID_FIRMWARE a_part)
+{
+    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
+    const std::string folder =
+        isFlatbed
+            ? OsStrOr(m_database.ConfigGetString("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON))
+            : COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    if (folder.empty()) {
+        OS_LOG_DEBUG("No firmware flatbed to load");
+        return DEV_STS_FAIL;
+    }
+    if (IsLoaded(a_part)) {
+        OS_LOG_SEVERE("The library is already in use...");
+        return DEV_STS_SUCCESS;
+    }
+    const EDEVSTS status = LoadFile(&m_libraries[a_part], folder, isFlatbed);
+    m_events.SetLoaded(a_part, status == DEV_STS_SUCCESS);
+    return status;
+}
+
+// Where the loader takes two files for one library, the flatbed would speak for the feeder: it has
+// to be new.
+EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_folder, bool a_isOnlyNew)
+{
+    const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
+                             a_folder + "/lib/" +
+                             m_database.GetCurrentStringFromId(DB_ID_DEVICEDLL);
+    const OsGuard guard(a_library->lock);
+    COsFile& file = a_library->file;
+    if (a_isOnlyNew && file.SharedLibraryLoad(path.c_str(), OS_FILEOPEN_EXISTING) == 0) {
+        OS_LOG_ERROR("Flatbed library has already been loaded into this process...<%s>",
+                     path.c_str());
+        file.SharedLibraryFree();
+        return DEV_STS_BUSY;
+    }
+    if (file.SharedLibraryLoad(path.c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("LoadLibrary <%s>, could not find or load DLL file...", path.c_str());
+        const std::string other = path + "wia";
+        if (file.SharedLibraryLoad(other.c_str()) != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("WIA LoadLibrary <%s>, could not find or load DLL file...", other.c_str());
+            return DEV_STS_FAIL;
+        }
+    }
+    a_library->entry =
+        reinterpret_cast<decltype(a_library->entry)>(file.SharedLibraryGetProc("ScannerEntry"));
+    if (a_library->entry == nullptr) {
+        OS_LOG_ERROR("Unabled to load the scannerentry for the <%s> library", path.c_str());
+        file.SharedLibraryFree();
+        return DEV_STS_FAIL;
+    }
+    a_library->isLoaded = true;
+    return DEV_STS_SUCCESS;
+}
+
+void CDevDevice::Unload(EDBID_FIRMWARE a_part)
+{
+    Library& library = m_libraries[a_part];
+    if (!library.isLoaded) {
+        return;
+    }
+    SessionEnd(a_part);
+    if (library.isOpen.exchange(false)) {
+        std::ignore = Do(a_part, "interfaceclose"); // it goes in any case
+    }
+    const OsGuard guard(library.lock);
+    library.isLoaded = false;
+    library.entry = nullptr;
+    library.file.SharedLibraryFree();
+    m_events.SetLoaded(a_part, false);
+}
+
+std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
+{
+    const bool isOneLibrary = m_database.ConfigExists("inquiryflatbed", DB_CONFIGTARGET_COMMON);
+    const EDBID_FIRMWARE part = isOneLibrary ? DB_ID_FIRMWARE_ENUM_ADF : a_part;
+    const char* const beside = part == DB_ID_FIRMWARE_ENUM_FLATBED ? "FLATBED" : "";
+    Library& library = m_libraries[part];
+    if (!library.isLoaded) {
+        return {};
+    }
+    a_task->SetId(++m_taskId);
+    const char* const task = a_task->GetTaskBuffer();
+    OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2DEV%s>%s</DRV2DEV%s>", beside, task, beside);
+    std::string reply;
+    {
+        const OsGuard guard(library.lock);
+        if (library.entry != nullptr) {
+            const OsMayCancel foreign;
+            reply = OsStrOr(library.entry(task));
+        }
+    }
+    OS_LOG(OS_LOGFLAG_EXCHANGE, "<DEV%s2DRV>%s</DEV%s2DRV>", beside, reply.c_str(), beside);
+    return reply;
+}
+
+EDEVSTS CDevDevice::Dispatch(EDBID_FIRMWARE a_part, const std::string& a_reply, bool a_isOpening)
+{
+    return CDispatch(m_database, a_part, a_isOpening).Process(a_reply);
+}
+
+static void WriteTask(COsXmlTask* a_task, const char* a_command,
+                      const CDevDevice::Elements& a_elements)
+{
+    a_task->StartTask(0, 0, nullptr);
+    a_task->StartCommand(a_command, 1);
+    if (a_elements) {
+        a_elements(*a_task);
+    }
+    a_task->FinalizeCommand(a_command);
+    a_task->FinalizeTask();
+}
+
+EDEVSTS CDevDevice::Do(EDBID_FIRMWARE a_part, const char* a_command, const Elements& a_elements)
+{
+    constexpr size_t size = 0x10000;
+    OS_LOG(OS_LOGFLAG_TRACE, ">>> CDevDevice::%s(%d)", a_command, a_part);
+    COsXmlTask task(nullptr, size);
+    WriteTask(&task, a_command, a_elements);
+    if (task.IsError(true)) {
+        OS_LOG_ERROR("<%s> can't be written...", a_command);
+        return DEV_STS_FAIL;
+    }
+    return Dispatch(a_part, ScannerEntry(a_part, &task),
+                    std::string_view(a_command) == "interfaceopen");
+}
+
+EDEVSTS CDevDevice::Do(EDBID_FIRMWARE a_part, const char* a_command, const char* a_element,
+                       const std::string& a_value)
+{
+    return Do(a_part, a_command,
+              [&](COsXmlTask& a_task) { a_task.AddArgumentCheck(a_element, a_value.c_str()); });
+}
+
+EDEVSTS CDevDevice::PassThrough(EDBID_FIRMWARE a_part, const char* a_command,
+                                const Elements& a_elements)
+{
+    return Do(a_part, "passthroughtesselin", [&](COsXmlTask& a_task) {
+        a_task.StartCommand(a_command, 2);
+        a_elements(a_task);
+        a_task.FinalizeCommand(a_command);
+    });
+}
+
+// ---- The scanner's lock
+
+// Both devices, or none.
+EDEVSTS CDevDevice::ToAll(const char* a_command, const char* a_undo, const Elements& a_elements)
+{
+    const bool hasFeeder = IsLoaded(DB_ID_FIRMWARE_ENUM_ADF);
+    EDEVSTS status =
+        hasFeeder ? Do(DB_ID_FIRMWARE_ENUM_ADF, a_command, a_elements) : DEV_STS_SUCCESS;
+    if (status == DEV_STS_SUCCESS && IsLoaded(DB_ID_FIRMWARE_ENUM_FLATBED)) {
+        status = Do(DB_ID_FIRMWARE_ENUM_FLATBED, a_command, a_elements);
+        if (status != DEV_STS_SUCCESS && hasFeeder) {
+            std::ignore = Do(DB_ID_FIRMWARE_ENUM_ADF, a_undo); // the failure counts
+        }
+    }
+    return status;
+}
+
+void CDevDevice::ToAllBackwards(const char* a_command)
+{
+    for (const EDBID_FIRMWARE part : {DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_FIRMWARE_ENUM_ADF}) {
+        if (IsLoaded(part)) {
+            std::ignore = Do(part, a_command); // a device that has gone holds nothing
+        }
+    }
+}
+
+EDEVSTS CDevDevice::ResourceLock()
+{
+    OS_LOG_DEBUG("ResourceLock...allow=%d", m_isLockAllowed.load());
+    if (!m_isLockAllowed) {
+        return DEV_STS_SUCCESS;
+    }
+    const EDEVSTS status = ToAll("resourcelock", "resourceunlock");
+    m_locks += status == DEV_STS_SUCCESS ? 1 : 0;
+    return status;
+}
+
+// Also one more than there were locks: a library may hold one of its own since the session began.
+void CDevDevice::ResourceUnlock()
+{
+    OS_LOG_DEBUG("ResourceUnlock...allow=%d", m_isLockAllowed.load());
+    if (m_isLockAllowed) {
+        m_locks -= m_locks > 0 ? 1 : 0;
+        ToAllBackwards("resourceunlock");
+    }
+}
+
+void CDevDevice::ResourceUnlockAll()
+{
+    while (m_locks > 0) {
+        ResourceUnlock();
+    }
+}
+
+void CDevDevice::SetAllowResourceLock(bool a_isAllowed)
+{
+    OS_LOG_DEBUG(a_isAllowed ? "ResourceEnd (SetAllowResourceLock)..."
+                             : "ResourceBegin (SetAllowResourceLock)...");
+    m_isLockAllowed = a_isAllowed;
+}
+
+EDEVSTS CDevDevice::ResourceBegin(bool a_isKeptWhenDisconnected)
+{
+    OS_LOG_DEBUG("ResourceBegin...");
+    const EDEVSTS status = ToAll("resourcebegin", "resourceend", [&](COsXmlTask& a_task) {
+        if (a_isKeptWhenDisconnected) {
+            a_task.AddArgument("disconnectwontunlock", "true");
+        }
+    });
+    m_hasResource = m_hasResource || status == DEV_STS_SUCCESS;
+    return status;
+}
+
+void CDevDevice::ResourceEnd()
+{
+    OS_LOG_DEBUG("ResourceEnd...");
+    if (m_hasResource.exchange(false)) {
+        ToAllBackwards("resourceend");
+    }
+}

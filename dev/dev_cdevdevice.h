@@ -1,0 +1,118 @@
+// CDevDevice: the link to the device libraries, one for the main device and one for a flatbed
+// beside it. A library takes a task and gives a reply, both XML.
+
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <functional>
+#include <string>
+
+#include "db/core/db_types.h"
+#include "dev/dev_types.h"
+#include "os/base/os_mutex.h"
+#include "os/file/os_cosfile.h"
+
+class CDatabase;
+class CDbDatum;
+class CDevEvents;
+class COsXmlTask;
+
+// Any thread may send a task. While it waits it holds the lock of that library and no other, so
+// whoever calls may hold the driver's and the database's only where these let go of it.
+class CDevDevice {
+public:
+    using Elements = std::function<void(COsXmlTask& a_task)>; // writes what stands in a task
+    using Procedure = void (*)(void* a_text, void* a_record);
+
+    CDevDevice(CDatabase& a_database, CDevEvents& a_events)
+        : m_database(a_database), m_events(a_events)
+    {
+    }
+    ~CDevDevice();
+
+    // The libraries.
+    EDEVSTS Load(EDBID_FIRMWARE a_part);
+    void Unload(EDBID_FIRMWARE a_part); // ends what is open in it
+    bool IsLoaded(EDBID_FIRMWARE a_part) const { return m_libraries[a_part].isLoaded; }
+    bool IsAnyLoaded() const;
+
+    // Any task. The reply is empty where no library answers; Do puts what it reports into the
+    // database.
+    std::string ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task);
+    EDEVSTS Dispatch(EDBID_FIRMWARE a_part, const std::string& a_reply, bool a_isOpening = false);
+    EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const Elements& a_elements = {});
+    // With one element, whose value may be any text.
+    EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const char* a_element,
+               const std::string& a_value);
+    // For the part of the scanner's software that speaks with its applications.
+    EDEVSTS PassThrough(EDBID_FIRMWARE a_part, const char* a_command, const Elements& a_elements);
+
+    // dev_cdevdeviceopen.cpp: the opening, and the session.
+    EDEVSTS InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone);
+    EDEVSTS SessionBegin(EDBID_FIRMWARE a_part);
+    EDEVSTS CompleteOpen(EDBID_FIRMWARE a_part);
+    void SessionEnd(EDBID_FIRMWARE a_part);
+    void NotifyOnline(EDBID_FIRMWARE a_part, bool a_isOnline); // the computer sleeps or wakes
+    EDEVSTS RegisterCallback(EDBID_FIRMWARE a_part, const char* a_name, Procedure a_procedure,
+                             void* a_argument);
+
+    // The scanner's lock is counted, by the scanner and here. While it isn't allowed, each single
+    // task goes without: the scanner stays locked for all of them.
+    EDEVSTS ResourceLock();
+    void ResourceUnlock();
+    void ResourceUnlockAll(); // what was left over
+    void SetAllowResourceLock(bool a_isAllowed);
+    EDEVSTS ResourceBegin(bool a_isKeptWhenDisconnected);
+    void ResourceEnd();
+
+    // dev_cdevdevicetasks.cpp: a scan.
+    EDEVSTS ScanBegin(EDBID_FIRMWARE a_part, int a_images);
+    EDEVSTS ScanBeginOfOther(EDBID_FIRMWARE a_part); // it only has to know
+    EDEVSTS GetOutput(EDBID_FIRMWARE a_part, std::string* a_report);
+    EDEVSTS ImageEnd(EDBID_FIRMWARE a_part, const std::string& a_file);
+    EDEVSTS ScanEnd(EDBID_FIRMWARE a_part, bool a_isForced);
+    int IsFeederLoaded(); // a value of DB_ID_FEEDERLOADED
+
+    // Single settings.
+    EDEVSTS GetConfig(EDBID_FIRMWARE a_part, EDBID a_id);
+    EDEVSTS SetConfig(EDBID_FIRMWARE a_part, EDBID a_id);
+    EDEVSTS GetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
+    EDEVSTS SetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
+    EDEVSTS GetSerialNumber(EDBID_FIRMWARE a_part);
+    EDEVSTS SetSerialNumber(EDBID_FIRMWARE a_part);
+    EDEVSTS MessageRelay(EDBID_FIRMWARE a_part, const std::string& a_messages);
+    EDEVSTS DiagnosticRun(EDBID_FIRMWARE a_part, EDBID a_id); // as the capability says
+
+    bool HasFlatbed() const; // beside the feeder, as far as the model's configuration knows
+    // Devices of some models are asked by their type.
+    bool IsAskedByType() const;
+
+private:
+    struct Library {
+        std::atomic<bool> isLoaded = false;
+        std::atomic<bool> isOpen = false;
+        std::atomic<bool> hasSession = false;
+        OsMutex lock; // from a task until its reply is copied
+        COsFile file OS_GUARDED_BY(lock);
+        const char* (*entry)(const char*)OS_GUARDED_BY(lock) = nullptr;
+    };
+
+    EDEVSTS LoadFile(Library* a_library, const std::string& a_folder, bool a_isOnlyNew);
+    EDEVSTS ToAll(const char* a_command, const char* a_undo, const Elements& a_elements = {});
+    void ToAllBackwards(const char* a_command);
+    EDEVSTS SendValue(EDBID_FIRMWARE a_part, const char* a_command, EDBID a_id);
+    static void WriteValue(CDbDatum* a_datum);
+    EDEVSTS AskByType(EDBID_FIRMWARE a_part, const char* a_command);
+
+    CDatabase& m_database;
+    CDevEvents& m_events;
+    std::array<Library, 3> m_libraries; // by EDBID_FIRMWARE
+    std::atomic<int> m_taskId = 0;
+    std::atomic<int> m_locks = 0;
+    std::atomic<bool> m_isLockAllowed = false;
+    std::atomic<bool> m_hasResource = false;
+    std::atomic<bool> m_isScanning = false;
+    std::atomic<bool> m_isWatching = false; // whether a scan meets trouble
+    std::atomic<bool> m_hasTrouble = false;
+};

@@ -1,0 +1,214 @@
+// The opening of a device, and its session.
+
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cdbversion.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevevents.h"
+#include "os/base/os_coslog.h"
+#include "os/base/os_costime.h"
+#include "os/base/text/os_strgive.h"
+#include "os/document/os_cosxmltask.h"
+
+static std::string TextOf(CDatabase& a_database, const char* a_key,
+                          EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON)
+{
+    return a_database.ConfigExists(a_key, a_target)
+               ? OsStrOr(a_database.ConfigGetString(a_key, a_target))
+               : "";
+}
+
+static void AddKnown(COsXmlTask* a_task, const char* a_element, const std::string& a_value)
+{
+    if (!a_value.empty()) {
+        a_task->AddArgumentCheck(a_element, a_value.c_str());
+    }
+}
+
+// What the caller chose of a scanner in software.
+static void WriteSimulation(COsXmlTask* a_task, const DbSimulation& a_choice, bool a_isFlatbed)
+{
+    a_task->StartCommand("simulate", 2);
+    a_task->AddArgumentCheck("simulation",
+                             a_choice.simulation.empty() ? "false" : a_choice.simulation.c_str());
+    a_task->AddArgumentCheck("simmodel", (a_isFlatbed ? a_choice.flatbed : a_choice.model).c_str());
+    if (!a_isFlatbed) {
+        a_task->AddArgumentCheck("simflatbed", a_choice.flatbed.c_str());
+    }
+    for (const DbSimulation::Inquiry& flag : a_choice.inquiries) {
+        a_task->StartCommand("simflag", 3);
+        a_task->AddArgumentCheck("id", flag.id.c_str());
+        a_task->AddArgumentCheck("value", flag.value.c_str());
+        a_task->AddArgumentCheck("text", flag.text.c_str());
+        a_task->FinalizeCommand("simflag");
+    }
+    a_task->FinalizeCommand("simulate");
+}
+
+EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone)
+{
+    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
+    const std::string& images = m_database.GetDebugSettings()->imagesFromScanner;
+    const EDEVSTS status = Do(a_part, "interfaceopen", [&](COsXmlTask& a_task) {
+        AddKnown(&a_task, "callername", TextOf(m_database, "callername"));
+        AddKnown(&a_task, "versioncallername", m_database.GetDbVersion()->GetVersionCaller());
+        if (!isFlatbed || a_isAlone) {
+            const std::string file = TextOf(m_database, "devicefilename");
+            if (!file.empty()) {
+                a_task.AddArgumentSafe("devicefilename", file.c_str());
+            }
+        }
+        a_task.StartCommand("debug", 2);
+        a_task.AddArgumentCheck("imagesfromscanner", images.empty() ? "off" : images.c_str());
+        a_task.FinalizeCommand("debug");
+        WriteSimulation(&a_task, *m_database.GetSimulation(), isFlatbed);
+    });
+    m_libraries[a_part].isOpen = status == DEV_STS_SUCCESS;
+    return status;
+}
+
+// The main device is told which flatbed stands beside it.
+static void WriteFlatbed(COsXmlTask* a_task, CDatabase& a_database)
+{
+    const std::string model = TextOf(a_database, "model", DB_CONFIGTARGET_FLATBED);
+    if (model.empty() || !a_database.ConfigExists("devicetypeflatbed", DB_CONFIGTARGET_COMMON) ||
+        !a_database.ConfigExists("devicefilenameflatbed", DB_CONFIGTARGET_COMMON)) {
+        return;
+    }
+    a_task->StartCommand("resource", 2);
+    a_task->AddArgumentCheck("model", model.c_str());
+    a_task->AddArgumentCheck("devicetype", TextOf(a_database, "devicetypeflatbed").c_str());
+    a_task->AddArgumentSafe("devicefilename", TextOf(a_database, "devicefilenameflatbed").c_str());
+    a_task->FinalizeCommand("resource");
+}
+
+// A library keeps its session while the driver's ends, so it may have one still.
+EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
+{
+    SessionEnd(a_part);
+    std::ignore = m_database.SetCurrentLongFromId(DB_ID_FIRMWARE, a_part);
+    const bool isMonitored =
+        m_database.ConfigExists("monitorbuttonevents", DB_CONFIGTARGET_COMMON) &&
+        m_database.GetSimulation()->simulation != "true";
+    const char* const mode = m_database.ConfigEnumGetFirst("eolmode", DB_CONFIGTARGET_COMMON);
+    const EDEVSTS status = Do(a_part, "sessionbegin", [&](COsXmlTask& a_task) {
+        a_task.AddArgument("monitorbuttonevents", isMonitored ? "true" : "false");
+        a_task.AddArgument("eolmode", OsStrOr(mode, "none"));
+        a_task.AddArgument("language", m_database.ConfigUseLanguage(true, a_part));
+        if (a_part == DB_ID_FIRMWARE_ENUM_ADF) {
+            WriteFlatbed(&a_task, m_database);
+        }
+    });
+    m_libraries[a_part].hasSession = status == DEV_STS_SUCCESS || status == DEV_STS_NOTCOMPLETE;
+    if (status == DEV_STS_SUCCESS) {
+        return CompleteOpen(a_part);
+    }
+    if (status == DEV_STS_NOTCOMPLETE) {
+        m_events.SetAwaited(a_part);
+        const EDEVSTS result =
+            RegisterCallback(a_part, "connectionchange",
+                             a_part == DB_ID_FIRMWARE_ENUM_FLATBED ? CDevEvents::OnConnectionFlatbed
+                                                                   : CDevEvents::OnConnectionAdf,
+                             &m_events);
+        return result == DEV_STS_SUCCESS ? status : result;
+    }
+    if (status != DEV_STS_BUSY && status != DEV_STS_NOTOWNER) {
+        OS_LOG_ERROR("Report status failed from <sessionbegin>...%d", status);
+    }
+    return status;
+}
+
+void CDevDevice::SessionEnd(EDBID_FIRMWARE a_part)
+{
+    if (m_libraries[a_part].hasSession.exchange(false)) {
+        std::ignore = Do(a_part, "sessionend"); // it is over in any case
+    }
+}
+
+void CDevDevice::NotifyOnline(EDBID_FIRMWARE a_part, bool a_isOnline)
+{
+    const std::string file = TextOf(m_database, "devicefilename");
+    std::ignore = Do(a_part, "notifydevicestatus", [&](COsXmlTask& a_task) { // it will call back
+        a_task.AddArgument("deviceonline", a_isOnline ? "true" : "false");
+        if (a_part == DB_ID_FIRMWARE_ENUM_ADF && !file.empty()) {
+            a_task.AddArgumentSafe("devicefilename", file.c_str());
+        }
+    });
+}
+
+EDEVSTS CDevDevice::RegisterCallback(EDBID_FIRMWARE a_part, const char* a_name,
+                                     Procedure a_procedure, void* a_argument)
+{
+    return Do(a_part, "registercallback", [&](COsXmlTask& a_task) {
+        a_task.AddArgument("callbackname", a_name);
+        a_task.AddArgumentHexPtr("functionptr", reinterpret_cast<const void*>(a_procedure));
+        a_task.AddArgumentHexPtr("userargumentptr", a_argument);
+    });
+}
+
+// What the feeder can do depends on the flatbed beside it.
+static void WaitForFlatbed(CDevEvents& a_events)
+{
+    constexpr int step = 20;
+    constexpr int longest = 10'000;
+    OS_LOG_DEBUG("CompleteOpen: adf is waiting for the flatbed...");
+    int waited = 0;
+    while (!a_events.IsConnected(DB_ID_FIRMWARE_ENUM_FLATBED) && waited < longest) {
+        COsTime::Sleep(step);
+        waited += step;
+    }
+    OS_LOG_DEBUG("CompleteOpen: adf is done waiting for the flatbed...%d", waited);
+}
+
+// The first session finds out what the device can do.
+EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
+{
+    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
+    if (!isFlatbed && HasFlatbed()) {
+        WaitForFlatbed(m_events);
+    }
+    std::ignore = m_database.SetCurrentLongFromId(DB_ID_FIRMWARE, a_part);
+    m_events.SetConnected(a_part, true);
+
+    struct Step {
+        const char* name;
+        std::function<EDEVSTS()> take;
+    };
+    const Step steps[] = {
+        {"getversionuser", [&] { return Do(a_part, "getversionuser"); }},
+        {"querysupport", [&] { return Do(a_part, "querysupport"); }},
+        {"registercallback",
+         [&] {
+             return RegisterCallback(a_part, "connectionchange",
+                                     isFlatbed ? CDevEvents::OnConnectionFlatbed
+                                               : CDevEvents::OnConnectionAdf,
+                                     &m_events);
+         }},
+        {"registercallback",
+         [&] {
+             return isFlatbed
+                        ? DEV_STS_SUCCESS
+                        : RegisterCallback(a_part, "pnpchange", CDevEvents::OnPnpChange, &m_events);
+         }},
+    };
+    for (const Step& step : steps) {
+        if (const EDEVSTS status = step.take(); status != DEV_STS_SUCCESS) {
+            OS_LOG_ERROR("CompleteOpen: exiting, Report status failed from <%s>...%d", step.name,
+                         status);
+            return status;
+        }
+    }
+    const bool isComplete =
+        !(IsLoaded(DB_ID_FIRMWARE_ENUM_ADF) && IsLoaded(DB_ID_FIRMWARE_ENUM_FLATBED)) ||
+        (m_events.IsConnected(DB_ID_FIRMWARE_ENUM_ADF) &&
+         m_events.IsConnected(DB_ID_FIRMWARE_ENUM_FLATBED));
+    if (isComplete && !m_database.ConfigProcessReportInquiry(nullptr, m_events.IsOnline())) {
+        OS_LOG_SEVERE("CompleteOpen: exiting, ConfigProcessReportInquiry failed...");
+        return DEV_STS_FAIL;
+    }
+    if (!m_database.ConfigEnumExists("flatbedtype", "velbrook", DB_CONFIGTARGET_COMMON) &&
+        !(HasFlatbed() && TextOf(m_database, "model", DB_CONFIGTARGET_FLATBED) == "Velbrook")) {
+        OS_LOG_DEBUG("Velbrook Flatbed Not Detected");
+        std::ignore = m_database.FilterProfilesByType("velbrook"); // there may be none
+    }
+    return DEV_STS_SUCCESS;
+}

@@ -1,0 +1,223 @@
+// The tasks of a scan, and those about single settings.
+
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cdbstring.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dp_cdispatch.h"
+#include "os/base/os_coslog.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/document/os_xmlelement.h"
+
+// ---- A scan
+
+EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE a_part, int a_images)
+{
+    const std::string messages = m_database.GetData(true);
+    const EDEVSTS status = Do(a_part, "scanbegin", [&](COsXmlTask& a_task) {
+        a_task.AddArgument("imagebuffercount", a_images);
+        if (!messages.empty()) {
+            a_task.AddPassThrough(messages.c_str(), messages.size(), 0);
+        }
+    });
+    if (status == DEV_STS_SUCCESS || status == DEV_STS_LAMPSWARMINGUP) {
+        m_isWatching = true;
+        m_hasTrouble = false;
+        m_isScanning = true;
+    }
+    return status;
+}
+
+EDEVSTS CDevDevice::ScanBeginOfOther(EDBID_FIRMWARE a_part)
+{
+    std::ignore = Do(a_part, "scanbegin", [](COsXmlTask& a_task) {
+        a_task.AddArgument("imagebuffercount", 1);
+        a_task.AddArgument("notificationonly", "true");
+    });
+    m_isWatching = true;
+    m_hasTrouble = false;
+    return DEV_STS_SUCCESS;
+}
+
+// The report of an image is handed on as it is.
+EDEVSTS CDevDevice::GetOutput(EDBID_FIRMWARE a_part, std::string* a_report)
+{
+    COsXmlTask task(nullptr, 0);
+    task.StartTask(0, 0, nullptr);
+    task.StartCommand("getoutput", 1);
+    task.FinalizeCommand("getoutput");
+    task.FinalizeTask();
+    const std::string text = ScannerEntry(a_part, &task);
+    const OsXmlReply reply(text);
+    a_report->assign(reply.body);
+    const EDEVSTS status = text.empty() ? DEV_STS_FAIL : CDispatch::StatusOf(reply.status);
+    const bool isExpected = status == DEV_STS_SUCCESS || status == DEV_STS_BUSY ||
+                            status == DEV_STS_LAMPSWARMINGUP ||
+                            status == DEV_STS_NOIMAGEAVAILABLE || status == DEV_STS_NOTOWNER;
+    m_hasTrouble = m_hasTrouble || (m_isWatching && !isExpected);
+    return status;
+}
+
+EDEVSTS CDevDevice::ImageEnd(EDBID_FIRMWARE a_part, const std::string& a_file)
+{
+    return a_file.empty() ? DEV_STS_SUCCESS : Do(a_part, "imageend", [&](COsXmlTask& a_task) {
+        a_task.AddArgumentSafe("imagefilename", a_file.c_str());
+    });
+}
+
+EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE a_part, bool a_isForced)
+{
+    const bool wasWatching = m_isWatching.exchange(false) || m_hasTrouble.exchange(false);
+    const bool wasScanning = m_isScanning;
+    if (!wasWatching && !wasScanning) {
+        return DEV_STS_SUCCESS;
+    }
+    if (wasScanning || a_isForced) {
+        m_isScanning = false;
+        m_database.SetData(nullptr, false);
+    }
+    return Do(a_part, "scanend");
+}
+
+// While a scan runs, its own images tell.
+int CDevDevice::IsFeederLoaded()
+{
+    if (!m_database.ConfigExists("paperdetectable", DB_CONFIGTARGET_COMMON)) {
+        OS_LOG_DEBUG("IsFeederLoaded (nosensor): 1");
+        return DB_ID_FEEDERLOADED_ENUM_TRUE;
+    }
+    if (m_isWatching) {
+        OS_LOG_DEBUG("IsFeederLoaded (scanning): %d", !m_hasTrouble);
+        return m_hasTrouble ? DB_ID_FEEDERLOADED_ENUM_FALSE : DB_ID_FEEDERLOADED_ENUM_TRUE;
+    }
+    const EDEVSTS status = GetConfig(DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FEEDERLOADED);
+    CDbDatum* const datum = m_database.Find(DB_ID_FEEDERLOADED);
+    if (status != DEV_STS_SUCCESS || datum == nullptr) {
+        OS_LOG_ERROR("CDevDevice::GetConfig failed...%d", status);
+        return DB_ID_FEEDERLOADED_ENUM_TRUE;
+    }
+    const int value = m_database.GetCurrentLongNoCallback(datum);
+    OS_LOG_DEBUG("IsFeederLoaded (fromscanner): %d", value);
+    return value;
+}
+
+EDEVSTS CDevDevice::MessageRelay(EDBID_FIRMWARE a_part, const std::string& a_messages)
+{
+    m_database.SetData(nullptr, false); // for the answer
+    return Do(a_part, "messagerelay", [&](COsXmlTask& a_task) {
+        if (!a_messages.empty()) {
+            a_task.AddPassThrough(a_messages.c_str(), a_messages.size(), 0);
+        }
+    });
+}
+
+// ---- Settings
+
+EDEVSTS CDevDevice::GetConfig(EDBID_FIRMWARE a_part, EDBID a_id)
+{
+    const DbLookup2* const lookup = m_database.LookupEdbid(a_id);
+    if (lookup == nullptr) {
+        OS_LOG_ERROR("Unrecognized a_edbid...%d", a_id);
+        return DEV_STS_FAIL;
+    }
+    return Do(a_part, "getconfig", "id", lookup->lexicon);
+}
+
+// A capability writes its value itself, into the set-up document of this thread.
+EDEVSTS CDevDevice::SendValue(EDBID_FIRMWARE a_part, const char* a_command, EDBID a_id)
+{
+    CDbDatum* const datum = m_database.Find(a_id);
+    if (datum == nullptr) {
+        OS_LOG_SEVERE("Unrecognized a_edbid...%d", a_id);
+        return DEV_STS_FAIL;
+    }
+    COsXmlTask* const task = m_database.GetDbMakeXml();
+    const bool isByType = std::string_view(a_command) != "setconfig";
+    task->StartTask(0, 0, nullptr);
+    if (isByType) {
+        task->StartCommand("passthroughtesselin", 1);
+    }
+    task->StartCommand(a_command, isByType ? 2 : 1);
+    if (isByType) {
+        task->AddArgument("devicetype", m_database.GetCurrentDeviceType().c_str());
+    }
+    const size_t size = task->Size();
+    WriteValue(datum);
+    const bool isWritten = task->Size() != size;
+    task->FinalizeCommand(a_command);
+    if (isByType) {
+        task->FinalizeCommand("passthroughtesselin");
+    }
+    task->FinalizeTask();
+    if (!isWritten || task->IsError(true)) {
+        OS_LOG_SEVERE("Failed to add lexicon id and value to XML task");
+        return DEV_STS_FAIL;
+    }
+    return Dispatch(a_part, ScannerEntry(a_part, task));
+}
+
+void CDevDevice::WriteValue(CDbDatum* a_datum)
+{
+    constexpr EDBDEVICEDATA devices = DB_DEVICEDATA_FWADFFLATBED;
+    const OsGuard guard(g_dbLock);
+    if (a_datum->GetDataType() == DB_DATATYPE_STRING) {
+        static_cast<CDbString&>(a_datum->Twin())
+            .MakeXml(a_datum->GetCurrentStringNoCallback(), devices);
+    } else {
+        a_datum->Twin().MakeXml(a_datum->GetCurrentLongNoCallback(), devices);
+    }
+}
+
+EDEVSTS CDevDevice::SetConfig(EDBID_FIRMWARE a_part, EDBID a_id)
+{
+    const bool isFlatbed = a_id == DB_ID_PAPERSOURCE ? m_database.NeedScanFromFlatbed(false)
+                                                     : a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
+    return SendValue(isFlatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF, "setconfig",
+                     a_id);
+}
+
+EDEVSTS CDevDevice::GetMeter(EDBID_FIRMWARE a_part, EDBID a_id)
+{
+    return IsAskedByType() ? AskByType(a_part, "getmeter") : GetConfig(a_part, a_id);
+}
+
+EDEVSTS CDevDevice::SetMeter(EDBID_FIRMWARE a_part, EDBID a_id)
+{
+    return IsAskedByType() ? SendValue(a_part, "setmeter", a_id) : SetConfig(a_part, a_id);
+}
+
+EDEVSTS CDevDevice::GetSerialNumber(EDBID_FIRMWARE a_part)
+{
+    return IsAskedByType() ? AskByType(a_part, "getserialnumber")
+                           : GetConfig(a_part, DB_ID_SERIALNUMBER);
+}
+
+EDEVSTS CDevDevice::SetSerialNumber(EDBID_FIRMWARE a_part)
+{
+    return IsAskedByType() ? SendValue(a_part, "setserialnumber", DB_ID_SERIALNUMBER)
+                           : SetConfig(a_part, DB_ID_SERIALNUMBER);
+}
+
+EDEVSTS CDevDevice::AskByType(EDBID_FIRMWARE a_part, const char* a_command)
+{
+    return PassThrough(a_part, a_command, [&](COsXmlTask& a_task) {
+        a_task.AddArgument("devicetype", m_database.GetCurrentDeviceType().c_str());
+    });
+}
+
+EDEVSTS CDevDevice::DiagnosticRun(EDBID_FIRMWARE a_part, EDBID a_id)
+{
+    CDbDatum* const datum = m_database.Find(a_id);
+    DbLookup2* const lookup = m_database.LookupGet(datum);
+    const DbLookupEnum* const value =
+        lookup == nullptr ? nullptr
+                          : m_database.LookupDbEnum(lookup, m_database.GetCurrentLong(datum));
+    if (value == nullptr) {
+        OS_LOG_ERROR("Unable to lookup for the lexicon enum a_edbid...%d", a_id);
+        return DEV_STS_FAIL;
+    }
+    return Do(a_part, "diagnosticrun", [&](COsXmlTask& a_task) {
+        a_task.AddArgument("diagnostictype", lookup->lexicon);
+        a_task.AddArgument("diagnosticvalue", value->lexicon);
+    });
+}

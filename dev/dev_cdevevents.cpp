@@ -1,0 +1,288 @@
+// The driver's events, and the calls of device libraries.
+
+#include "dev/dev_cdevevents.h"
+
+#include <algorithm>
+
+#include "os/base/os_coslog.h"
+#include "os/base/os_costime.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/document/os_xmlelement.h"
+
+namespace {
+
+struct EventName {
+    const char* name;
+    const char* word; // in the report
+};
+constexpr EventName g_names[] = {
+    {"DEV_EVENT_UNDEFINED", ""},
+    {"DEV_EVENT_DEVICEBUTTON", "devicebutton"},
+    {"DEV_EVENT_DEVICEOFFLINE", "deviceoffline"},
+    {"DEV_EVENT_DEVICEONLINE", "deviceonline"},
+    {"DEV_EVENT_IMAGEAVAILABLE", "imageavailable"},
+    {"DEV_EVENT_LAMPSWARMING", "lampswarming"},
+    {"DEV_EVENT_MULTIFEED", "multifeed"},
+    {"DEV_EVENT_OPENCOMPLETE", "opencomplete"},
+    {"DEV_EVENT_PAPERJAM", "paperjam"},
+    {"DEV_EVENT_UIBUTTON", "uibutton"},
+    {"DEV_EVENT_IDMODIFIED", "idmodified"},
+    {"DEV_EVENT_PNPCHANGE", "pnpchange"},
+};
+static_assert(std::size(g_names) == DEV_EVENT_LAST);
+
+} // namespace
+
+CDevEvents::CDevEvents(std::function<void()> a_scan, std::function<void()> a_flatbed)
+    : m_wakeScan(std::move(a_scan)), m_scanFromFlatbed(std::move(a_flatbed))
+{
+}
+
+// An opening that is repeated keeps the name: the front end already waits for it.
+EOSSTS CDevEvents::Open()
+{
+    const OsGuard guard(m_lock);
+    if (!m_name.empty()) {
+        return OS_STS_SUCCESS;
+    }
+    const std::string name = std::string("DriverEvent_") + OsTimeNowUtc().text;
+    const EOSSTS status = m_bell.SimpleEventOpen(name.c_str(), true);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("EventCreate failed...<%s>", name.c_str());
+        return status;
+    }
+    m_name = name;
+    return OS_STS_SUCCESS;
+}
+
+std::string CDevEvents::GetName()
+{
+    const OsGuard guard(m_lock);
+    return m_name;
+}
+
+bool CDevEvents::IsWanted(EDEVEVENT a_event)
+{
+    const bool isPersons = a_event == DEV_EVENT_DEVICEBUTTON ||
+                           a_event == DEV_EVENT_DEVICEOFFLINE ||
+                           a_event == DEV_EVENT_DEVICEONLINE || a_event == DEV_EVENT_UIBUTTON;
+    if (m_isSkipping && !isPersons) {
+        return false;
+    }
+    if (a_event != DEV_EVENT_IMAGEAVAILABLE) {
+        return true;
+    }
+    const bool isAllowed = m_isAllowingImages;
+    m_hasToldImage = m_hasToldImage || isAllowed;
+    return isAllowed;
+}
+
+void CDevEvents::Set(EDEVEVENT a_event, std::string_view a_text)
+{
+    if (a_event == DEV_EVENT_IMAGEAVAILABLE && m_isContinuing && m_scanFromFlatbed) {
+        return m_scanFromFlatbed();
+    }
+    if (a_event <= DEV_EVENT_UNDEFINED || a_event >= DEV_EVENT_LAST ||
+        a_text.size() > ms_longestReport) {
+        OS_LOG_SEVERE("callback>>> SetDriverEvent(%u,%zu)", a_event, a_text.size());
+        return;
+    }
+    OS_LOG_DEBUG("callback>>> SetDriverEvent(%s,%.*s)", g_names[a_event].name,
+                 static_cast<int>(a_text.size()), a_text.data());
+    if (!IsWanted(a_event)) {
+        return;
+    }
+    const OsGuard guard(m_lock);
+    if (m_events.size() == ms_most) {
+        OS_LOG_DEBUG("No more empty slot for event %u, so the oldest one goes...", a_event);
+        m_events.pop_front();
+    }
+    m_events.push_back({a_event, std::string(a_text)});
+    Ring();
+}
+
+void CDevEvents::Ring()
+{
+    if (!m_name.empty()) {
+        std::ignore = m_bell.SimpleEventSet(); // who polls gets the event, too
+    }
+}
+
+// What doesn't fit into one report waits for the next.
+void CDevEvents::Report(COsXmlTask* a_reply)
+{
+    const OsGuard guard(m_lock);
+    if (m_events.empty()) {
+        OS_LOG_DEBUG("No event in the queue");
+        a_reply->StartTask(0, 0, "fail");
+        a_reply->FinalizeTask();
+        return;
+    }
+    const bool isLost =
+        std::ranges::find(m_events, DEV_EVENT_DEVICEOFFLINE, &Event::event) != m_events.end();
+    const char* const folder = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    bool isComplete = false;
+    a_reply->StartTask(0, 0, "success");
+    a_reply->StartCommand("reporteventlist", 1);
+    for (size_t size = 0; !m_events.empty(); m_events.pop_front()) {
+        const auto& [event, text] = m_events.front();
+        size += text.size();
+        if (size > ms_longestReport) {
+            Ring(); // there is more
+            break;
+        }
+        if (event == DEV_EVENT_IMAGEAVAILABLE && isLost) {
+            continue; // nobody can fetch it
+        }
+        const bool isList = event == DEV_EVENT_PNPCHANGE;
+        a_reply->StartCommand("eventitem", 2);
+        a_reply->AddArgument("event", g_names[event].word);
+        a_reply->AddArgument("folder", folder);
+        a_reply->AddArgumentCheck("value", isList ? "" : text.c_str());
+        if (isList) {
+            a_reply->AddPassThrough(text.c_str(), text.size(), 0);
+        }
+        a_reply->FinalizeCommand("eventitem");
+        isComplete = isComplete || event == DEV_EVENT_OPENCOMPLETE;
+    }
+    a_reply->FinalizeCommand("reporteventlist");
+    if (isComplete) {
+        a_reply->AddPassThrough(m_inquiry.c_str(), m_inquiry.size(), 0);
+    }
+    a_reply->FinalizeTask();
+}
+
+void CDevEvents::SetInquiry(std::string a_xml)
+{
+    const OsGuard guard(m_lock);
+    m_inquiry = std::move(a_xml);
+}
+
+std::string CDevEvents::GetInquiry()
+{
+    const OsGuard guard(m_lock);
+    return m_inquiry;
+}
+
+// ---- Cables
+
+void CDevEvents::SetLoaded(EDBID_FIRMWARE a_part, bool a_isLoaded)
+{
+    const OsGuard guard(m_lock);
+    m_parts[a_part] = {a_isLoaded, Cable::UNKNOWN};
+}
+
+// The main device decides, and a flatbed beside it must be there too. A flatbed alone is watched by
+// nobody.
+bool CDevEvents::IsOnlineNow() const
+{
+    const Part& feeder = m_parts[DB_ID_FIRMWARE_ENUM_ADF];
+    const Part& flatbed = m_parts[DB_ID_FIRMWARE_ENUM_FLATBED];
+    return !feeder.isLoaded ||
+           (feeder.cable != Cable::LOST && (!flatbed.isLoaded || flatbed.cable != Cable::LOST));
+}
+
+void CDevEvents::SetConnected(EDBID_FIRMWARE a_part, bool a_isConnected)
+{
+    bool wasOnline = false;
+    bool isOnline = false;
+    {
+        const OsGuard guard(m_lock);
+        wasOnline = IsOnlineNow();
+        m_parts[a_part].cable = a_isConnected ? Cable::CONNECTED : Cable::LOST;
+        isOnline = IsOnlineNow();
+    }
+    if (wasOnline != isOnline) {
+        m_wakeScan(); // which ends a scan whose scanner has gone
+        Set(isOnline ? DEV_EVENT_DEVICEONLINE : DEV_EVENT_DEVICEOFFLINE);
+    }
+}
+
+void CDevEvents::SetAwaited(EDBID_FIRMWARE a_part)
+{
+    const OsGuard guard(m_lock);
+    m_parts[a_part].cable = Cable::LOST;
+}
+
+bool CDevEvents::IsConnected(EDBID_FIRMWARE a_part)
+{
+    const OsGuard guard(m_lock);
+    return m_parts[a_part].cable == Cable::CONNECTED;
+}
+
+bool CDevEvents::IsOnline()
+{
+    const OsGuard guard(m_lock);
+    return IsOnlineNow();
+}
+
+DevNews CDevEvents::TakeNews()
+{
+    const OsGuard guard(m_lock);
+    return std::exchange(m_news, {});
+}
+
+// ---- Calls of device libraries, on threads of theirs
+
+static CDevEvents* EventsOf(void* a_text, const char* a_name)
+{
+    return static_cast<CDevEvents*>(OsXmlCallbackObject(static_cast<const char*>(a_text), a_name));
+}
+
+static void SetCable(void* a_text, EDBID_FIRMWARE a_part)
+{
+    if (CDevEvents* const events = EventsOf(a_text, "connectionchange")) {
+        const std::string state = OsXmlElement(static_cast<const char*>(a_text), "deviceonline");
+        events->SetConnected(a_part, state == "true");
+    }
+}
+
+void CDevEvents::OnConnectionAdf(void* a_text, void*)
+{
+    if (CDevEvents* const events = EventsOf(a_text, "connectionchange")) {
+        std::string wire = OsXmlElement(static_cast<const char*>(a_text), "wire");
+        const OsGuard guard(events->m_lock);
+        if (!wire.empty()) {
+            events->m_news.wire = std::move(wire);
+        }
+    }
+    SetCable(a_text, DB_ID_FIRMWARE_ENUM_ADF);
+}
+
+void CDevEvents::OnConnectionFlatbed(void* a_text, void*)
+{
+    SetCable(a_text, DB_ID_FIRMWARE_ENUM_FLATBED);
+}
+
+void CDevEvents::OnPnpChange(void* a_text, void*)
+{
+    CDevEvents* const events = EventsOf(a_text, "pnpchange");
+    if (events == nullptr) {
+        return;
+    }
+    const OsGuard guard(events->m_lock);
+    std::vector<std::string>& lists = events->m_news.lists;
+    if (lists.size() == ms_most) {
+        lists.erase(lists.begin());
+    }
+    lists.emplace_back(static_cast<const char*>(a_text));
+    events->Ring(); // the front end asks, and the driver looks
+}
+
+void CDevEvents::OnImageAvailable(void* a_text, void*)
+{
+    if (CDevEvents* const events = EventsOf(a_text, "imageavailable")) {
+        events->m_wakeScan();
+    }
+}
+
+void CDevEvents::OnButton(void* a_text, void*)
+{
+    if (CDevEvents* const events = EventsOf(a_text, "buttonevent")) {
+        const std::string button = OsXmlElement(static_cast<const char*>(a_text), "button");
+        if (!button.empty()) {
+            events->Set(DEV_EVENT_DEVICEBUTTON, button);
+        }
+    }
+}

@@ -1,0 +1,299 @@
+// Opening a device, and its sessions.
+
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cfgtags.h"
+#include "dev/dev_capabilities.h"
+#include "dev/dev_cdev.h"
+#include "dev/dev_cdevdata.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_messages.h"
+#include "dev/dev_reportinquiry.h"
+#include "dev/dp_cdispatch.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
+
+static constexpr EDBID_FIRMWARE s_feeder = DB_ID_FIRMWARE_ENUM_ADF;
+static constexpr EDBID_FIRMWARE s_flatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
+
+// ---- The libraries
+
+// Drivers of the system's own interfaces scan with one device, or leave it to a library of the
+// system: then there is nothing to open here.
+bool CDev::ChooseDevice()
+{
+    m_main = s_feeder;
+    m_isOnlyRegistered = false;
+    if (m_kind == DEV_DRIVER_CALLER) {
+        return true;
+    }
+    const char* const folder = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
+    const std::string library = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
+                                folder + "/oslib/" +
+                                m_database.GetCurrentStringFromId(DB_ID_DEVICEDLL);
+    const bool isFlatbed = m_database.GetDefaultLongFromId(DB_ID_FIRMWARE) == s_flatbed;
+    if (COsFile::SharedLibraryExists(library.c_str())) {
+        m_isOnlyRegistered = isFlatbed;
+    } else if (isFlatbed) {
+        m_database.ConfigSetString("modeldirectoryflatbed", folder, DB_CONFIGTARGET_COMMON);
+        m_main = s_flatbed;
+    }
+    return !m_isOnlyRegistered;
+}
+
+EDEVSTS CDev::OpenPart(EDBID_FIRMWARE a_part)
+{
+    EDEVSTS status = m_device->Load(a_part);
+    if (status != DEV_STS_SUCCESS) {
+        OS_LOG_ERROR("Failed to load library %d...%d", a_part, status);
+        return status;
+    }
+    status = m_device->InterfaceOpen(a_part, m_main == s_flatbed);
+    if (status != DEV_STS_SUCCESS) {
+        OS_LOG_ERROR("Failed to open interface %d...%d", a_part, status);
+        ClosePart(a_part);
+    }
+    return status;
+}
+
+void CDev::ClosePart(EDBID_FIRMWARE a_part)
+{
+    m_data->DestroyOnlineFile(a_part);
+    m_device->Unload(a_part);
+}
+
+// Everything else takes the key for a flatbed that works.
+void CDev::DropFlatbed()
+{
+    ClosePart(s_flatbed);
+    m_database.ConfigDelete("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
+}
+
+EDEVSTS CDev::InterfaceOpen(EDEVDRIVER a_kind)
+{
+    m_kind = a_kind;
+    if (!ChooseDevice()) {
+        OS_LOG_DEBUG("Skip loading firmware");
+        return DEV_STS_SUCCESS;
+    }
+    const EDEVSTS status = OpenPart(m_main);
+    if (status != DEV_STS_SUCCESS) {
+        return status;
+    }
+    if (m_main == s_feeder && m_device->HasFlatbed() && OpenPart(s_flatbed) != DEV_STS_SUCCESS) {
+        OS_LOG_ERROR("***Running without flatbed...");
+        DropFlatbed();
+    }
+    return m_events->Open() == OS_STS_SUCCESS ? DEV_STS_SUCCESS : DEV_STS_FAIL;
+}
+
+void CDev::InterfaceClose()
+{
+    m_isIncomplete = false;
+    ClosePart(s_flatbed);
+    ClosePart(s_feeder);
+}
+
+// ---- A session
+
+// Another program may have the scanner.
+EDEVSTS CDev::LockForSession()
+{
+    long retries = COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_OPEN_TIMEOUT, 0);
+    EDEVSTS status = m_device->ResourceLock();
+    while (status == DEV_STS_BUSY && retries-- > 0) {
+        status = m_device->ResourceLock();
+    }
+    if (status != DEV_STS_SUCCESS) {
+        OS_LOG_DEBUG("ResourceLock failed (busy, or probably no device)...%d", status);
+    }
+    return status == DEV_STS_SUCCESS || status == DEV_STS_BUSY ? status : DEV_STS_FAIL;
+}
+
+// The flatbed goes first, since the feeder has to know of it. The feeder works without one.
+EDEVSTS CDev::BeginSessions()
+{
+    const auto hasBegun = [](EDEVSTS a_status) {
+        return a_status == DEV_STS_SUCCESS || a_status == DEV_STS_NOTCOMPLETE;
+    };
+    if (m_main == s_feeder && m_device->IsLoaded(s_flatbed)) {
+        const EDEVSTS status = m_device->SessionBegin(s_flatbed);
+        if (!hasBegun(status)) {
+            OS_LOG_ERROR("SessionBegin failed for the flatbed...%d", status);
+            DropFlatbed();
+        }
+    }
+    const EDEVSTS status = m_device->SessionBegin(m_main);
+    if (!hasBegun(status)) {
+        OS_LOG_ERROR("Failed to begin session %d...%d", m_main, status);
+    }
+    return status;
+}
+
+// A session that failed has closed the device; the next one opens it again.
+EDEVSTS CDev::SessionBegin(DevMessageProc a_messages)
+{
+    m_messages->Register(a_messages);
+    if (m_isOnlyRegistered) {
+        return DEV_STS_SUCCESS; // the transport will register the device here
+    }
+    if (!m_device->IsLoaded(m_main)) {
+        if (const EDEVSTS status = InterfaceOpen(m_kind); status != DEV_STS_SUCCESS) {
+            return status;
+        }
+    }
+    m_device->SetAllowResourceLock(true);
+    EDEVSTS status = LockForSession();
+    if (status != DEV_STS_SUCCESS) {
+        return status;
+    }
+    m_device->SetAllowResourceLock(false);
+    status = BeginSessions();
+    m_isIncomplete =
+        status == DEV_STS_NOTCOMPLETE || (status == DEV_STS_SUCCESS && !m_events->IsOnline());
+    if (status == DEV_STS_SUCCESS && !m_isIncomplete) {
+        status = CompleteOpen();
+    }
+    m_device->SetAllowResourceLock(true);
+    if (status != DEV_STS_SUCCESS && !m_isIncomplete) {
+        m_device->ResourceUnlockAll();
+    }
+    ApplyNews();
+    return status;
+}
+
+void CDev::SessionEnd()
+{
+    m_isIncomplete = false;
+    m_device->SetAllowResourceLock(true);
+    m_device->ResourceUnlockAll();
+}
+
+void CDev::SessionBounce()
+{
+    CDbDatum* const part = m_database.Find(DB_ID_FIRMWARE);
+    if (part != nullptr && m_database.EnumHasCurrentItem(part, s_feeder)) {
+        std::ignore = m_database.SetCurrentLong(part, s_feeder);
+        std::ignore = m_device->Do(s_feeder, "sessionbounce"); // what follows will tell
+    }
+}
+
+void CDev::ApplyNews()
+{
+    const DevNews news = m_events->TakeNews();
+    if (!news.wire.empty()) {
+        m_database.SetWire(s_feeder, news.wire.c_str());
+    }
+    const bool isOnline = m_events->IsOnline();
+    if (m_isIncomplete && isOnline) {
+        m_isIncomplete = false;
+        if (m_device->CompleteOpen(m_main) == DEV_STS_SUCCESS &&
+            CompleteOpen() == DEV_STS_SUCCESS) {
+            m_events->Set(DEV_EVENT_OPENCOMPLETE);
+        }
+    }
+    const int state = isOnline ? DB_ID_DEVICEONLINE_ENUM_TRUE : DB_ID_DEVICEONLINE_ENUM_FALSE;
+    if (m_database.GetCurrentLongFromId(DB_ID_DEVICEONLINE) != state) {
+        std::ignore = m_database.ForceCurrentLongFromId(DB_ID_DEVICEONLINE, state); // it logs
+    }
+    for (const std::string& list : news.lists) {
+        if (m_driver.pnpChange) {
+            m_driver.pnpChange(list);
+        }
+    }
+}
+
+// ---- Once the device is there
+
+EDEVSTS CDev::RegisterCallbacks()
+{
+    if (!m_database.ConfigEnumExists("papersource", "adf", DB_CONFIGTARGET_COMMON)) {
+        return DEV_STS_SUCCESS;
+    }
+    for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
+        if (!m_device->IsLoaded(part)) {
+            continue;
+        }
+        EDEVSTS status = m_device->RegisterCallback(part, "imageavailable",
+                                                    CDevEvents::OnImageAvailable, m_events.get());
+        if (status == DEV_STS_SUCCESS) {
+            status = m_device->RegisterCallback(part, "buttonevent", CDevEvents::OnButton,
+                                                m_events.get());
+        }
+        if (status != DEV_STS_SUCCESS) {
+            OS_LOG_SEVERE("RegisterCallback failed...%d", status);
+            return status;
+        }
+    }
+    return DEV_STS_SUCCESS;
+}
+
+// The caller's choice, else the usual one, else none.
+void CDev::SelectProfile()
+{
+    const std::string wanted =
+        m_database.ConfigExists("profileitem", DB_CONFIGTARGET_COMMON)
+            ? OsStrOr(m_database.ConfigGetString("profileitem", DB_CONFIGTARGET_COMMON))
+            : "";
+    for (const char* const name : {wanted.c_str(), "Default", static_cast<const char*>(nullptr)}) {
+        if (name != nullptr && *name == '\0') {
+            continue;
+        }
+        if (m_database.ProfileSetCurrent(name) == DB_STS_SUCCESS) {
+            return;
+        }
+        OS_LOG_ERROR("profile: ProfileSetCurrent(%s) failed...", OsStrOr(name, "0"));
+    }
+    if (m_database.ProfileReset(true) != DB_STS_SUCCESS) {
+        OS_LOG_ERROR("profile: ProfileReset failed...");
+    }
+}
+
+EDEVSTS CDev::CompleteOpen()
+{
+    OS_LOG(OS_LOGFLAG_TRACE, ">>> CDevImpl::CompleteOpen()");
+    if (const EDEVSTS status = RegisterCallbacks(); status != DEV_STS_SUCCESS) {
+        return status;
+    }
+    m_capabilities->LoadEcdo();
+    if (m_kind != DEV_DRIVER_STI) {
+        m_database.FixDefaultAll();
+        m_capabilities->Register();
+    }
+    {
+        const DpFromScanner exchange; // the scanner gets them with the next scan
+        SelectProfile();
+    }
+    m_events->SetInquiry(DevMakeReportInquiry(m_database));
+    for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
+        if (m_device->IsLoaded(part)) {
+            m_data->CreateOnlineFile(part, &m_database);
+            m_data->UpdateDeviceXml(part, &m_database, this);
+        }
+    }
+    m_device->SetAllowResourceLock(true);
+    UpdateScanner();
+    // The session's own lock, and one that the device library took with it.
+    if (!m_database.ConfigExists("skipresourceunlock", DB_CONFIGTARGET_COMMON)) {
+        m_device->ResourceUnlock();
+        m_device->ResourceUnlock();
+    }
+    return DEV_STS_SUCCESS;
+}
+
+// Where an installation wants the scanner to have its settings before the first scan.
+void CDev::UpdateScanner()
+{
+    const long wish =
+        COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_UPDATE_SCANNER_ON_OPEN, 0);
+    if ((wish & 1) == 0 || m_device->ResourceLock() != DEV_STS_SUCCESS) {
+        return;
+    }
+    std::ignore = SetAttributes(true, false); // it logs, and the next scan sends them again
+    if (m_device->HasFlatbed()) {
+        std::ignore = SetAttributes(true, true);
+    }
+    m_device->ResourceUnlock();
+}

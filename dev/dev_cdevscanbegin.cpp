@@ -1,0 +1,212 @@
+// The beginning of a scan: what the settings ask for.
+
+#include <algorithm>
+
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cfgtags.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevscan.h"
+#include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
+#include "os/image/os_cosimage.h"
+
+static constexpr EDBBIN s_cameras[] = {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
+                                       DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
+
+// 0 where the model has no such capability.
+static int ValueOf(CDatabase& a_database, EDBID a_id, EDBBIN a_bin = DB_BIN_MACHINE)
+{
+    CDbDatum* const datum = a_database.FindInBin(a_bin, a_id);
+    return datum == nullptr ? 0 : a_database.GetCurrentLong(datum);
+}
+
+CDevScan::CDevScan(const DevParts& a_parts)
+    : m_parts(a_parts), m_feeder(DB_ID_FEEDERLOADED_ENUM_TRUE)
+{
+}
+CDevScan::~CDevScan() = default;
+
+EDEVSTS CDevScan::Begin()
+{
+    CDatabase& database = m_parts.database;
+    for (const char* const count :
+         {"lampwarmuptime", "multifeedcount", "patchcountfront", "patchcountrear"}) {
+        database.ConfigSetNumber(count, 0, DB_CONFIGTARGET_COMMON);
+    }
+    MakePlan();
+
+    // A sheet that the last scan left open counts.
+    m_counts.page += m_counts.pageImage > 1 ? 1 : 0;
+    m_counts.pageImage = 1;
+    m_counts.pageSide = 1;
+    if (m_plan.isPreview || CDatabase::TestDbState(DB_STATE_ECDOLEARNING) ||
+        CDatabase::TestDbState(DB_STATE_COLORLEARNING)) {
+        m_counts = {1, 1, 1, 1};
+    }
+    m_remaining = CountImages();
+    OS_LOG_DEBUG("m_lImagesRemaining=%d", m_remaining.load());
+
+    for (CImgQueue* const queue : {&m_images, &m_delivered, &m_released, &m_inputs}) {
+        queue->ResetAll();
+    }
+    m_undecidedSince = {};
+    m_isStopRequested = false;
+    m_isAwaitingCaller = m_plan.isOnDemand;
+    m_hasImage = false;
+    m_hasDiscardedBlank = false;
+    m_stopReason.store(DEV_STS_CANCEL);
+    m_lastPushed.store(DEV_STS_SUCCESS);
+    m_parts.events.ForgetImages();
+    PrepareSavedImages();
+
+    m_isScanning = true;
+    if (m_thread.Start("ScanThread", OsThreadMethod<&CDevScan::Run>, this) == OS_STS_SUCCESS) {
+        return DEV_STS_SUCCESS;
+    }
+    m_isScanning = false;
+    return DEV_STS_FAIL;
+}
+
+void CDevScan::MakePlan()
+{
+    CDatabase& database = m_parts.database;
+    const auto has = [&](const char* a_key) {
+        return database.ConfigExists(a_key, DB_CONFIGTARGET_COMMON);
+    };
+    Plan plan;
+    plan.isPreview = ValueOf(database, DB_ID_PREVIEWMODE) == DB_ID_PREVIEWMODE_ENUM_TRUE;
+    plan.isPreviewOfLast = plan.isPreview && ValueOf(database, DB_ID_PREVIEWIMAGEACQUIRE) ==
+                                                 DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
+    plan.isOnDemand = ValueOf(database, DB_ID_AUTOSCAN) == DB_ID_AUTOSCAN_ENUM_FALSE;
+    const int toggling = ValueOf(database, DB_ID_TOGGLEPATCH);
+    plan.isToggling = toggling != 0 && toggling != DB_ID_TOGGLEPATCH_ENUM_NONE &&
+                      toggling != DB_ID_TOGGLEPATCH_ENUM_DETECTONLY;
+    plan.isFromFlatbed = database.NeedScanFromFlatbed(false);
+    plan.part = plan.isFromFlatbed && has("modeldirectoryflatbed") ? DB_ID_FIRMWARE_ENUM_FLATBED
+                                                                   : DB_ID_FIRMWARE_ENUM_ADF;
+    database.SetScanSource(plan.isFromFlatbed ? DB_SCANSOURCE_FLATBED : DB_SCANSOURCE_ADF);
+    plan.tellsEndOfSheet = !has("useendofsheet") ||
+                           database.ConfigGetNumber("useendofsheet", DB_CONFIGTARGET_COMMON) != 0;
+    for (const EDBBIN bin : s_cameras) {
+        plan.blank[bin] = {ValueOf(database, DB_ID_BLANKPAGEMODE, bin),
+                           ValueOf(database, DB_ID_BLANKPAGESIZE, bin),
+                           ValueOf(database, DB_ID_BLANKPAGECONTENT, bin)};
+    }
+    m_plan = plan;
+    m_plan.cache = CacheSize();
+}
+
+int CDevScan::CacheSize() const
+{
+    CDatabase& database = m_parts.database;
+    const bool isTwoSided =
+        ValueOf(database, DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+    const bool isLocating =
+        ValueOf(database, DB_ID_FLATBEDMULTIDOCLOCATE) == DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON ||
+        ValueOf(database, DB_ID_SPLITDOCUMENTCOUNT) > DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE;
+    int size = 0;
+    if (m_plan.isFromFlatbed) {
+        size = !isTwoSided && isLocating ? 2 : 1;
+    } else if (m_plan.isOnDemand) {
+        size = isTwoSided ? 2 : 1;
+    } else {
+        size = isTwoSided ? 6 : 3;
+    }
+    OS_LOG_DEBUG("### lCacheSize calculated...%d", size);
+    constexpr int forPreview = 4;
+    size = m_plan.isPreview ? forPreview : ForcedCacheSize(size, isTwoSided);
+    OS_LOG_DEBUG("### lCacheSize final...%d", size);
+    return size;
+}
+
+// A setting for the highest resolution in use, or for all.
+int CDevScan::ForcedCacheSize(int a_size, bool a_isTwoSided) const
+{
+    CDatabase& database = m_parts.database;
+    int resolution = 0;
+    std::array<bool, 6> isOn = {};
+    for (const EDBBIN bin : s_cameras) {
+        isOn[bin] = ValueOf(database, DB_ID_CAMERAENABLE, bin) == DB_ID_CAMERAENABLE_ENUM_TRUE;
+        resolution =
+            std::max(resolution, isOn[bin] ? ValueOf(database, DB_ID_XRESOLUTION, bin) : 0);
+    }
+    const auto forced = [](EDBCFGTAG a_tag) {
+        return static_cast<int>(COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, a_tag, 0));
+    };
+    int size = 0;
+    if (resolution <= DB_ID_XRESOLUTION_ENUM_200_DPI) {
+        size = forced(DB_CFGTAG_FORCE_IMAGE_CACHE_SIZE_200);
+    }
+    if (size == 0 && resolution <= DB_ID_XRESOLUTION_ENUM_300_DPI) {
+        size = forced(DB_CFGTAG_FORCE_IMAGE_CACHE_SIZE_300);
+    }
+    if (size == 0) {
+        size = static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_IMAGE_CACHE_SIZE, 0));
+    }
+    if (size <= 0) {
+        return a_size;
+    }
+    const bool hasTwoOfSide = (isOn[DB_BIN_BITONAL_FRONT] && isOn[DB_BIN_COLOR_FRONT]) ||
+                              (isOn[DB_BIN_BITONAL_REAR] && isOn[DB_BIN_COLOR_REAR]);
+    size *= a_isTwoSided && !m_plan.isFromFlatbed ? 2 : 1;
+    size *= hasTwoOfSide ? 2 : 1;
+    OS_LOG_DEBUG("### lCacheSize overridden by const.ini...%d (%s)", size,
+                 a_isTwoSided ? "duplex" : "simplex");
+    return size;
+}
+
+int CDevScan::CountImages()
+{
+    CDatabase& database = m_parts.database;
+    if (m_plan.isPreview) {
+        return static_cast<int>(std::ranges::count_if(
+            s_cameras, [&](EDBBIN a_bin) { return database.GetCameraEnable(a_bin); }));
+    }
+    if (CDatabase::TestDbState(DB_STATE_FLATBEDSCAN) ||
+        CDatabase::TestDbState(DB_STATE_COLORLEARNING)) {
+        return -1;
+    }
+    const int images = ValueOf(database, DB_ID_XFERCOUNT);
+    const int sheets = ValueOf(database, DB_ID_PAGECOUNT);
+    if (images > 0) {
+        return images;
+    }
+    return sheets < 1 ? -1 : database.GetOutputImageCountGivenPageCount(sheets);
+}
+
+int CDevScan::GetOutputImageCount()
+{
+    CDatabase& database = m_parts.database;
+    if (ValueOf(database, DB_ID_PREVIEWMODE) == DB_ID_PREVIEWMODE_ENUM_TRUE) {
+        const bool isTwoSided =
+            ValueOf(database, DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+        const bool isOfLast =
+            ValueOf(database, DB_ID_PREVIEWIMAGEACQUIRE) == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
+        return isTwoSided && !isOfLast ? 4 : 2;
+    }
+    const bool isFlatbed = CDatabase::TestDbState(DB_STATE_FLATBEDSCAN);
+    if (CDatabase::TestDbState(DB_STATE_COLORLEARNING) && !isFlatbed) {
+        return 0;
+    }
+    const int images = ValueOf(database, DB_ID_XFERCOUNT);
+    const int sheets = isFlatbed ? 0 : ValueOf(database, DB_ID_PAGECOUNT);
+    if (images > 0 || (images == 0 && sheets == 0)) {
+        return images;
+    }
+    return sheets < 1 ? -1 : database.GetOutputImageCountGivenPageCount(sheets);
+}
+
+void CDevScan::PrepareSavedImages()
+{
+    m_savedImage.reset();
+    if (m_parts.database.GetDebugSettings()->imagesToApplication != "on") {
+        return;
+    }
+    const std::string folder = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/images";
+    if (COsFile::Create(folder.c_str()) == OS_STS_SUCCESS) {
+        m_savedPath = folder + "/app";
+        m_savedImage = OS_NEW(COsImage);
+    }
+}

@@ -1,0 +1,273 @@
+// The caller's side of a scan: its images, their release, and its end.
+
+#include <strings.h>
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdevdata.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevscan.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
+#include "os/image/os_cosimage.h"
+
+using namespace std::chrono_literals;
+
+// ---- Images
+
+EDEVSTS CDevScan::GetOutput(DevOutput* a_output)
+{
+    *a_output = {};
+    for (DevRecord record;;) {
+        const DevSheet sheet = CheckSheet();
+        if (sheet == DevSheet::UNDECIDED) {
+            return DEV_STS_NOIMAGEAVAILABLE;
+        }
+        if (!m_images.Pop(&record)) {
+            return WithoutRecord();
+        }
+        switch (record.status) {
+        case DEV_STS_SUCCESS:
+            Deliver(record, sheet, a_output);
+            return DEV_STS_SUCCESS;
+        case DEV_STS_USERINPUT:
+            a_output->text = std::move(record.text);
+            return DEV_STS_USERINPUT;
+        case DEV_STS_DISCONNECTED: // told when the images before it are gone
+        case DEV_STS_ENDOFOUTPUT:
+        case DEV_STS_BLANKIMAGE:
+            break;
+        case DEV_STS_ENDOFSHEET:
+            if (m_plan.tellsEndOfSheet) {
+                return DEV_STS_ENDOFSHEET;
+            }
+            break;
+        default:
+            OS_LOG_DEBUG("Getoutput: %d", record.status);
+            return record.status;
+        }
+    }
+}
+
+// Some models mark the last image of a sheet, which only the record behind it tells. The scanner
+// may wait for this image's release before it goes on, so the mark isn't awaited for long.
+DevSheet CDevScan::CheckSheet()
+{
+    constexpr auto patience = 300ms;
+    const auto has = [&](const char* a_key, EDBCONFIGTARGET a_target) {
+        return m_parts.database.ConfigExists(a_key, a_target);
+    };
+    const bool isOfFeeder = has("endofsheetreportimage", DB_CONFIGTARGET_COMMON);
+    const bool isOfFlatbed = has("usedevicetypecommandset", DB_CONFIGTARGET_COMMON)
+                                 ? isOfFeeder
+                                 : has("endofsheetreportimage", DB_CONFIGTARGET_FLATBED);
+    const auto now = std::chrono::steady_clock::now();
+    const DevSheet sheet = isOfFeeder || isOfFlatbed
+                               ? m_images.CheckEndOfSheet(isOfFeeder, isOfFlatbed)
+                               : DevSheet::GOESON;
+    if (sheet != DevSheet::UNDECIDED) {
+        m_undecidedSince = {};
+        return sheet;
+    }
+    if (m_undecidedSince == std::chrono::steady_clock::time_point()) {
+        m_undecidedSince = now;
+    }
+    const bool isOver = m_thread.GetState() != OS_THREADSTATE_RUNNING;
+    if (!isOver && now < m_undecidedSince + patience) {
+        return sheet;
+    }
+    m_undecidedSince = {};
+    return DevSheet::GOESON;
+}
+
+void CDevScan::Deliver(const DevRecord& a_record, DevSheet a_sheet, DevOutput* a_output)
+{
+    constexpr std::string_view goesOn = "<endofsheet>false</endofsheet>";
+    constexpr std::string_view ends = "<endofsheet>true</endofsheet>";
+    std::string report = OsXmlElement(a_record.text, "reportimage");
+    const size_t mark = a_sheet == DevSheet::ENDS ? report.find(goesOn) : report.npos;
+    if (mark != report.npos) {
+        report.replace(mark, goesOn.size(), ends);
+    }
+    m_remaining -= m_remaining > 0 ? 1 : 0;
+
+    CDatabase& database = m_parts.database;
+    const bool isRear = OsXmlElement(report, "cameratype") == "rear";
+    const auto label = [&](const char* a_name) { return database.LabelGet(a_name, "???"); };
+    ++m_statistics.images;
+    m_statistics.page = label("page") + " " + std::to_string(a_record.imageCount);
+    m_statistics.sheet = label("sheet") + " " + std::to_string(a_record.pageCount) + " : " +
+                         label(isRear ? "images_back" : "images_front");
+    SaveImage(report);
+    *a_output = {std::move(report), a_record.imageCount, a_record.pageCount,
+                 a_record.pageImageCount};
+}
+
+void CDevScan::SaveImage(const std::string& a_report)
+{
+    if (m_savedImage == nullptr) {
+        return;
+    }
+    char name[g_osPathSize];
+    COsFile::GetSafeFileName(name, sizeof name, OsXmlElement(a_report, "imageid").c_str());
+    std::ignore = m_savedImage->Create((m_savedPath + name).c_str(), a_report.c_str()); // it logs
+    std::ignore = m_savedImage->Close();
+}
+
+// The queue is empty.
+EDEVSTS CDevScan::WithoutRecord()
+{
+    if (m_stopReason == DEV_STS_DISCONNECTED || !m_parts.events.IsOnline()) {
+        return DEV_STS_DISCONNECTED;
+    }
+    if (m_thread.GetState() != OS_THREADSTATE_RUNNING && m_images.Count() == 0) {
+        const EDEVSTS last = m_lastPushed; // whoever asks again hears it again
+        return last == DEV_STS_SUCCESS || last == DEV_STS_ENDOFSHEET ? DEV_STS_FAIL : last;
+    }
+    if (m_isAwaitingCaller.exchange(false)) {
+        Wake(); // the next sheet
+    }
+    return DEV_STS_NOIMAGEAVAILABLE;
+}
+
+// The scan thread releases the image, as it makes all other calls of a scan.
+void CDevScan::ImageEnd(std::string_view a_image)
+{
+    const bool isReport = a_image.find("<imagefilename>") != a_image.npos;
+    const std::string name =
+        isReport ? OsXmlElement(a_image, "imagefilename") : std::string(a_image);
+    OS_LOG_DEBUG("imgqueue: ImageEnd(%s)", name.c_str());
+    DevRecord record;
+    if (!m_delivered.Pop(&record)) {
+        return;
+    }
+    if (strcasecmp(name.c_str(), record.text.c_str()) != 0) {
+        OS_LOG_SEVERE("imgqueue: User called imageend for the wrong image...<%s> <%s>",
+                      name.c_str(), record.text.c_str());
+    }
+    std::ignore = m_released.Push(record); // else it goes with the scan
+    Wake();
+}
+
+// ---- Other records
+
+static DevRecord RecordOf(EDEVSTS a_status, const char* a_text)
+{
+    DevRecord record;
+    record.status = a_status;
+    record.text = OsStrOr(a_text);
+    record.deviceText = record.text;
+    return record;
+}
+
+EDEVSTS CDevScan::PushForCaller(EDEVSTS a_status, const char* a_text)
+{
+    const EDEVSTS result = m_images.Push(RecordOf(a_status, a_text));
+    if (a_status == DEV_STS_USERINPUT) {
+        m_parts.events.Set(DEV_EVENT_IMAGEAVAILABLE);
+    }
+    return result;
+}
+
+EDEVSTS CDevScan::PushForScanner(EDEVSTS a_status, const char* a_text)
+{
+    const EDEVSTS result = m_released.Push(RecordOf(a_status, a_text));
+    Wake();
+    m_parts.events.Set(DEV_EVENT_IMAGEAVAILABLE);
+    return result;
+}
+
+EDEVSTS CDevScan::PushInput(const char* a_text)
+{
+    const EDEVSTS result = m_inputs.Push(RecordOf(DEV_STS_SUCCESS, a_text));
+    Wake();
+    return result;
+}
+
+// ---- The end
+
+EDEVSTS CDevScan::RequestStop(EDEVSTOPACTION a_action)
+{
+    if (!m_isScanning) {
+        return DEV_STS_CANCEL;
+    }
+    switch (a_action) {
+    case DEV_STOPACTION_DEVICE: // the scan thread asks it, so that nobody waits for a slow one
+        m_isStopRequested = true;
+        Wake();
+        return DEV_STS_SUCCESS;
+    case DEV_STOPACTION_HALT:
+    case DEV_STOPACTION_DISCONNECTED:
+        m_stopReason.store(a_action == DEV_STOPACTION_HALT ? DEV_STS_CANCEL : DEV_STS_DISCONNECTED);
+        std::ignore = m_thread.SetCommand(OS_THREADCMD_HALT, true); // it may have ended by itself
+        return DEV_STS_SUCCESS;
+    default:
+        OS_LOG_SEVERE("Unrecognized a_escnstopaction...%d", a_action);
+        return DEV_STS_BADARG;
+    }
+}
+
+void CDevScan::End()
+{
+    constexpr int longest = 30'000; // then the thread is cancelled
+    const bool hasRun = m_isScanning;
+    if (hasRun) {
+        std::ignore = m_thread.Stop(true, longest); // it logs
+        TellOther(false);
+    }
+    m_isScanning = false;
+    std::ignore = m_parts.device.ScanEnd(m_plan.part, hasRun); // it is over in any case
+    m_remaining = 0;
+    for (CImgQueue* const queue : {&m_images, &m_delivered, &m_released, &m_inputs}) {
+        queue->ResetAll();
+    }
+    if (hasRun) {
+        m_parts.data.UpdateDeviceXml(m_plan.part, &m_parts.database, nullptr);
+    }
+}
+
+// ---- Paper
+
+int CDevScan::RefreshFeeder()
+{
+    CDatabase& database = m_parts.database;
+    const auto has = [&](const char* a_key) {
+        return database.ConfigExists(a_key, DB_CONFIGTARGET_COMMON);
+    };
+    const bool isPrompted = m_isScanning && !m_hasImage && has("prompttostart");
+    CDbDatum* const start = database.Find(DB_ID_TRANSPORTAUTOSTART);
+    const bool isManual =
+        start != nullptr && database.GetCurrentLong(start) == DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE;
+    int feeder = DB_ID_FEEDERLOADED_ENUM_TRUE; // or nobody can tell
+    if (m_plan.isPreviewOfLast && m_plan.isFromFlatbed) {
+        feeder = DB_ID_FEEDERLOADED_ENUM_FALSE;
+    } else if (has("paperdetectable") && !isPrompted && !isManual) {
+        feeder = m_parts.device.IsFeederLoaded();
+    }
+    m_feeder = feeder;
+    return feeder;
+}
+
+int CDevScan::IsFeederLoaded(bool a_isPreview)
+{
+    CDatabase& database = m_parts.database;
+    const auto has = [&](const char* a_key) {
+        return database.ConfigExists(a_key, DB_CONFIGTARGET_COMMON);
+    };
+    if (!database.ConfigEnumExists("papersource", "adf", DB_CONFIGTARGET_COMMON) ||
+        m_parts.events.ContinueOnFlatbed(false)) {
+        return DB_ID_FEEDERLOADED_ENUM_FALSE;
+    }
+    const bool isPrompted = m_isScanning && !m_hasImage && has("prompttostart");
+    if (has("paperdetectable") && !isPrompted &&
+        COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
+        return std::max<int>(RefreshFeeder(), DB_ID_FEEDERLOADED_ENUM_FALSE);
+    }
+    constexpr int isReady = 5; // the state of the data source in which it may start a scan
+    return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
+               ? DB_ID_FEEDERLOADED_ENUM_FALSE
+               : DB_ID_FEEDERLOADED_ENUM_TRUE;
+}

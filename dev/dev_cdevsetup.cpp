@@ -1,0 +1,125 @@
+// The set-up of a device: the settings that it gets before a scan.
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdev.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevscan.h"
+#include "os/base/os_coslog.h"
+#include "os/document/os_cosxmltask.h"
+
+namespace {
+
+// States that stand for as long as a set-up takes.
+class SetupStates {
+public:
+    explicit SetupStates(bool a_isConfigOnly)
+    {
+        CDatabase::SetDbState(DB_STATE_SETUP);
+        if (a_isConfigOnly) {
+            CDatabase::SetDbState(DB_STATE_CONFIGONLY);
+        }
+    }
+    ~SetupStates()
+    {
+        CDatabase::ClearDbState(DB_STATE_CONFIGONLY);
+        CDatabase::ClearDbState(DB_STATE_SETUP);
+    }
+    SetupStates(const SetupStates&) = delete;
+    SetupStates& operator=(const SetupStates&) = delete;
+};
+
+void ScanFromFlatbed(bool a_isWanted)
+{
+    if (a_isWanted) {
+        CDatabase::SetDbState(DB_STATE_FLATBEDSCAN);
+    } else {
+        CDatabase::ClearDbState(DB_STATE_FLATBEDSCAN);
+    }
+}
+
+} // namespace
+
+EDEVSTS CDev::SetAttributes(bool a_isConfigOnly, bool a_isFlatbed)
+{
+    const SetupStates states(a_isConfigOnly);
+    if (!IsOnline()) {
+        OS_LOG_ERROR("Device offline...");
+        return DEV_STS_DISCONNECTED;
+    }
+    const EDEVSTS status = ChooseSource();
+    return status == DEV_STS_SUCCESS ? SendAttributes(a_isConfigOnly, a_isFlatbed) : status;
+}
+
+// Where there is a choice, paper in the feeder decides.
+EDEVSTS CDev::ChooseSource()
+{
+    if (CDatabase::TestDbState(DB_STATE_COLORLEARNING)) {
+        ScanFromFlatbed(false);
+        return DEV_STS_SUCCESS;
+    }
+    if (CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
+        return DEV_STS_SUCCESS;
+    }
+    if (m_database.IsIdSupported(DB_ID_INPUTDOCUMENT) &&
+        m_database.GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) ==
+            DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
+        ScanFromFlatbed(false); // it has no rear
+        return DEV_STS_SUCCESS;
+    }
+    const int source = m_database.GetCurrentLongFromId(DB_ID_PAPERSOURCE);
+    if (source < DB_ID_PAPERSOURCE_ENUM_ADFFLATBED ||
+        source > DB_ID_PAPERSOURCE_ENUM_ELEVATOR750FLATBED) {
+        OS_LOG_ERROR("Unknown papersource...%d", source);
+        return DEV_STS_FAIL;
+    }
+    if (source == DB_ID_PAPERSOURCE_ENUM_FLATBED || m_database.IsPapersourceADFSpecific()) {
+        ScanFromFlatbed(source == DB_ID_PAPERSOURCE_ENUM_FLATBED);
+        return DEV_STS_SUCCESS;
+    }
+    const bool isPreview =
+        m_database.GetCurrentLongFromId(DB_ID_PREVIEWMODE) == DB_ID_PREVIEWMODE_ENUM_TRUE;
+    const bool isOneDevice = m_database.ConfigExists("inquiryflatbed", DB_CONFIGTARGET_COMMON);
+    ScanFromFlatbed(!isOneDevice &&
+                    m_scan->IsFeederLoaded(isPreview) != DB_ID_FEEDERLOADED_ENUM_TRUE);
+    return DEV_STS_SUCCESS;
+}
+
+EDEVSTS CDev::SendAttributes(bool a_isConfigOnly, bool a_isFlatbed)
+{
+    if (a_isFlatbed) {
+        ScanFromFlatbed(true);
+    }
+    const EDBID_FIRMWARE part = a_isFlatbed || m_database.NeedScanFromFlatbed(false)
+                                    ? DB_ID_FIRMWARE_ENUM_FLATBED
+                                    : DB_ID_FIRMWARE_ENUM_ADF;
+    const EDEVSTS status =
+        m_device->Do(part, "setupbegin", "setupscan", a_isConfigOnly ? "false" : "true");
+    if (status != DEV_STS_SUCCESS) {
+        return status;
+    }
+    const EOSSTS result = m_database.MakeXmlAll(nullptr, SendToDevice, this);
+    const EDEVSTS end =
+        m_device->Do(part, "setupend", "cancel", result == OS_STS_SUCCESS ? "false" : "true");
+    if (result != OS_STS_SUCCESS) {
+        return result == OS_STS_OFFLINE ? DEV_STS_DISCONNECTED : DEV_STS_FAIL;
+    }
+    return end;
+}
+
+// The database calls it for each document that it has written.
+EOSSTS CDev::SendToDevice(void* a_device)
+{
+    CDev& self = *static_cast<CDev*>(a_device);
+    const EDBID_FIRMWARE part = self.m_database.NeedScanFromFlatbed(false)
+                                    ? DB_ID_FIRMWARE_ENUM_FLATBED
+                                    : DB_ID_FIRMWARE_ENUM_ADF;
+    const std::string reply = self.m_device->ScannerEntry(part, self.m_database.GetDbMakeXml());
+    switch (self.m_device->Dispatch(part, reply)) {
+    case DEV_STS_SUCCESS:
+        return OS_STS_SUCCESS;
+    case DEV_STS_DISCONNECTED:
+        return OS_STS_DISCONNECTED;
+    default:
+        return OS_STS_FAILED;
+    }
+}

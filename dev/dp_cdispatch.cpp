@@ -1,0 +1,243 @@
+// The reports in a reply, and those that only tell of an event.
+
+#include "dev/dp_cdispatch.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+
+#include "db/core/db_cdatabase.h"
+#include "os/base/os_coslog.h"
+#include "os/document/os_cosxmldocument.h"
+#include "os/document/os_xmlelement.h"
+
+namespace {
+
+struct Word {
+    std::string_view word;
+    EDEVSTS status;
+};
+constexpr Word g_words[] = {
+    {"success", DEV_STS_SUCCESS},
+    {"fail", DEV_STS_FAIL},
+    {"busy", DEV_STS_BUSY},
+    {"calibrationrequired", DEV_STS_CALIBRATIONREQUIRED},
+    {"cleanguides", DEV_STS_CLEANGUIDES},
+    {"coveropen", DEV_STS_COVEROPEN},
+    {"criticalerror", DEV_STS_CRITICALERROR},
+    {"disconnected", DEV_STS_DISCONNECTED},
+    {"ecdocustomlearnfail", DEV_STS_ECDOCUSTOMLEARNFAIL},
+    {"endofmessages", DEV_STS_ENDOFMESSAGES},
+    {"endofinput", DEV_STS_FAIL},
+    {"endofoutput", DEV_STS_ENDOFJOB},
+    {"endofsheet", DEV_STS_ENDOFSHEET},
+    {"invalidstate", DEV_STS_FAIL},
+    {"lampswarming", DEV_STS_LAMPSWARMINGUP},
+    {"multifeed", DEV_STS_DOUBLEDOCUMENT},
+    {"nofeederfound", DEV_STS_NOFEEDERFOUND},
+    {"noimageready", DEV_STS_NOIMAGEAVAILABLE},
+    {"noprintheadfound", DEV_STS_NOPRINTHEADFOUND},
+    {"notcomplete", DEV_STS_NOTCOMPLETE},
+    {"notenoughcolor", DEV_STS_NOTENOUGHCOLOR},
+    {"notenoughpages", DEV_STS_NOTENOUGHPAGES},
+    {"nowhitepatchfound", DEV_STS_NOWHITEPATCHFOUND},
+    {"paperjam", DEV_STS_PAPERJAM},
+    {"useraction", DEV_STS_USERACTION},
+    {"notowner", DEV_STS_NOTOWNER},
+};
+
+bool StoreStatus(CDispatch& a_reply, const DpRow&, const char* a_content)
+{
+    a_reply.status = CDispatch::StatusOf(a_content);
+    return true;
+}
+
+// Under the element's own name.
+bool StoreNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+{
+    a_reply.database.ConfigSetNumber(
+        a_row.element, static_cast<uint64_t>(int64_t{DpNumber(a_content)}), DB_CONFIGTARGET_COMMON);
+    return true;
+}
+
+bool StoreStamps(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+{
+    if (a_reply.database.IsIdSupported(a_row.id)) {
+        std::ignore = a_reply.database.SetCurrentLongFromId(a_row.id, DpNumber(a_content));
+    }
+    return true;
+}
+
+// For the imaging component.
+bool StoreMessage(CDispatch& a_reply, const std::string& a_content)
+{
+    a_reply.database.SetData(a_content.c_str(), false);
+    return true;
+}
+
+// The list holds what was found, or nothing but "none".
+bool StoreCartridges(CDispatch& a_reply, const std::string& a_content)
+{
+    CDatabase& database = a_reply.database;
+    CDbDatum* const datum = database.Find(DB_ID_CARTRIDGEDETECTED);
+    if (datum == nullptr) {
+        OS_LOG_ERROR("hdbdatum is NULL: DB_ID_CARTRIDGEDETECTED");
+        return false;
+    }
+    const auto add = [&](const std::string& a_word) {
+        const DbLookupEnum* const value =
+            database.LookupLexiconEnum(database.LookupGet(datum), a_word.c_str());
+        if (value == nullptr) {
+            OS_LOG_ERROR("no such cartridge...<%s>", a_word.c_str());
+            return false;
+        }
+        return database.EnumAddItem(datum, value->value) == DB_STS_SUCCESS;
+    };
+    std::ignore = database.EnumDeleteAllItems(datum);
+    for (OsXmlElements values(a_content, "value"); values.Next();) {
+        if (!add(std::string(values.Content()))) {
+            return false;
+        }
+    }
+    return database.EnumGetItemCount(datum) != 0 || add("none");
+}
+
+// One that is already kept is as good.
+bool StoreInquiry(CDispatch& a_reply, const std::string& a_content)
+{
+    std::ignore =
+        a_reply.database.ConfigLoadReportInquiry(a_content, a_reply.isOpening, false, a_reply.part);
+    return true;
+}
+
+// What a device library offers to simulate. A flatbed is no model.
+bool StoreSimulation(CDispatch& a_reply, const std::string& a_content)
+{
+    constexpr size_t most = 32;
+    const auto list = [&](const char* a_name) {
+        std::vector<std::string> texts;
+        for (OsXmlElements each(a_content, a_name); each.Next() && texts.size() < most;) {
+            texts.emplace_back(each.Content());
+        }
+        return texts;
+    };
+    DbSimulation offer;
+    offer.simulation = OsXmlElement(a_content, "simulation");
+    offer.flatbed = OsXmlElement(a_content, "simflatbedintegrated");
+    offer.flatbeds = list("simflatbed");
+    offer.models = list("simmodel");
+    std::erase_if(offer.models, [&](const std::string& a_model) {
+        const auto isModel = [&](const std::string& a_flatbed) {
+            return strcasecmp(a_model.c_str(), a_flatbed.c_str()) == 0;
+        };
+        return isModel(offer.flatbed) || std::ranges::any_of(offer.flatbeds, isModel);
+    });
+    for (const std::string& flag : list("simflag")) {
+        offer.inquiries.push_back(
+            {OsXmlElement(flag, "id"), OsXmlElement(flag, "value"), OsXmlElement(flag, "text")});
+    }
+    *a_reply.database.GetDeviceSimulation() = std::move(offer);
+    return true;
+}
+
+// A flatbed beside the feeder: where its library lies, and what it is.
+bool StoreFlatbed(CDispatch& a_reply, const std::string& a_content)
+{
+    constexpr const char* keys[][2] = {{"flatbed", "modeldirectoryflatbed"},
+                                       {"devicetype", "devicetypeflatbed"},
+                                       {"devicefilename", "devicefilenameflatbed"}};
+    for (const auto& [element, key] : keys) {
+        if (OsXmlElements found(a_content, element); found.Next()) {
+            a_reply.database.ConfigSetString(key, std::string(found.Content()).c_str(),
+                                             DB_CONFIGTARGET_COMMON);
+        }
+    }
+    return true;
+}
+
+constexpr DpRow g_status[] = {{"status", StoreStatus}};
+constexpr DpRow g_scanEnd[] = {{"multifeedcount", StoreNumber},
+                               {"patchcountfront", StoreNumber},
+                               {"patchcountrear", StoreNumber},
+                               {"stampcount", StoreStamps, DB_ID_STAMPCOUNT}};
+constexpr DpRow g_lampStatus[] = {{"lampwarmuptime", StoreNumber}};
+constexpr DpRow g_ocpButton[] = {{"ocpbutton", StoreNumber}};
+
+const DpReport g_reports[] = {
+    {"reportstatus", g_status},
+    {"reportconfig", g_dpConfig},
+    {"reportscanend", g_scanEnd},
+    {"reportlampstatus", g_lampStatus},
+    {"reportocpbutton", g_ocpButton},
+    {"reportversion", g_dpVersion},
+    {"reportversionuser", g_dpVersionUser},
+    {"reportcartridgedetected", {}, StoreCartridges},
+    {"reportinquiry", {}, StoreInquiry},
+    {"reportinterfaceopen", {}, StoreSimulation},
+    {"reportmessage", {}, StoreMessage},
+    {"reportsetupend", {}, StoreMessage},
+    {"reportresource", {}, StoreFlatbed},
+};
+
+bool StoreRows(CDispatch& a_reply, std::span<const DpRow> a_rows, const OsXmlDocument& a_document,
+               const OsXmlAtom& a_report)
+{
+    for (const OsXmlAtom* element = a_report.FirstChild(); element != nullptr;
+         element = element->Sibling()) {
+        const auto row = std::ranges::find(a_rows, a_document.Name(*element), &DpRow::element);
+        if (row != a_rows.end() &&
+            !row->store(a_reply, *row, std::string(a_document.Data(*element)).c_str())) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// Reports come in any order, and some are for others.
+bool StoreReports(CDispatch& a_reply, const OsXmlDocument& a_document)
+{
+    for (const OsXmlAtom* atom = a_document.Root()->FirstChild(); atom != nullptr;
+         atom = atom->Sibling()) {
+        const auto report = std::ranges::find(g_reports, a_document.Name(*atom), &DpReport::name);
+        if (report == std::end(g_reports)) {
+            continue;
+        }
+        const bool isTaken = report->store != nullptr
+                                 ? report->store(a_reply, std::string(a_document.Data(*atom)))
+                                 : StoreRows(a_reply, report->rows, a_document, *atom);
+        if (!isTaken) {
+            return false;
+        }
+    }
+    return true;
+}
+
+} // namespace
+
+int DpNumber(const char* a_text)
+{
+    return static_cast<int>(
+        std::clamp<long long>(std::strtoll(a_text, nullptr, 10), INT_MIN, INT_MAX));
+}
+
+EDEVSTS CDispatch::StatusOf(std::string_view a_word)
+{
+    const auto found = std::ranges::find(g_words, a_word, &Word::word);
+    if (found == std::end(g_words)) {
+        OS_LOG_ERROR("Unrecognized status %.*s", static_cast<int>(a_word.size()), a_word.data());
+        return DEV_STS_FAIL;
+    }
+    return found->status;
+}
+
+EDEVSTS CDispatch::Process(const std::string& a_reply)
+{
+    OsXmlDocument document;
+    if (document.Load(a_reply.data(), a_reply.size()) != OS_STS_SUCCESS ||
+        document.Root() == nullptr) {
+        OS_LOG_ERROR("a device library's reply is no XML...<%.64s>", a_reply.c_str());
+        return DEV_STS_FAIL;
+    }
+    const DpFromScanner exchange;
+    return StoreReports(*this, document) ? status : DEV_STS_FAIL;
+}

@@ -1,0 +1,72 @@
+// CDispatch: what a device library reports in a reply goes to where it is kept.
+
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "db/core/db_cdbdatum.h"
+#include "db/core/db_types.h"
+#include "dev/dev_types.h"
+
+class CDatabase;
+
+// While it lives, the values that this thread stores are the scanner's own: none is sent back.
+class DpFromScanner {
+public:
+    DpFromScanner() { CDbDatum::SetDbState(DB_STATE_DEVICEEXCHANGE); }
+    ~DpFromScanner()
+    {
+        if (!m_wasSet) {
+            CDbDatum::ClearDbState(DB_STATE_DEVICEEXCHANGE);
+        }
+    }
+    DpFromScanner(const DpFromScanner&) = delete;
+    DpFromScanner& operator=(const DpFromScanner&) = delete;
+
+private:
+    const bool m_wasSet = CDbDatum::TestDbState(DB_STATE_DEVICEEXCHANGE);
+};
+
+// Decodes one reply.
+class CDispatch {
+public:
+    // An opening's inquiry is kept apart from later ones.
+    CDispatch(CDatabase& a_database, EDBID_FIRMWARE a_part, bool a_isOpening)
+        : database(a_database), part(a_part), isOpening(a_isOpening)
+    {
+    }
+
+    // The status that the reply tells; DEV_STS_FAIL when it tells none, or can't be read.
+    EDEVSTS Process(const std::string& a_reply);
+
+    // The same for the word alone.
+    static EDEVSTS StatusOf(std::string_view a_word);
+
+    CDatabase& database;
+    const EDBID_FIRMWARE part;
+    const bool isOpening;
+    EDEVSTS status = DEV_STS_FAIL;
+};
+
+// What becomes of an element. False refuses the rest of the reply.
+struct DpRow {
+    const char* element; // below its report
+    bool (*store)(CDispatch& a_reply, const DpRow& a_row, const char* a_content);
+    int id = 0;             // the capability that takes it
+    const char* words = ""; // where the scanner knows fewer words than the capability
+};
+
+// A report: rows for its elements, or one that takes it whole.
+struct DpReport {
+    std::string_view name;
+    std::span<const DpRow> rows;
+    bool (*store)(CDispatch& a_reply, const std::string& a_content) = nullptr;
+};
+extern const std::span<const DpRow> g_dpConfig;      // dp_creportconfig.cpp
+extern const std::span<const DpRow> g_dpVersion;     // dp_creportversion.cpp
+extern const std::span<const DpRow> g_dpVersionUser; // dp_creportversion.cpp
+
+// A signed decimal number, up to the first other character.
+int DpNumber(const char* a_text);

@@ -1,0 +1,64 @@
+// The versions of a device's parts.
+
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cdbversion.h"
+#include "dev/dp_cdispatch.h"
+
+using Setter = void (CDbVersion::*)(const char*);
+
+template <Setter t_feeder, Setter t_flatbed>
+static bool Store(CDispatch& a_reply, const DpRow&, const char* a_content)
+{
+    const bool isFlatbed = a_reply.database.GetFirmware() == DB_ID_FIRMWARE_ENUM_FLATBED;
+    (a_reply.database.GetDbVersion()->*(isFlatbed ? t_flatbed : t_feeder))(a_content);
+    return true;
+}
+
+// 3020000 is 3.2, and 6010203 is 6.1.2.3.
+static std::string TextOf(int a_number)
+{
+    const int last = a_number % 100;
+    const int third = a_number % 10'000 / 100;
+    char text[64];
+    int length =
+        snprintf(text, sizeof text, "%d.%d", a_number / 1'000'000, a_number % 1'000'000 / 10'000);
+    if (last != 0 || third != 0) {
+        length += snprintf(text + length, sizeof text - length, ".%d", third);
+    }
+    if (last != 0) {
+        snprintf(text + length, sizeof text - length, ".%d", last);
+    }
+    return text;
+}
+
+static bool StoreNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+{
+    const std::string text =
+        std::strchr(a_content, '.') != nullptr ? a_content : TextOf(DpNumber(a_content));
+    return Store<&CDbVersion::SetVersionNumberAdf, &CDbVersion::SetVersionNumberFlatbed>(
+               a_reply, a_row, text.c_str()) &&
+           Store<&CDbVersion::SetVersionFirmwareAdf, &CDbVersion::SetVersionFirmwareFlatbed>(
+               a_reply, a_row, text.c_str());
+}
+
+// clang-format off
+#define DP_STORE(a_name) Store<&CDbVersion::SetVersion##a_name##Adf, &CDbVersion::SetVersion##a_name##Flatbed>
+static constexpr DpRow s_version[] = {
+    {"versionnumber", StoreNumber},
+    {"versiontext",   DP_STORE(Text)},
+};
+static constexpr DpRow s_versionUser[] = {
+    {"versiontesselin",    DP_STORE(Tesselin)},
+    {"versionfirmware",    DP_STORE(Firmware)},
+    {"versionfirmwaretcm", DP_STORE(FirmwareTcm)},
+    {"versionmirel",       DP_STORE(Mirel)},
+    {"versiondevice",      DP_STORE(Device)},
+    {"versionui",          Store<&CDbVersion::SetVersionUi, &CDbVersion::SetVersionUi>},
+};
+// clang-format on
+constinit const std::span<const DpRow> g_dpVersion = s_version;
+constinit const std::span<const DpRow> g_dpVersionUser = s_versionUser;

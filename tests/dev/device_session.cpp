@@ -1,0 +1,100 @@
+#include "tests/dev/device_session.h"
+
+#include <dlfcn.h>
+#include <filesystem>
+
+#include "os/config/os_coscfg.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/resource/os_cosresource.h"
+#include "tests/simulator/device_library.h"
+#include "tests/support/wait_until.h"
+
+std::string ScannedImage::operator[](const char* a_element) const
+{
+    return OsXmlElement(report, a_element);
+}
+
+DeviceSession::DeviceSession(const std::vector<std::string>& a_lines)
+    : device(&database), m_log(Tree().Path("simulator.log"))
+{
+    // The library lies where the build has staged it.
+    const std::filesystem::path stage = DeviceLibrary::Path("");
+    const std::string opt = Tree().Path("opt");
+    std::filesystem::remove_all(opt);
+    std::filesystem::create_directory_symlink(stage.parent_path().parent_path().parent_path(), opt);
+
+    std::ignore = database.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal);
+    std::vector<DbSimulation::Inquiry>& flags = database.GetSimulation()->inquiries;
+    flags.push_back({"log", m_log, ""});
+    for (const std::string& line : a_lines) {
+        const size_t blank = line.find(' ');
+        flags.push_back(
+            {line.substr(0, blank), blank == line.npos ? "" : line.substr(blank + 1), ""});
+    }
+}
+
+EDEVSTS DeviceSession::Open()
+{
+    const EDEVSTS status = device.InterfaceOpen(DEV_DRIVER_CALLER);
+    return status == DEV_STS_SUCCESS ? device.SessionBegin(nullptr) : status;
+}
+
+EDEVSTS DeviceSession::Begin()
+{
+    EDEVSTS status = device.ResourceBegin(false);
+    if (status == DEV_STS_SUCCESS) {
+        status = device.SetAttributes(false, false);
+    }
+    return status == DEV_STS_SUCCESS ? device.ScanBegin() : status;
+}
+
+EDEVSTS DeviceSession::Next(DevOutput* a_output)
+{
+    EDEVSTS status = DEV_STS_NOIMAGEAVAILABLE;
+    WaitUntil([&] {
+        status = device.GetOutput(a_output);
+        return status != DEV_STS_NOIMAGEAVAILABLE;
+    });
+    return status;
+}
+
+EDEVSTS DeviceSession::Finish(std::vector<ScannedImage>* a_images)
+{
+    while (true) {
+        DevOutput output;
+        const EDEVSTS status = Next(&output);
+        if (status == DEV_STS_SUCCESS) {
+            std::ignore = device.ImageEnd(OsXmlElement(output.text, "imagefilename"));
+            if (a_images != nullptr) {
+                a_images->push_back({output.text, output.sheetCount});
+            }
+        } else if (status != DEV_STS_ENDOFSHEET) {
+            return status;
+        }
+    }
+}
+
+std::string DeviceSession::Events()
+{
+    COsXmlTask reply(nullptr, 0);
+    device.GetDriverEvent(&reply);
+    std::string words;
+    for (OsXmlElements events(reply.GetTaskBuffer(), "event"); events.Next();) {
+        words += std::string(events.Content()) + " ";
+    }
+    return words;
+}
+
+void DeviceSession::Control(const char* a_line)
+{
+    const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
+                             COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + "/lib/device.so";
+    void* const library = dlopen(path.c_str(), RTLD_LAZY | RTLD_NOLOAD);
+    const auto control =
+        reinterpret_cast<const char* (*)(const char*)>(dlsym(library, "SimulatorControl"));
+    control(a_line);
+    dlclose(library);
+}
+
+std::string DeviceSession::Log() const { return InstalledTree::Read(m_log); }

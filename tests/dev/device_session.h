@@ -1,0 +1,41 @@
+// A device session with a scanner in software, as the driver holds one.
+
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdev.h"
+#include "tests/support/running_services.h"
+
+// An image as a test looks at it.
+struct ScannedImage {
+    std::string report;
+    int sheet;
+
+    std::string operator[](const char* a_element) const;
+};
+
+class DeviceSession : public RunningServices {
+public:
+    // Each line is one for the simulator (simulator/README.md).
+    explicit DeviceSession(const std::vector<std::string>& a_lines = {});
+
+    EDEVSTS Open();  // and begins the session
+    EDEVSTS Begin(); // sends the settings, and begins a scan
+    // Fetches images and releases them, until a status that is neither an image nor the end of a
+    // sheet.
+    EDEVSTS Finish(std::vector<ScannedImage>* a_images = nullptr);
+    EDEVSTS Next(DevOutput* a_output); // waits for it
+    std::string Events();              // that the front end would see
+
+    void Control(const char* a_line); // to the simulator
+    std::string Log() const;          // what the simulator was told, where a line asked for a log
+
+    CDatabase database;
+    CDev device;
+
+private:
+    const std::string m_log;
+};
