@@ -206,6 +206,56 @@ TEST_F(Capabilities, StackingLengthsKeepTheirOrder)
     EXPECT_FALSE(db.IsIdSupported(DB_ID_DUALSTACKINGSTACK));
 }
 
+TEST_F(Capabilities, WindowAndCameraFollowEachOther)
+{
+    const auto set = [&](EDBID a_id, int a_value) {
+        EXPECT_EQ(db.SetCurrentLongFromId(a_id, a_value), DB_STS_SUCCESS) << a_id << " " << a_value;
+    };
+    set(DB_ID_WINDOWBIN, DB_ID_WINDOWBIN_ENUM_REARCOLOR_00);
+    set(DB_ID_WINDOW, DB_ID_WINDOW_ENUM_3);
+    EXPECT_EQ(db.GetWindowBin(), DB_ID_WINDOWBIN_ENUM_REARCOLOR_03);
+    set(DB_ID_WINDOWBIN, DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_02);
+    EXPECT_EQ(db.GetWindow(), DB_ID_WINDOW_ENUM_2);
+    set(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
+    EXPECT_EQ(db.GetWindowBin(), DB_ID_WINDOWBIN_ENUM_REARBITONAL_02);
+    set(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
+    EXPECT_EQ(db.GetWindowBin(), DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_02);
+
+    db.ConfigDelete("duplex", DB_CONFIGTARGET_COMMON);
+    db.FixDefaultAll();
+    EXPECT_FALSE(
+        db.EnumHasCurrentItem(db.Find(DB_ID_WINDOWBIN), DB_ID_WINDOWBIN_ENUM_REARCOLOR_00));
+    EXPECT_TRUE(
+        db.EnumHasCurrentItem(db.Find(DB_ID_WINDOWBIN), DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00));
+}
+
+TEST_F(Capabilities, WhoSetsImageAddressesWantsThem)
+{
+    for (const char* format : {"none", "singlepage", "imageaddress"}) {
+        db.ConfigEnumAdd("indexingformat", format, DB_CONFIGTARGET_COMMON);
+    }
+    db.FixDefaultAll();
+    CDbEnum& format = Enum(DB_ID_INDEXINGFORMAT);
+    const auto start = [&] {
+        ASSERT_EQ(db.SetCurrentLong(&format, DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE), DB_STS_SUCCESS);
+    };
+    start();
+    EXPECT_EQ(db.FindDirect(DB_BIN_MACHINE, DB_ID_PATCHLEVEL2)->GetAccess(),
+              DB_ACCESS_READWRITEDISABLED);
+    ASSERT_EQ(db.SetCurrentLongFromId(DB_ID_BATCHCOUNTENABLED, DB_ID_BATCHCOUNTENABLED_ENUM_TRUE),
+              DB_STS_SUCCESS);
+    EXPECT_EQ(format.GetCurrentLong(), DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
+    EXPECT_EQ(db.SetCurrentStringFromId(DB_ID_IMAGEADDRESS_B, ""), DB_STS_SUCCESS);
+    EXPECT_EQ(db.SetCurrentString(db.Find(DB_ID_IMAGEADDRESS_B), "12"), DB_STS_BADVALUE);
+
+    for (const char* word : {"none", "singlepage", "imageaddress"}) {
+        db.ConfigEnumDelete("indexingformat", word, DB_CONFIGTARGET_COMMON);
+    }
+    db.FixDefaultAll();
+    EXPECT_FALSE(db.IsIdSupported(DB_ID_BATCHCOUNT));
+    EXPECT_FALSE(db.IsIdSupported(DB_ID_IMAGEADDRESS_A));
+}
+
 TEST_F(Capabilities, CompressionIsTheSameForBothImagesInItsOwnWay)
 {
     CDbEnum& bitonal = Enum(DB_ID_COMPRESSION, DB_BIN_BITONAL_REAR);

@@ -44,32 +44,29 @@ protected:
 
 TEST_F(Database, AValueIsCheckedStoredAndTold)
 {
-    CDbDatum* const stacking = db.Find(DB_ID_BATCHCOUNTENABLED);
-    ASSERT_NE(stacking, nullptr);
+    CDbDatum* const batch = db.Find(DB_ID_BATCHCOUNTENABLED);
+    ASSERT_NE(batch, nullptr);
     Calls calls;
-    ASSERT_EQ(stacking->RegisterCallback(DB_CALLBACK_SETLONG, Calls::Count, &calls),
-              DB_STS_SUCCESS);
+    ASSERT_EQ(batch->RegisterCallback(DB_CALLBACK_SETLONG, Calls::Count, &calls), DB_STS_SUCCESS);
 
-    EXPECT_EQ(db.SetCurrentLong(stacking, DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
-    EXPECT_EQ(db.GetCurrentLong(stacking), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
+    EXPECT_EQ(db.SetCurrentLong(batch, DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
+    EXPECT_EQ(db.GetCurrentLong(batch), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
     EXPECT_EQ(calls.count, 1);
-    EXPECT_THAT(Marked(DB_NOTIFY_VALUE), ElementsAre("BATCHCOUNTENABLED1"));
+    EXPECT_THAT(Marked(DB_NOTIFY_VALUE), testing::Contains("BATCHCOUNTENABLED1"));
 
-    EXPECT_EQ(db.SetCurrentLong(stacking, DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
+    EXPECT_EQ(db.SetCurrentLong(batch, DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     EXPECT_EQ(calls.count, 1) << "an unchanged value isn't told again";
     CDatabase::SetDbState(DB_STATE_COMMAND);
-    EXPECT_EQ(db.ForceCurrentLong(stacking, DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
+    EXPECT_EQ(db.ForceCurrentLong(batch, DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     CDatabase::ClearDbState(DB_STATE_COMMAND);
     EXPECT_EQ(calls.count, 2) << "unless a command wants it";
 
-    EXPECT_EQ(db.SetCurrentLong(stacking, 77), DB_STS_BADVALUE);
-    ASSERT_EQ(db.SetAccess(stacking, DB_ACCESS_READONLY), DB_STS_SUCCESS);
-    EXPECT_EQ(db.SetCurrentLong(stacking, DB_ID_BATCHCOUNTENABLED_ENUM_FALSE),
-              DB_STS_NOTMODIFIABLE);
-    EXPECT_EQ(db.GetCurrentLong(stacking), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
-    EXPECT_EQ(db.ForceCurrentLong(stacking, DB_ID_BATCHCOUNTENABLED_ENUM_FALSE),
-              DB_STS_NOTMODIFIABLE);
-    EXPECT_EQ(db.GetCurrentLong(stacking), DB_ID_BATCHCOUNTENABLED_ENUM_FALSE);
+    EXPECT_EQ(db.SetCurrentLong(batch, 77), DB_STS_BADVALUE);
+    ASSERT_EQ(db.SetAccess(batch, DB_ACCESS_READONLY), DB_STS_SUCCESS);
+    EXPECT_EQ(db.SetCurrentLong(batch, DB_ID_BATCHCOUNTENABLED_ENUM_FALSE), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(db.GetCurrentLong(batch), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
+    EXPECT_EQ(db.ForceCurrentLong(batch, DB_ID_BATCHCOUNTENABLED_ENUM_FALSE), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(db.GetCurrentLong(batch), DB_ID_BATCHCOUNTENABLED_ENUM_FALSE);
 
     EXPECT_EQ(db.SetCurrentLong(nullptr, 1), DB_STS_FAILED);
     EXPECT_EQ(db.SetCurrentLong(db.Find(DB_ID_PRINTERDATE), 1), DB_STS_BADCONTAINER);

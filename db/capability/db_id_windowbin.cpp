@@ -1,0 +1,81 @@
+// WINDOW and WINDOWBIN: the window, and the camera in it, that everybody talks about. One follows
+// the other.
+
+#include "db/capability/db_rules.h"
+
+class CWINDOW final : public CDbEnum {
+public:
+    void FixDefault() override
+    {
+        g_dbTable.windowCount = std::min(GetCurrentItemCount(), g_dbWindows);
+        CDbEnum::FixDefault();
+    }
+    std::vector<EDBID> Triggers() const override { return {DB_ID_WINDOWBIN}; }
+    void React(const CDbDatum& a_changed) override
+    {
+        EDBID_WINDOW window;
+        EDBBIN bin;
+        CDatabase::DecomposeWindowBin(a_changed.GetCurrentLongNoCallback(), &window, &bin);
+        SetCurrentLong(window);
+    }
+};
+DB_CLASS(WINDOW)
+
+class CWINDOWBIN final : public CDbEnum {
+public:
+    void FixDefault() override
+    {
+        for (const int item : std::vector<int>(DefaultList())) {
+            if (!g_dbTable.bins[CDatabase::GetBinFromWindowBin(item)]) {
+                DeleteDefaultItem(item);
+            }
+        }
+        NewProfileContainer().clear();
+        FixDefaultReset();
+        CDbEnum::FixDefault();
+    }
+    std::vector<EDBID> Triggers() const override
+    {
+        return {DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT, DB_ID_WINDOW, DB_ID_WINDOWBIN};
+    }
+    void React(const CDbDatum& a_changed) override
+    {
+        const int value = a_changed.GetCurrentLongNoCallback();
+        switch (a_changed.GetId()) {
+        case DB_ID_INPUTDOCUMENT:
+            Turn(value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
+            break;
+        case DB_ID_SLEEVEDOCUMENT:
+            FollowSleeve(value);
+            break;
+        case DB_ID_WINDOW:
+            SetCurrentLong(CDatabase::ComposeWindowBin(
+                value, CDatabase::GetBinFromWindowBin(GetCurrentLong())));
+            break;
+        default:
+            Db().CompareProfileContainer(this);
+            break;
+        }
+    }
+
+private:
+    // To the side that is scanned; even numbers are front cameras.
+    void Turn(bool a_isToRear)
+    {
+        const int current = GetCurrentLong();
+        SetCurrentLong(a_isToRear ? current | 1 : current & ~1);
+    }
+
+    void FollowSleeve(int a_sleeve)
+    {
+        const bool isOneSided = DbIs(DB_ID_INPUTDOCUMENT, Not(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED));
+        if (a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED ||
+            a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED ||
+            (a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDFRONT && isOneSided)) {
+            Turn(false);
+        } else if (a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDREAR && isOneSided) {
+            Turn(true);
+        }
+    }
+};
+DB_CLASS(WINDOWBIN)
