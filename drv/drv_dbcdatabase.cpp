@@ -131,6 +131,10 @@ public:
             OS_LOG_ERROR("default text is too long...<%s>", a_callback->content);
             return OS_STS_NOROOM;
         }
+        if (!DbcFitsCdata(a_callback->content)) {
+            OS_LOG_ERROR("default text can't hold ]]>...<%s>", a_callback->content);
+            return OS_STS_FAILED;
+        }
         m_bins[m_bin].text = a_callback->content;
         return OS_STS_SUCCESS;
     }

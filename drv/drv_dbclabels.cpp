@@ -55,6 +55,10 @@ public:
     OS_XML_HANDLER(CDbcLabels, EnterLabelLabel)
     {
         m_label = a_callback->content;
+        if (!DbcIsPlain(m_label)) {
+            OS_LOG_SEVERE("markup in a name...<%s>", m_label.c_str());
+            return OS_STS_FAILED;
+        }
         m_expected = s_firstLanguage;
         m_text += DbcElement("a", m_label);
         m_columns['a'].Add(m_label);
@@ -78,7 +82,11 @@ public:
         }
         ++m_expected;
         const std::string text = ReplaceEscapes(source);
-        const bool isPlain = source.find_first_of("<>&") == source.npos;
+        const bool isPlain = DbcIsPlain(text);
+        if (!isPlain && !DbcFitsCdata(text)) {
+            OS_LOG_SEVERE("label can't hold ]]>...<%s> <%s>", m_label.c_str(), a_callback->name);
+            return OS_STS_FAILED;
+        }
         m_text += DbcElement({&column, 1}, isPlain ? text : "<![CDATA[" + text + "]]>");
         m_columns[column].name = a_callback->name;
         m_columns[column].Add(text);

@@ -32,8 +32,10 @@ public:
             return OS_STS_FAILED;
         }
         ++m_output.records;
-        Add(FIELD_ID, "a", a_callback->content);
-        return AddNumber("b", a_callback->content, "Unrecognized edbid: <%s>");
+        const EOSSTS status = Add(FIELD_ID, "a", a_callback->content);
+        return status == OS_STS_SUCCESS
+                   ? AddNumber("b", a_callback->content, "Unrecognized edbid: <%s>")
+                   : status;
     }
 
     OS_XML_HANDLER(CDbcLookup, EnterLexiconId)
@@ -66,15 +68,16 @@ public:
     {
         ++m_item.enumNames;
         ++m_output.enums;
-        m_output.text += DbcElement("l", a_callback->content);
-        return AddNumber("m", a_callback->content, "Unrecognized edbid enumeration: %s");
+        const EOSSTS status = AddText("l", a_callback->content);
+        return status == OS_STS_SUCCESS
+                   ? AddNumber("m", a_callback->content, "Unrecognized edbid enumeration: %s")
+                   : status;
     }
 
     OS_XML_HANDLER(CDbcLookup, EnterLexiconIdEnum)
     {
         ++m_item.enumWords;
-        m_output.text += DbcElement("n", a_callback->content);
-        return OS_STS_SUCCESS;
+        return AddText("n", a_callback->content);
     }
 
     OS_XML_HANDLER(CDbcLookup, ExitEnum)
@@ -121,6 +124,14 @@ private:
     EOSSTS Add(Field a_field, const char* a_element, const char* a_text)
     {
         m_item.fields |= a_field;
+        return AddText(a_element, a_text);
+    }
+    EOSSTS AddText(const char* a_element, const char* a_text)
+    {
+        if (!DbcIsPlain(a_text)) {
+            OS_LOG_SEVERE("markup in a name...<%s>", a_text);
+            return OS_STS_FAILED;
+        }
         m_output.text += DbcElement(a_element, a_text);
         return OS_STS_SUCCESS;
     }

@@ -18,6 +18,12 @@ std::string DbcCompile(Step a_step, const std::string& a_handlers, const std::st
 // A number as resources hold it: hexadecimal, a negative one in two's complement.
 std::string DbcHex(int a_value, int a_digits = 1);
 std::string DbcElement(std::string_view a_name, std::string_view a_text);
+// Whether a text can stand in a resource as it is, or at least inside a CDATA section.
+inline bool DbcIsPlain(std::string_view a_text)
+{
+    return a_text.find_first_of("<>&") == a_text.npos;
+}
+inline bool DbcFitsCdata(std::string_view a_text) { return a_text.find("]]>") == a_text.npos; }
 
 // Records, under a header that tells readers how many there are.
 struct DbcRecords {

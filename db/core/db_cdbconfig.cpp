@@ -255,7 +255,7 @@ const char* CDbConfig::UseLanguage(const char* a_language, bool a_forDeviceLibra
 
 void CDbConfig::Dump() const
 {
-    if (OsLogFor(OS_LOGFLAG_DEBUG) == nullptr) {
+    if (!OsLogWants(OS_LOGFLAG_DEBUG)) {
         return;
     }
     OS_LOG_DEBUG("cfg>>> Dumping CDbConfig...");

@@ -9,7 +9,8 @@
 #include <vector>
 
 #include "os/base/memory/os_cosmem.h"
-#include "os/process/os_cossync.h"
+#include "os/base/os_cosspin.h"
+#include "os/base/text/os_strgive.h"
 
 int OsLnkCompareCallback(const void* a_first, const void* a_second, unsigned a_size)
 {
@@ -67,7 +68,7 @@ private:
     const size_t m_nodeSize;
     const COsLnk::Compare m_compare;
 
-    OsSpinWord m_lock; // guards all that follows
+    OsSpinWord m_lock; // guards all that follows; a caller may hold it from one call to another
     std::vector<Pool> m_pools;
     size_t m_free = 0; // nodes, in all pools
     Node* m_first = nullptr;
@@ -134,8 +135,8 @@ void* COsLnkImpl::AddAndLock(const void* a_data, const void* a_after, bool a_loc
 void* COsLnkImpl::GetFirstAndLock(const char* a_function, const char* a_file, int a_line,
                                   bool a_lock, bool a_warn)
 {
-    const char* const function = a_function == nullptr ? "" : a_function;
-    const char* const file = a_file == nullptr ? "" : a_file;
+    const char* const function = OsStrOr(a_function);
+    const char* const file = OsStrOr(a_file);
     if (*function == '\0' || *file == '\0' || a_line == 0) {
         OS_LOG_ERROR("null argument...<%s> <%s> %d", function, file, a_line);
         return nullptr;

@@ -6,9 +6,14 @@
 #include <cerrno>
 #include <cstdarg>
 #include <cstring>
+#include <exception>
 
+#include "os/base/os_cfgvalue.h"
 #include "os/base/os_coslogimpl.h"
-#include "os/config/os_coscfg.h"
+#include "os/base/text/os_strgive.h"
+
+OsGlobal<COsLog> g_poslog;
+std::atomic<unsigned> g_logLevel{0};
 
 COsLog::COsLog(const char*, const char* a_logFile, unsigned a_debugLevel, const char* a_filter)
     : m_impl(OS_NEW(COsLogImpl, *this, a_logFile, a_debugLevel, a_filter).release())
@@ -24,23 +29,48 @@ COsLog::~COsLog()
     if (g_poslog == this) {
         g_poslog = nullptr;
     }
+    g_logLevel = 0;
     if (m_impl != nullptr) {
         m_impl->StopCollector(); // its thread logs as long as it runs
     }
 }
 
+void OsLogMessage(const char* a_file, int a_line, unsigned a_flag, const char* a_format, ...)
+{
+    const int error = errno;
+    if (const OsGlobal<COsLog>::Use log(g_poslog); log) {
+        va_list args;
+        va_start(args, a_format);
+        log->MessageList(a_file, a_line, a_flag, a_format, args);
+        va_end(args);
+    }
+    errno = error;
+}
+
 void COsLog::Message(const char* a_file, int a_line, unsigned a_flag, const char* a_format, ...)
+{
+    va_list args;
+    va_start(args, a_format);
+    MessageList(a_file, a_line, a_flag, a_format, args);
+    va_end(args);
+}
+
+void COsLog::MessageList(const char* a_file, int a_line, unsigned a_flag, const char* a_format,
+                         va_list a_args)
 {
     if (m_impl == nullptr) {
         return;
     }
     const int error = errno;
-    va_list args;
-    va_start(args, a_format);
-    m_impl->Message(error, a_file, a_line, a_flag, a_format, args);
-    va_end(args);
+    try {
+        m_impl->Message(error, a_file, a_line, a_flag, a_format, a_args);
+    } catch (const std::exception&) {
+        // No memory for this line: what it tells goes on without it.
+    }
     errno = error;
 }
+
+void COsLog::SetDebugLevel(unsigned a_debugLevel) { g_logLevel = a_debugLevel; }
 
 void COsLog::Setup(const char* a_logFile, unsigned a_debugLevel, const char* a_filter,
                    unsigned char* a_dsState)
@@ -101,16 +131,9 @@ void COsLog::Assert() {}
 
 int COsLog::GetFilename(char* a_buffer, size_t a_size) const
 {
-    if (m_impl == nullptr || a_buffer == nullptr || a_size == 0) {
-        return OS_STS_FAILED;
-    }
-    const std::string path = m_impl->GetPath();
-    const bool fits = path.size() < a_size;
-    std::memcpy(a_buffer, path.c_str(), fits ? path.size() + 1 : 0);
-    if (!fits) {
-        *a_buffer = '\0';
-    }
-    return fits ? OS_STS_SUCCESS : OS_STS_NOROOM;
+    return m_impl == nullptr || a_buffer == nullptr || a_size == 0
+               ? OS_STS_FAILED
+               : OsStrGive(a_buffer, a_size, m_impl->GetPath());
 }
 
 int COsLog::GetLogFile(char* a_buffer, size_t a_size) const
@@ -126,4 +149,4 @@ int COsLog::GetLogFile(char* a_buffer, size_t a_size) const
     return OS_STS_SUCCESS;
 }
 
-long COsLog::DisplayLength() { return COsCfg::GetLong(OS_CFGTAG_DEBUG_DISPLAY_LENGTH, 0); }
+long COsLog::DisplayLength() { return OsCfgLong(OS_CFGTAG_DEBUG_DISPLAY_LENGTH, 0); }

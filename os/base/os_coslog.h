@@ -3,10 +3,12 @@
 #pragma once
 
 #include <atomic>
+#include <cstdarg>
 #include <cstddef>
 #include <memory>
 
 #include "os/base/os_export.h"
+#include "os/base/os_global.h"
 #include "os/base/os_source.h"
 #include "os/base/os_status.h"
 
@@ -25,6 +27,18 @@ enum EOSLOGFLAG : unsigned {
     OS_LOGFLAG_FOREIGN = 0x8000 // memory that the manager does not own
 };
 
+// The debug level of the log, 0 also where there is none. It is read before each line, so it costs
+// one load; only other programs have to call for it.
+#ifdef SCANCORE_INSIDE
+extern std::atomic<unsigned> g_logLevel;
+OS_EXPORT __attribute__((used)) inline unsigned OsLogLevel()
+{
+    return g_logLevel.load(std::memory_order_relaxed);
+}
+#else
+OS_EXPORT unsigned OsLogLevel();
+#endif
+
 class COsLogImpl;
 
 class OS_EXPORT COsLog {
@@ -38,14 +52,16 @@ public:
     // Writes one line. Never fails its caller, and leaves errno as it was.
     void Message(const char* a_file, int a_line, unsigned a_flag, const char* a_format, ...)
         __attribute__((format(printf, 5, 6)));
+    void MessageList(const char* a_file, int a_line, unsigned a_flag, const char* a_format,
+                     va_list a_args);
 
     // Null leaves file or filter as they are; a null state leaves the current one.
     void Setup(const char* a_logFile, unsigned a_debugLevel, const char* a_filter,
                unsigned char* a_dsState);
     void Flush();
 
-    unsigned GetDebugLevel() const { return m_debugLevel.load(std::memory_order_relaxed); }
-    void SetDebugLevel(unsigned a_debugLevel) { m_debugLevel = a_debugLevel; }
+    unsigned GetDebugLevel() const { return OsLogLevel(); }
+    void SetDebugLevel(unsigned a_debugLevel);
     bool GetDebugFind() const;
     bool GetIsDump() const;
     bool GetIsMdns() const;
@@ -71,22 +87,21 @@ public:
     static long DisplayLength();
 
 private:
-    friend class COsLogImpl;
-    std::atomic<unsigned> m_debugLevel{0}; // here, so that a line that is not wanted costs one load
     std::unique_ptr<COsLogImpl> m_impl;
 };
 
-extern OS_EXPORT COsLog* g_poslog;
+extern OsGlobal<COsLog> g_poslog;
 
-// The log when a line of this kind can be wanted at all, else null: callers ask before they
-// format. The global is read once, since it becomes null while the last threads still log.
-inline COsLog* OsLogFor(unsigned a_flag)
+// Whether a line of this kind can be wanted at all: callers ask before they format.
+inline bool OsLogWants(unsigned a_flag)
 {
     const bool debugOnly = a_flag == OS_LOGFLAG_TRACE || a_flag == OS_LOGFLAG_DEBUG ||
                            a_flag == OS_LOGFLAG_DATA || a_flag == OS_LOGFLAG_EXCHANGE;
-    COsLog* const log = g_poslog;
-    return log != nullptr && (!debugOnly || log->GetDebugLevel() != 0) ? log : nullptr;
+    return !debugOnly || OsLogLevel() != 0;
 }
+// A line for the log, where there is one.
+OS_EXPORT void OsLogMessage(const char* a_file, int a_line, unsigned a_flag, const char* a_format,
+                            ...) __attribute__((format(printf, 4, 5)));
 
 // Bounded text for the log itself: these never log, but tell standard error what went wrong.
 // Text that doesn't fit is left out by the first, and cut by the others, which then give -1.
@@ -98,8 +113,8 @@ int LogSStrPrintf(char* a_destination, size_t a_size, const char* a_format, ...)
 
 #define OS_LOG_AT(a_file, a_line, a_flag, ...)                                                     \
     do {                                                                                           \
-        if (COsLog* const wantingLog = OsLogFor(a_flag)) {                                         \
-            wantingLog->Message(a_file, a_line, a_flag, __VA_ARGS__);                              \
+        if (OsLogWants(a_flag)) {                                                                  \
+            OsLogMessage(a_file, a_line, a_flag, __VA_ARGS__);                                     \
         }                                                                                          \
     } while (false)
 #define OS_LOG(a_flag, ...) OS_LOG_AT(OS_SOURCE, __LINE__, a_flag, __VA_ARGS__)

@@ -13,9 +13,8 @@
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
 #include "os/base/os_fd.h"
+#include "os/base/os_mutex.h"
 #include "os/base/os_object.h"
-#include "os/channel/os_coslogcollector.h"
-#include "os/process/os_cossync.h"
 
 // Bits of the debug level that change the writer.
 enum : unsigned {
@@ -107,17 +106,17 @@ private:
     std::atomic<unsigned> m_givenLevel{0}; // with the bits that the working level lacks
     unsigned char m_ownDsState = ms_notTwain;
     std::atomic<std::shared_ptr<const OsLogSettings>> m_settings;
-    OsSpinWord m_changeLock; // one change of the settings at a time
+    OsSpinLock m_changeLock; // one change of the settings at a time
 
-    OsPtr<COsLogCollector> m_collector;
+    std::shared_ptr<void> m_collector; // the channels' business: they define StartCollector
 
     std::atomic<bool> m_wantsInformation{true};
     std::atomic<bool> m_wantsDebugFolder{true};
     std::atomic<bool> m_hasFolder{false};
     std::atomic<long> m_sequence{-1};
 
-    OsSpinWord m_slotLock; // the owners below, when one changes
+    OsSpinLock m_slotLock; // the owners below, when one changes
     std::atomic<uint64_t> m_owners[ms_slots] = {};
     OsLogSlot m_slots[ms_slots];
-    OsSpinWord m_textLock; // the start of a file, and the room for long lines
+    OsSpinLock m_textLock; // the start of a file, and the room for long lines
 };

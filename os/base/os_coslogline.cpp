@@ -7,11 +7,12 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
-#include <mutex>
 #include <sys/stat.h>
+#include <tuple>
 
 #include "os/base/os_coslogimpl.h"
-#include "os/process/os_costhread.h"
+#include "os/base/os_threadid.h"
+#include "os/base/text/os_strgive.h"
 
 namespace {
 
@@ -47,7 +48,7 @@ char FlagLetter(unsigned a_flag)
 // The name that people filter by: the file without its folder and ending, in small letters.
 std::string_view TakeSource(const char* a_file, char* a_out, size_t a_size)
 {
-    std::string_view name = a_file == nullptr ? "" : a_file;
+    std::string_view name = OsStrOr(a_file);
     name.remove_prefix(name.rfind('/') + 1);
     name = name.substr(0, std::min(name.rfind('.'), a_size - 1));
     for (size_t i = 0; i < name.size(); i++) {
@@ -168,15 +169,15 @@ OsLogSlot* COsLogImpl::FindSlot()
 // all slots belong to running threads.
 OsLogSlot* COsLogImpl::ClaimSlot()
 {
-    const uint64_t self = COsThread::GetThreadId();
+    const uint64_t self = OsThreadId();
     for (size_t i = 0; i < ms_slots; i++) {
         if (m_owners[i].load(std::memory_order_relaxed) == self) {
             return &m_slots[i];
         }
     }
-    std::lock_guard guard(m_slotLock);
+    const OsGuard guard(m_slotLock);
     for (size_t i = 0; i < ms_slots; i++) {
-        if (!COsThread::IsThreadRunning(m_owners[i])) {
+        if (!OsIsThreadRunning(m_owners[i])) {
             m_owners[i] = self;
             m_slots[i].thread = self;
             m_slots[i].busy = false;
@@ -195,9 +196,9 @@ bool COsLogImpl::WriteLine(OsLogSlot& a_slot, const char* a_file, unsigned a_fla
         return false;
     }
     a_slot.letter = FlagLetter(a_flag);
-    COsTime::GetLocalTime(&a_slot.time);
+    std::ignore = COsTime::GetLocalTime(&a_slot.time); // a line without its time is still a line
     if ((m_log.GetDebugLevel() & OS_LOGLEVEL_FLUSH) != 0) {
-        m_log.m_debugLevel &= ~OS_LOGLEVEL_FLUSH;
+        g_logLevel &= ~OS_LOGLEVEL_FLUSH;
         m_isFlushing = true;
     }
     if (!FolderExists(settings->path)) {
@@ -261,7 +262,7 @@ void COsLogImpl::WriteText(int a_fd, OsLogSlot& a_slot, const char* a_format, va
         write(a_slot.text, header - 1); // what can't be shown leaves its header
         return;
     }
-    std::lock_guard guard(m_textLock);
+    const OsGuard guard(m_textLock);
     std::memcpy(s_longText, a_slot.text, header);
     std::vsnprintf(s_longText + header, longRoom, a_format, a_args);
     write(s_longText, header + length);
@@ -287,7 +288,7 @@ void COsLogImpl::EnterDebugFolder(const OsTimeRecord& a_time)
         return;
     }
     char name[32] = "";
-    COsTime::GetStringTime(&a_time, name, sizeof(name));
+    std::ignore = COsTime::GetStringTime(&a_time, name, sizeof(name));
     const std::string path = std::string(folder) + "/" + name + ".log";
     MakeFolders(path, s_everybody);
     Change([&](OsLogSettings& a_settings) { a_settings.path = path; });

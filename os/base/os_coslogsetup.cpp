@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstdlib>
 #include <dlfcn.h>
-#include <mutex>
 
+#include "os/base/os_cfgvalue.h"
 #include "os/base/os_coslogimpl.h"
+#include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
-#include "os/config/os_coscfg.h"
 
 namespace {
 
@@ -114,11 +114,11 @@ bool OsLogSettings::Wants(std::string_view a_source) const
 
 COsLogImpl::COsLogImpl(COsLog& a_log, const char* a_logFile, unsigned a_debugLevel,
                        const char* a_filter)
-    : m_assertMode(static_cast<int>(COsCfg::GetEnvLong("TAV_ASSERT", 3))), m_log(a_log)
+    : m_assertMode(static_cast<int>(OsCfgEnvLong("TAV_ASSERT", 3))), m_log(a_log)
 {
     auto settings = std::make_shared<OsLogSettings>();
     settings->path = FirstPath(a_logFile);
-    settings->SetFilter(a_filter == nullptr ? "" : a_filter);
+    settings->SetFilter(OsStrOr(a_filter));
     m_isOff = settings->path.empty();
     m_settings = std::move(settings);
     TakeLevel(a_debugLevel);
@@ -150,7 +150,7 @@ void COsLogImpl::TakeLevel(unsigned a_level)
 
 void COsLogImpl::Change(const std::function<void(OsLogSettings&)>& a_change)
 {
-    std::lock_guard guard(m_changeLock);
+    const OsGuard guard(m_changeLock);
     auto settings = std::make_shared<OsLogSettings>(*m_settings.load());
     a_change(*settings);
     m_settings = std::move(settings);
@@ -190,17 +190,5 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
     StartCollector(newPath);
     if (m_log.GetDebugLevel() != 0) {
         m_log.Message(OS_SOURCE, __LINE__, OS_LOGFLAG_EXCHANGE, "### OsServicesStart...");
-    }
-}
-
-// Only one process of all collects; the others are told so, and go on without.
-void COsLogImpl::StartCollector(const std::string& a_path)
-{
-    if (m_collector != nullptr) {
-        return;
-    }
-    m_collector = OS_NEW(COsLogCollector, a_path.c_str());
-    if (m_collector != nullptr && m_collector->Start() != OS_STS_SUCCESS) {
-        m_collector.reset();
     }
 }

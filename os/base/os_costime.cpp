@@ -8,6 +8,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <tuple>
 
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"
@@ -293,8 +294,8 @@ OsTimeText OsTimeNowUtc()
 {
     OsTimeRecord now{};
     OsTimeText text{};
-    COsTime::GetSystemTime(&now);
-    COsTime::GetStringTime(&now, text.text, sizeof(text.text));
+    std::ignore = COsTime::GetSystemTime(&now); // the time of now has a text that fits
+    std::ignore = COsTime::GetStringTime(&now, text.text, sizeof(text.text));
     return text;
 }
 
@@ -302,8 +303,8 @@ OsTimeText OsTimeNowLocal()
 {
     OsTimeRecord now{};
     OsTimeText text{};
-    COsTime::GetLocalTime(&now);
-    COsTime::GetStringTime(&now, text.text, sizeof(text.text));
+    std::ignore = COsTime::GetLocalTime(&now);
+    std::ignore = COsTime::GetStringTime(&now, text.text, sizeof(text.text));
     return text;
 }
 

@@ -1,22 +1,21 @@
 // The permissions of files that the programs of all users share.
 
 #include "os/base/os_fd.h"
+#include "os/base/os_cfgvalue.h"
 
 #include <sys/stat.h>
-
-#include "os/config/os_coscfg.h"
 
 mode_t OsSharedFileMode()
 {
     // Unset or 0 would make a file that nobody can open.
     constexpr long everybody = 0777;
-    const long mode = COsCfg::GetLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody);
+    const long mode = OsCfgLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody);
     return static_cast<mode_t>(mode == 0 ? everybody : mode);
 }
 
 void OsShareFile(std::string_view a_path, int a_fd)
 {
-    const std::string_view root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
+    const std::string_view root = OsCfgText(OS_CFGTAG_ROOT_PATH);
     if (root.empty() || a_path.find(root) == std::string_view::npos) {
         return;
     }

@@ -47,29 +47,6 @@ private:
 template <class T>
 using OsPtr = std::unique_ptr<T, OsObjectDelete>;
 
-// Makes an object and writes its line; null, with a line, when there is no memory.
-template <class T, class... Args>
-OsPtr<T> OsNewNamedAt(std::string_view a_name, const char* a_file, int a_line, Args&&... a_args)
-{
-    OsPtr<T> object(new (std::nothrow) T(std::forward<Args>(a_args)...),
-                    OsObjectDelete(a_file, a_line));
-    if (object == nullptr) {
-        OS_LOG_AT(a_file, a_line, OS_LOGFLAG_SEVERE, "OsMemNew failed...%.*s",
-                  static_cast<int>(a_name.size()), a_name.data());
-        return object;
-    }
-    OS_LOG_AT(a_file, a_line, OS_LOGFLAG_DEBUG, "mem>>> addr:%p  size:%7d  new %.*s",
-              static_cast<void*>(object.get()), static_cast<int>(sizeof(T)),
-              static_cast<int>(a_name.size()), a_name.data());
-    return object;
-}
-template <class T, class... Args>
-OsPtr<T> OsNewAt(const char* a_file, int a_line, Args&&... a_args)
-{
-    return OsNewNamedAt<T>(OsClassName<T>(), a_file, a_line, std::forward<Args>(a_args)...);
-}
-#define OS_NEW(a_class, ...) OsNewAt<a_class>(OS_SOURCE, __LINE__ __VA_OPT__(, ) __VA_ARGS__)
-
 // For callers that must never see an exception, such as other programs: whatever a_work throws
 // becomes a line in the log and an answer, OS_STS_NOROOM where a status tells of missing memory.
 template <class Work, class Answer>
@@ -92,6 +69,29 @@ auto OsCatch(Work a_work, Answer a_answer)
     }
     return static_cast<Result>(a_answer);
 }
+
+// Makes an object and writes its line; null, with a line, when there is no memory.
+template <class T, class... Args>
+OsPtr<T> OsNewNamedAt(std::string_view a_name, const char* a_file, int a_line, Args&&... a_args)
+{
+    const auto make = [&] { return new (std::nothrow) T(std::forward<Args>(a_args)...); };
+    OsPtr<T> object(OsCatch(make, nullptr), OsObjectDelete(a_file, a_line));
+    if (object == nullptr) {
+        OS_LOG_AT(a_file, a_line, OS_LOGFLAG_SEVERE, "OsMemNew failed...%.*s",
+                  static_cast<int>(a_name.size()), a_name.data());
+        return object;
+    }
+    OS_LOG_AT(a_file, a_line, OS_LOGFLAG_DEBUG, "mem>>> addr:%p  size:%7d  new %.*s",
+              static_cast<void*>(object.get()), static_cast<int>(sizeof(T)),
+              static_cast<int>(a_name.size()), a_name.data());
+    return object;
+}
+template <class T, class... Args>
+OsPtr<T> OsNewAt(const char* a_file, int a_line, Args&&... a_args)
+{
+    return OsNewNamedAt<T>(OsClassName<T>(), a_file, a_line, std::forward<Args>(a_args)...);
+}
+#define OS_NEW(a_class, ...) OsNewAt<a_class>(OS_SOURCE, __LINE__ __VA_OPT__(, ) __VA_ARGS__)
 
 // One line for each operation of a facade: calls the implementation, or writes
 // Impl::ms_missing and gives a_missing when there is none.

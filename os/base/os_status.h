@@ -2,7 +2,7 @@
 
 #pragma once
 
-enum [[nodiscard]] EOSSTS : int {
+enum [[nodiscard]] EOSSTS : int{
     OS_STS_SUCCESS = 0,
     OS_STS_FAILED = 1,        // anything without a code of its own
     OS_STS_NOROOM = 2,        // no memory, a buffer that is too small, a table that is full
@@ -25,11 +25,8 @@ enum [[nodiscard]] EOSSTS : int {
     OS_STS_BADTASK = 18,      // a task that is no well-formed XML
     OS_STS_DEVICEBUSY = 21,   // the device is in use
 
-    OS_STS_FILENOTFOUND = 257,
-    OS_STS_ACCESSDENIED = 258,
-    OS_STS_IOERROR = 259,
-    OS_STS_FILEINUSE = 260,
-    OS_STS_ALREADYEXISTS = 261,
+    OS_STS_FILENOTFOUND = 257, OS_STS_ACCESSDENIED = 258,  OS_STS_IOERROR = 259,
+    OS_STS_FILEINUSE = 260,    OS_STS_ALREADYEXISTS = 261,
 };
 
 // The status for an errno: rows 257 to 261, and OS_STS_FAILED for any other error.

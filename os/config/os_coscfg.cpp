@@ -21,7 +21,7 @@ constexpr OsCfgName s_sections[] = {
 
 constexpr OsCfgName s_tags[] = {
 #define OS_CFGTAG(a_section, a_number, a_tag, a_name, a_value) {a_name, a_number},
-#include "os/config/os_coscfgtags.inc"
+#include "os/base/os_coscfgtags.inc"
 #undef OS_CFGTAG
     {nullptr, 0},
 };
@@ -35,7 +35,7 @@ struct Default {
 constexpr Default s_defaults[] = {
 #define OS_CFGTAG(a_section, a_number, a_tag, a_name, a_value)                                     \
     {OS_CFGSECTION_##a_section, a_number, a_value},
-#include "os/config/os_coscfgtags.inc"
+#include "os/base/os_coscfgtags.inc"
 #undef OS_CFGTAG
 };
 
@@ -156,6 +156,9 @@ void COsCfgImpl::LoadKey(const std::string& a_section, const std::string& a_key,
 COsCfgImpl::~COsCfgImpl()
 {
     RestoreCallerValues(); // they point into our texts
+    // A thread may just be reading a text that it was given: all stay until the next ones go.
+    static std::forward_list<std::string> s_last;
+    s_last = std::move(m_texts);
 }
 
 EOSSTS COsCfgImpl::Set(unsigned a_section, unsigned a_tag, const char* a_value)
@@ -189,9 +192,9 @@ void COsCfgImpl::SetDefaults()
 COsCfg::COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,
                const OsCfgVersion* a_version, bool a_forceSetAccess, const char* a_application)
 {
-    g_poscfg = this; // what the load calls reads its values here
     m_impl = OS_NEW(COsCfgImpl, a_uniqueName, a_entity, a_callerTable, a_version, a_forceSetAccess,
                     a_application);
+    g_poscfg = this; // what the load calls reads its values here
     Load();
     errno = 0;
 }
@@ -227,7 +230,15 @@ void COsCfg::Load() { Forward(m_impl, &COsCfgImpl::Load); }
 
 const char* COsCfg::GetText(unsigned a_section, unsigned a_tag)
 {
-    return g_poscfg == nullptr ? "" : OsStrOr(g_poscfg->Get(a_section, a_tag));
+    const OsGlobal<COsCfg>::Use config(g_poscfg);
+    return config ? OsStrOr(config->Get(a_section, a_tag)) : "";
+}
+
+const char* OsCfgText(EOSCFGTAG a_tag) { return COsCfg::GetText(a_tag); }
+long OsCfgLong(EOSCFGTAG a_tag, long a_fallback) { return COsCfg::GetLong(a_tag, a_fallback); }
+long OsCfgEnvLong(const char* a_name, long a_fallback)
+{
+    return COsCfg::GetEnvLong(a_name, a_fallback);
 }
 
 long COsCfg::GetLong(unsigned a_section, unsigned a_tag, long a_fallback)

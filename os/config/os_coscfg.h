@@ -8,23 +8,11 @@
 #include <string>
 #include <vector>
 
+#include "os/base/os_cfgvalue.h"
 #include "os/base/os_export.h"
+#include "os/base/os_global.h"
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
-
-enum EOSCFGSECTION : unsigned {
-    OS_CFGSECTION_DSIDENTITY = 1, // the main section
-    OS_CFGSECTION_BRAND = 2,
-    OS_CFGSECTION_SIMULATION = 3,
-    OS_CFGSECTION_SUPPORTEDSIZES = 4,
-    OS_CFGSECTION_TAVALL = 5,
-};
-
-enum EOSCFGTAG : unsigned {
-#define OS_CFGTAG(a_section, a_number, a_tag, a_name, a_value) OS_CFGTAG_##a_tag = a_number,
-#include "os/config/os_coscfgtags.inc"
-#undef OS_CFGTAG
-};
 
 // What kind of program started the services; the folders depend on it.
 enum EOSCFGENTITY : int {
@@ -202,7 +190,7 @@ private:
     OsPtr<COsCfgImpl> m_impl;
 };
 
-extern OS_EXPORT COsCfg* g_poscfg;
+extern OsGlobal<COsCfg> g_poscfg;
 
 // The path of a file that the scanner service and its clients share, in one of the service's
 // folders, "lists" or "filters"; makes the folder.

@@ -162,7 +162,7 @@ EOSSTS COsXmlImpl::Dispatch(void* a_argument)
 void COsXmlImpl::CheckTaskLength(size_t a_length) const
 {
     const OsXmlAtoms& atoms = m_document.Atoms();
-    if (OsLogFor(OS_LOGFLAG_DEBUG) == nullptr || atoms.Count() == 0 ||
+    if (!OsLogWants(OS_LOGFLAG_DEBUG) || atoms.Count() == 0 ||
         m_document.Name(atoms[0]) != "task") {
         return;
     }

@@ -20,6 +20,7 @@
 
 #include "os/base/os_costime.h"
 #include "os/base/os_fd.h"
+#include "os/base/os_threadid.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_coschild.h"
@@ -68,24 +69,11 @@ bool OsProcessLives(OsProcessMark a_mark)
     return static_cast<uint32_t>(a_mark) != 0 && OsProcessGetMark(OsProcessIdOf(a_mark)) == a_mark;
 }
 
-// Asked for with every line of the log and every value of a reply: the system tells it once. The
-// only thread of a forked process has another one.
-uint64_t COsThread::GetThreadId()
-{
-    static thread_local uint64_t t_id = 0;
-    static const int s_forgets = pthread_atfork(nullptr, nullptr, [] { t_id = 0; });
-    if (t_id == 0 || s_forgets != 0) {
-        t_id = static_cast<uint64_t>(syscall(SYS_gettid));
-    }
-    return t_id;
-}
+uint64_t COsThread::GetThreadId() { return OsThreadId(); }
 
 uint64_t COsThread::GetProcessId() { return static_cast<uint64_t>(getpid()); }
 
-bool COsThread::IsThreadRunning(uint64_t a_id)
-{
-    return a_id != 0 && syscall(SYS_tgkill, getpid(), static_cast<pid_t>(a_id), 0) == 0;
-}
+bool COsThread::IsThreadRunning(uint64_t a_id) { return OsIsThreadRunning(a_id); }
 
 bool COsThread::IsProcessElevated() { return geteuid() == 0; }
 

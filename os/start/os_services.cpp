@@ -31,11 +31,9 @@
 
 namespace fs = std::filesystem;
 
-COsString* g_posstring = nullptr;
-COsLog* g_poslog = nullptr;
-COsMem* g_posmem = nullptr;
-COsCfg* g_poscfg = nullptr;
-COsLocale* g_poslocale = nullptr;
+OsGlobal<COsString> g_posstring;
+OsGlobal<COsCfg> g_poscfg;
+OsGlobal<COsLocale> g_poslocale;
 
 const char* g_szOsXml = "<arguments>\n"
                         "\t<uniquename>driver</uniquename>\n"
@@ -258,13 +256,14 @@ void SetArguments(const StartArguments& a_arguments)
 }
 
 template <class T>
-void Delete(T*& a_global)
+void Delete(OsGlobal<T>& a_global)
 {
-    // Out of sight first: threads of the host may still be asking for it.
-    OsPtr<T>(std::exchange(a_global, nullptr), OsObjectDelete(OS_SOURCE, __LINE__)).reset();
+    OsPtr<T>(a_global.Take(), OsObjectDelete(OS_SOURCE, __LINE__)).reset();
 }
 
 } // namespace
+
+void OsServicesSetXml(const char* a_arguments) { g_szOsXml = a_arguments; }
 
 void OsServicesStart(const char* a_callerTable)
 {
@@ -298,8 +297,7 @@ void OsServicesStart(const char* a_callerTable)
     }
     CreateObjects(arguments, a_callerTable);
 
-    const bool isDebugging = g_poslog != nullptr && g_poslog->GetDebugLevel() != 0;
-    if (isDebugging && g_poscfg != nullptr) {
+    if (OsLogLevel() != 0 && g_poscfg != nullptr) {
         if (std::strcmp(COsCfg::GetText(OS_CFGTAG_DEBUG), "0") == 0) {
             std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG, "1");
         }

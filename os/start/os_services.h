@@ -5,9 +5,11 @@
 #include "os/base/os_export.h"
 
 // The <arguments> text that the next start reads; callers set it before they start.
-extern OS_EXPORT const char* g_szOsXml;
+extern const char* g_szOsXml;
 
 extern "C" {
+// Sets g_szOsXml for a program that is linked with the library: each library has its own.
+OS_EXPORT void OsServicesSetXml(const char* a_arguments);
 // Null, or an <arguments> text with the addresses of the caller's own configuration table.
 OS_EXPORT void OsServicesStart(const char* a_callerTable);
 OS_EXPORT void OsServicesStop();

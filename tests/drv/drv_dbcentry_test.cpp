@@ -196,6 +196,21 @@ TEST_F(DbcEntryTest, TellsWhatIsWrong)
          "<labels><item><label>a</label><en_usa>" + std::string(8192, 'x') +
              "</en_usa></item></labels>",
          "label is too long...<a> <en_usa>"},
+        // Readers couldn't take these apart again.
+        {"labels.dbc",
+         "<labels><item><label>a</label><en_usa>A</en_usa>"
+         "<ar_arb><b/> ]]></ar_arb></item></labels>",
+         "label can't hold ]]>...<a> <ar_arb>"},
+        {"lookup.dbc",
+         "<lookup_dbc><item><db><id>DB_ID_MODE</id></db><lx><id><b/></id></lx></item></lookup_dbc>",
+         "markup in a name...<<b/>>"},
+        {"lookup.dbc",
+         "<lookup_dbc><item><en><db>A</db><lx><![CDATA[a&b]]></lx></en></item></lookup_dbc>",
+         "markup in a name...<a&b>"},
+        {"database.dbc",
+         "<db><string id='DB_ID_TEXT' type='DB_DATATYPE_STRING'><bin id='DB_BIN_MACHINE'>"
+         "<default>a ]]> b</default></bin></string></db>",
+         "default text can't hold ]]>"},
     };
     Write("db.dbc", "<labels include='labels.dbc'/>");
     fs::create_directory(Source("x"));
@@ -272,7 +287,7 @@ TEST(Resources, AreCompleteInTheLibrary)
         for (EOSSTS status = xml.NodeChild(); status == OS_STS_SUCCESS;
              status = xml.NodeSibling()) {
             char element[32];
-            xml.NodeGetName(element, sizeof(element));
+            ASSERT_EQ(OS_STS_SUCCESS, xml.NodeGetName(element, sizeof(element)));
             count += element[1] == 0 && strchr(records, element[0]) != nullptr ? 1 : 0;
         }
         EXPECT_GT(count, 300);

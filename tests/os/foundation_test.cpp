@@ -34,7 +34,7 @@ public:
     std::string Answer(const std::string& a_task)
     {
         COsXml xml;
-        xml.DispatchAddObject("this", "CAddition", this);
+        EXPECT_EQ(OS_STS_SUCCESS, xml.DispatchAddObject("this", "CAddition", this));
         EXPECT_EQ(OS_STS_SUCCESS,
                   xml.DispatchLoad("<task><add exit='this.ExitAdd'>"
                                    "<number enter='this.EnterNumber'/></add></task>",
@@ -65,7 +65,7 @@ SECOND_PROCESS(Calculator)
             socket.ReadString(task, sizeof task, &size, 10'000) != OS_STS_SUCCESS) {
             return 1;
         }
-        socket.WriteString(CAddition().Answer(task).c_str(), &size);
+        EXPECT_EQ(OS_STS_SUCCESS, socket.WriteString(CAddition().Answer(task).c_str(), &size));
     }
     OsServicesStop();
     return 0;

@@ -188,6 +188,15 @@ class CatalogueTest(unittest.TestCase):
         files = {"modelkeys.toml": many, "models/m1.toml": f"{tray}side = {words}"}
         self.assertIn("m1.toml: 502 values", self.run_tool(TRAY, **files))
 
+    def test_a_model_that_has_gone_leaves_nothing(self):
+        model = 'tray = ["true"]\n[[device]]\ndevicefriendlyname = "Two"\n'
+        model += 'group = "models"\ndevicetype = "adf"\nusb = { vid = 1 }'
+        self.assertEqual(self.run_tool(TRAY, **{"models/m2.toml": model}), "")
+        self.assertIn("Two", self.made("deviceconfig_m2.xml"))
+        (self.data / "models/m2.toml").unlink()
+        self.assertEqual(self.run_tool(TRAY), "")
+        self.assertFalse(list(self.out.glob("*_m2.xml")))
+
     def test_an_unchanged_file_keeps_its_time(self):
         self.run_tool(TRAY)
         times = {path: path.stat().st_mtime_ns for path in self.out.iterdir()}
@@ -213,6 +222,7 @@ class CatalogueTest(unittest.TestCase):
             yes_or_no + 'driver = "tray"': "TRAY: driver tray is that of X",
             yes_or_no + 'color.default = "true"': "X: the scanner as a whole has no cameras",
             yes_or_no + "min = 3": "X: a record has either values",
+            yes_or_no.replace("[X]", "[x]"): 'x: "x" can\'t be a constant',
             start: "X: a record has either values",
             start + 'values = "yesno"': 'X: values.toml has no list "yesno"',
             start + 'values = [[1, "a", "A"], [1, "b", "B"]]': "X: two values with the number 1",

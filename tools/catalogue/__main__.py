@@ -14,18 +14,25 @@ def main(data: Path, out: Path) -> None:
     catalogue = read(data)
     texts = check(catalogue)
     models = read_models(data, catalogue.capabilities)
-    out.mkdir(parents=True, exist_ok=True)
-    _write(out / "db_def.h", writers.header(catalogue))
-    _write(out / "db_registry.inc", writers.registry(catalogue))
-    _write(out / "lookup.dbc", writers.lookup(catalogue))
-    _write(out / "database.dbc", writers.database(catalogue))
-    _write(out / "labels.dbc", writers.labels(texts))
-    _write(out / "dbconfig.xml", writers.dbconfig(models))
+    files = {
+        "db_def.h": writers.header(catalogue),
+        "db_registry.inc": writers.registry(catalogue),
+        "lookup.dbc": writers.lookup(catalogue),
+        "database.dbc": writers.database(catalogue),
+        "labels.dbc": writers.labels(texts),
+        "dbconfig.xml": writers.dbconfig(models),
+    }
     for model in models:
         if model.devices:
-            _write(out / f"deviceconfig_{model.name}.xml", writers.deviceconfig(model))
+            files[f"deviceconfig_{model.name}.xml"] = writers.deviceconfig(model)
         for name, report in writers.inquiries(model).items():
-            _write(out / f"inquiry_{name}.xml", report)
+            files[f"inquiry_{name}.xml"] = report
+    out.mkdir(parents=True, exist_ok=True)
+    for name, text in files.items():
+        _write(out / name, text)
+    for old in (*out.glob("deviceconfig_*.xml"), *out.glob("inquiry_*.xml")):
+        if old.name not in files:
+            old.unlink()  # of a model that has gone
 
 
 def _write(path: Path, text: str) -> None:

@@ -10,6 +10,7 @@ MOST_OFFERED = 128  # the compiled form's room for a list
 LONGEST_TEXT = 1023  # bytes
 LONGEST_LABEL = 8191  # bytes
 LONGEST_LABEL_NAME = 255  # characters
+CONSTANT = re.compile(r"[A-Z0-9_]+\Z")
 
 
 def check(catalogue: Catalogue) -> dict[str, dict[str, str]]:
@@ -52,7 +53,9 @@ def _labels_of(capability: Capability) -> dict[str, dict[str, str]]:
 
 
 def _of_capability(capability: Capability, groups: dict[str, int]) -> list[str]:
-    found = []
+    # The compiler of the resources finds the constants by their capitals.
+    constants = [capability.name, *(value.constant for value in capability.values)]
+    found = [f'"{name}" can\'t be a constant' for name in constants if not CONSTANT.match(name)]
     if capability.group not in groups:
         found.append(f'unknown group "{capability.group}"')
     words = [capability.element, capability.driver, *(value.word for value in capability.values)]

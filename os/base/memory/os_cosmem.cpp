@@ -35,7 +35,7 @@ bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
 {
     bool isMany = false;
     try {
-        std::lock_guard guard(m_lock);
+        const OsGuard guard(m_lock);
         if (m_free.empty()) {
             m_blocks.emplace_back();
             m_free.reserve(m_blocks.capacity()); // a release needs no memory
@@ -68,7 +68,7 @@ bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
 
 bool COsMemImpl::Take(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters)
 {
-    std::lock_guard guard(m_lock);
+    const OsGuard guard(m_lock);
     return TakeLocked(a_address, a_block, a_counters);
 }
 
@@ -192,6 +192,17 @@ void COsMemImpl::Free(const void* a_block, OsMemPlace a_place, unsigned a_flag)
     Drop(block, counters, a_place, a_flag);
 }
 
+void COsMemImpl::FreeHeap(void* a_block, OsMemPlace a_place)
+{
+    OsMemBlock block;
+    OsMemCounters counters;
+    if (Take(a_block, &block, OsMemIsTraced() ? &counters : nullptr)) {
+        Drop(block, counters, a_place, OS_LOGFLAG_MEMORY);
+    } else {
+        std::free(a_block);
+    }
+}
+
 void COsMemImpl::Drop(OsMemBlock& a_block, const OsMemCounters& a_counters, OsMemPlace a_place,
                       unsigned a_flag)
 {
@@ -262,7 +273,7 @@ EOSSTS COsMemImpl::SetAccess(const void* a_address, EOSMEMACCESS a_access)
     size_t size = 0;
     EOSMEMTYPE type = OS_MEMTYPE_UNDEFINED;
     {
-        std::lock_guard guard(m_lock);
+        const OsGuard guard(m_lock);
         if (const OsMemBlock* block = Find(a_address)) {
             type = block->type;
             size = block->size;

@@ -90,6 +90,8 @@ public:
     void Free(const void* a_block, const char* a_file, long a_line,
               unsigned a_flag = OS_LOGFLAG_MEMORY, bool a_lock = true);
 
+    void FreeHeap(void* a_block, const char* a_file, int a_line); // whichever manager it is from
+
     // Blocks of a host module that brings its own memory functions.
     EOSSTS RegisterNotOwnerFunctions(void* (*a_alloc)(unsigned), void (*a_free)(void*),
                                      void* (*a_lock)(void*), void (*a_unlock)(void*));
@@ -172,27 +174,20 @@ private:
     std::unique_ptr<COsMemImpl> m_impl;
 };
 
-extern OS_EXPORT COsMem* g_posmem;
+extern OsGlobal<COsMem> g_posmem;
 
 // A tracked, zero-filled block; null without a manager or memory.
-inline void* OsMemAllocAt(const char* a_file, int a_line, size_t a_size,
-                          const char* a_name = nullptr)
-{
-    return g_posmem == nullptr
-               ? nullptr
-               : g_posmem->Alloc(a_size, a_file, a_line, OS_LOGFLAG_MEMORY, true, a_name);
-}
-inline void OsMemFreeAt(const char* a_file, int a_line, const void* a_block)
-{
-    if (a_block != nullptr && g_posmem != nullptr) {
-        g_posmem->Free(a_block, a_file, a_line);
-    }
-}
+OS_EXPORT void* OsMemAllocAt(const char* a_file, int a_line, size_t a_size,
+                             const char* a_name = nullptr);
+OS_EXPORT void OsMemFreeAt(const char* a_file, int a_line, const void* a_block);
 #define OsMemAlloc(...) OsMemAllocAt(OS_SOURCE, __LINE__, __VA_ARGS__)
 #define OsMemFree(a_block) OsMemFreeAt(OS_SOURCE, __LINE__, a_block)
 
-// Owns a tracked block of plain values, zero-filled. It works before the manager exists
-// and after it has gone: a block then comes from the heap, and returns to it.
+// A block that is tracked while there is a manager. Its owner may outlive the manager, or be older.
+OS_EXPORT void* OsMemTakeHeap(const char* a_file, int a_line, size_t a_size, const char* a_name);
+OS_EXPORT void OsMemGiveHeap(const char* a_file, int a_line, void* a_block);
+
+// Owns such a block of plain values, zero-filled.
 template <class T>
 class OsBuffer {
     static_assert(std::is_trivially_copyable_v<T>);
@@ -215,10 +210,7 @@ public:
         if (a_count > SIZE_MAX / sizeof(T)) {
             return false;
         }
-        m_tracked = g_posmem != nullptr;
-        m_data =
-            static_cast<T*>(m_tracked ? OsMemAllocAt(a_file, a_line, a_count * sizeof(T), a_name)
-                                      : std::calloc(a_count, sizeof(T)));
+        m_data = static_cast<T*>(OsMemTakeHeap(a_file, a_line, a_count * sizeof(T), a_name));
         m_count = m_data == nullptr ? 0 : a_count;
         m_file = a_file;
         m_line = a_line;
@@ -226,10 +218,8 @@ public:
     }
     void Free()
     {
-        if (m_tracked && g_posmem != nullptr) {
-            OsMemFreeAt(m_file, m_line, m_data);
-        } else {
-            std::free(m_data);
+        if (m_data != nullptr) {
+            OsMemGiveHeap(m_file, m_line, m_data);
         }
         m_data = nullptr;
         m_count = 0;
@@ -253,12 +243,10 @@ private:
         std::swap(m_count, a_other.m_count);
         std::swap(m_file, a_other.m_file);
         std::swap(m_line, a_other.m_line);
-        std::swap(m_tracked, a_other.m_tracked);
     }
 
     T* m_data = nullptr;
     size_t m_count = 0;
     const char* m_file = nullptr;
     int m_line = 0;
-    bool m_tracked = false;
 };

@@ -6,10 +6,12 @@
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
+#include <tuple>
 
 #include "os/base/memory/os_cosmemimpl.h"
+#include "os/base/os_cfgvalue.h"
 #include "os/base/os_costime.h"
-#include "os/config/os_coscfg.h"
+#include "os/base/text/os_strgive.h"
 
 namespace {
 
@@ -48,7 +50,7 @@ bool RunPmap(int a_output)
 std::string DumpPath(const std::string& a_folder, const char* a_name)
 {
     OsTimeRecord now = {};
-    COsTime::GetLocalTime(&now);
+    std::ignore = COsTime::GetLocalTime(&now);
     char time[32];
     std::snprintf(time, sizeof(time), "_%02d%02d%02d%03d", now.hour, now.minute, now.second,
                   now.milliseconds);
@@ -58,17 +60,17 @@ std::string DumpPath(const std::string& a_folder, const char* a_name)
 
 } // namespace
 
-bool OsMemIsTraced() { return g_poslog != nullptr && g_poslog->GetDebugLevel() != 0; }
+bool OsMemIsTraced() { return OsLogLevel() != 0; }
 
 void OsMemTrace(OsMemPlace a_place, unsigned a_flag, const char* a_what, const OsMemBlock& a_block,
                 const OsMemCounters& a_counters, const char* a_label, const char* a_name)
 {
-    OS_LOG_AT(
-        a_place.file, a_place.line, a_flag,
-        "mem>>> %c%-3s AD:%p   SZ:%-9zu  AC:%-6u  FC:%-6u  CC:%-6u  CB:%-9llu  PB:%-9llu%s%s",
-        s_types[a_block.type].letter, a_what, a_block.address, a_block.size, a_counters.allocated,
-        a_counters.freed, a_counters.current, static_cast<unsigned long long>(a_counters.bytes),
-        static_cast<unsigned long long>(a_counters.peak), a_label, a_name == nullptr ? "" : a_name);
+    OS_LOG_AT(a_place.file, a_place.line, a_flag,
+              "mem>>> %c%-3s AD:%p   SZ:%-9zu  AC:%-6u  FC:%-6u  CC:%-6u  CB:%-9llu  PB:%-9llu%s%s",
+              s_types[a_block.type].letter, a_what, a_block.address, a_block.size,
+              a_counters.allocated, a_counters.freed, a_counters.current,
+              static_cast<unsigned long long>(a_counters.bytes),
+              static_cast<unsigned long long>(a_counters.peak), a_label, OsStrOr(a_name));
 }
 
 void OsMemSayWhere(OsMemPlace a_place, unsigned a_flag)
@@ -79,13 +81,13 @@ void OsMemSayWhere(OsMemPlace a_place, unsigned a_flag)
 }
 
 // One block at a time: the log is written while the others may go on.
-void COsMemImpl::Dump(const void* a_block)
+void COsMemImpl::Dump(const void* a_block, unsigned a_flag)
 {
-    OS_LOG_DEBUG("mem>>> OsMemDump begin...");
+    OS_LOG(a_flag, "mem>>> OsMemDump begin...");
     for (size_t slot = 0;; slot++) {
         char text[1024];
         {
-            std::lock_guard guard(m_lock);
+            const OsGuard guard(m_lock);
             if (slot >= m_blocks.size()) {
                 break;
             }
@@ -100,15 +102,15 @@ void COsMemImpl::Dump(const void* a_block)
                           settings.offset, settings.view,
                           block.details == nullptr ? -1 : block.details->file.Get(), settings.name);
         }
-        OS_LOG_DEBUG("%s", text);
+        OS_LOG(a_flag, "%s", text);
     }
-    OS_LOG_DEBUG("mem>>> OsMemDump end...");
+    OS_LOG(a_flag, "mem>>> OsMemDump end...");
 }
 
 void COsMemImpl::DumpSystem(const char* a_name)
 {
     OS_LOG_DEBUG("mem>>> DumpSystem running...");
-    const std::string folder = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
+    const std::string folder = OsCfgText(OS_CFGTAG_LOG_DIRECTORY);
     if (folder.empty()) {
         return; // not configured yet: there is no place for it
     }
@@ -127,6 +129,6 @@ void COsMemImpl::DumpSystem(const char* a_name)
 void COsMemImpl::Fail(OsMemPlace a_place)
 {
     OsMemSayWhere(a_place);
-    Dump(nullptr);
+    Dump(nullptr, OS_LOGFLAG_MEMORY); // nobody debugs when it happens
     DumpSystem("TavMemCrash.txt");
 }

@@ -5,16 +5,51 @@
 #include "os/base/memory/os_cosmemimpl.h"
 #include "os/base/os_object.h"
 
+OsGlobal<COsMem> g_posmem;
+
+void* OsMemAllocAt(const char* a_file, int a_line, size_t a_size, const char* a_name)
+{
+    const OsGlobal<COsMem>::Use memory(g_posmem);
+    return memory ? memory->Alloc(a_size, a_file, a_line, OS_LOGFLAG_MEMORY, true, a_name)
+                  : nullptr;
+}
+
+void OsMemFreeAt(const char* a_file, int a_line, const void* a_block)
+{
+    const OsGlobal<COsMem>::Use memory(g_posmem);
+    if (a_block != nullptr && memory) {
+        memory->Free(a_block, a_file, a_line);
+    }
+}
+
+void* OsMemTakeHeap(const char* a_file, int a_line, size_t a_size, const char* a_name)
+{
+    const OsGlobal<COsMem>::Use memory(g_posmem);
+    return memory ? memory->Alloc(a_size, a_file, a_line, OS_LOGFLAG_MEMORY, true, a_name)
+                  : std::calloc(1, a_size);
+}
+
+void OsMemGiveHeap(const char* a_file, int a_line, void* a_block)
+{
+    if (const OsGlobal<COsMem>::Use memory(g_posmem); memory) {
+        memory->FreeHeap(a_block, a_file, a_line);
+    } else {
+        std::free(a_block);
+    }
+}
+
 COsMem::COsMem(EOSMEMMETHOD a_method, int)
 {
-    g_posmem = this;
     m_impl.reset(OS_NEW(COsMemImpl, a_method).release());
+    g_posmem = this;
 }
 
 COsMem::~COsMem()
 {
     OS_LOG_DEBUG("mem>>> addr:%p delete-object", static_cast<void*>(m_impl.get()));
-    g_posmem = nullptr;
+    if (g_posmem == this) {
+        g_posmem = nullptr;
+    }
 }
 
 void* COsMem::Alloc(size_t a_size, const char* a_file, int a_line, unsigned a_flag, bool,
@@ -27,6 +62,11 @@ void COsMem::Free(const void* a_block, const char* a_file, long a_line, unsigned
 {
     Forward(m_impl, &COsMemImpl::Free, a_block, OsMemPlace{a_file, static_cast<int>(a_line)},
             a_flag);
+}
+
+void COsMem::FreeHeap(void* a_block, const char* a_file, int a_line)
+{
+    Forward(m_impl, &COsMemImpl::FreeHeap, a_block, OsMemPlace{a_file, a_line});
 }
 
 EOSSTS COsMem::RegisterNotOwnerFunctions(void* (*a_alloc)(unsigned), void (*a_free)(void*),
@@ -139,13 +179,16 @@ EOSSTS COsMem::AddExternal(const void* a_address, size_t a_size)
     return Forward(m_impl, &COsMemImpl::AddExternal, a_address, a_size);
 }
 
-void COsMem::Dump(const void* a_block) { Forward(m_impl, &COsMemImpl::Dump, a_block); }
+void COsMem::Dump(const void* a_block)
+{
+    Forward(m_impl, &COsMemImpl::Dump, a_block, OS_LOGFLAG_DEBUG);
+}
 void COsMem::DumpSystem(const char* a_name) { Forward(m_impl, &COsMemImpl::DumpSystem, a_name); }
 
 int COsMem::Validate(const char* a_file, int a_line)
 {
     constexpr unsigned validates = 0x200; // a bit of the debug level
-    if (g_poslog != nullptr && (g_poslog->GetDebugLevel() & validates) != 0) {
+    if ((OsLogLevel() & validates) != 0) {
         OS_LOG_AT(a_file, a_line, OS_LOGFLAG_DEBUG,
                   "mem>>> if validation worked, you'd see a message here...");
     }

@@ -5,7 +5,6 @@
 #include <atomic>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,6 +12,7 @@
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/memory/os_cosmemindex.h"
 #include "os/base/os_fd.h"
+#include "os/base/os_mutex.h"
 
 enum EOSMEMTYPE : uint32_t {
     OS_MEMTYPE_UNDEFINED = 0,
@@ -90,6 +90,7 @@ public:
 
     void* Alloc(size_t a_size, OsMemPlace a_place, unsigned a_flag, const char* a_name);
     void Free(const void* a_block, OsMemPlace a_place, unsigned a_flag);
+    void FreeHeap(void* a_block, OsMemPlace a_place); // also one of an earlier manager
     EOSSTS AddExternal(const void* a_address, size_t a_size);
 
     EOSSTS RegisterNotOwnerFunctions(void* (*a_alloc)(unsigned), void (*a_free)(void*),
@@ -121,7 +122,7 @@ public:
                        bool a_isQuiet);
     EOSSTS SetAccess(const void* a_address, EOSMEMACCESS a_access);
 
-    void Dump(const void* a_block);
+    void Dump(const void* a_block, unsigned a_flag);
     void DumpSystem(const char* a_name);
 
 private:
@@ -132,11 +133,12 @@ private:
     bool Add(OsMemBlock& a_block, OsMemCounters* a_counters); // moves it in, unless it fails
     bool Take(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
     bool TakeOfThread(const std::string& a_key, OsMemBlock* a_block, OsMemCounters* a_counters);
-    // For the holder of the lock. Null or false when there is none.
-    bool TakeLocked(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
-    OsMemBlock* Find(const void* a_address);
-    OsMemBlock* FindShared(const void* a_address, const char** a_fault);
-    OsMemSettings Describe(const OsMemBlock& a_block) const;
+    // Null or false when there is none.
+    bool TakeLocked(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters)
+        OS_REQUIRES(m_lock);
+    OsMemBlock* Find(const void* a_address) OS_REQUIRES(m_lock);
+    OsMemBlock* FindShared(const void* a_address, const char** a_fault) OS_REQUIRES(m_lock);
+    OsMemSettings Describe(const OsMemBlock& a_block) const OS_REQUIRES(m_lock);
 
     void* Obtain(size_t a_size, unsigned a_flag, OsMemBlock* a_block);
     void Release(OsMemBlock& a_block, OsMemPlace a_place);
@@ -154,17 +156,15 @@ private:
 
     const EOSMEMMETHOD m_method;
 
-    // Guards what follows. No cancellation point lies in it, so that it does without the price
-    // of a spin lock.
-    std::mutex m_lock;
-    OsMemIndex m_index;
-    std::vector<OsMemBlock> m_blocks;
-    std::vector<uint32_t> m_free;                              // slots of blocks that have gone
-    std::multimap<std::string, uint32_t, std::less<>> m_names; // of the blocks that have one
-    OsMemCounters m_counters;
-    bool m_saidMany = false;
-    bool m_hasGlobals = false;
-    std::vector<OsMemGlobal> m_globals;
+    OsMutex m_lock;
+    OsMemIndex m_index OS_GUARDED_BY(m_lock);
+    std::vector<OsMemBlock> m_blocks OS_GUARDED_BY(m_lock);
+    std::vector<uint32_t> m_free OS_GUARDED_BY(m_lock); // slots of blocks that have gone
+    std::multimap<std::string, uint32_t, std::less<>> m_names OS_GUARDED_BY(m_lock);
+    OsMemCounters m_counters OS_GUARDED_BY(m_lock);
+    bool m_saidMany OS_GUARDED_BY(m_lock) = false;
+    bool m_hasGlobals OS_GUARDED_BY(m_lock) = false;
+    std::vector<OsMemGlobal> m_globals OS_GUARDED_BY(m_lock);
 
     std::atomic<EOSSHAREDMODE> m_sharedMode{OS_SHAREDMODE_UNDEFINED};
 

@@ -6,8 +6,9 @@
 #include <cstring>
 
 #include "os/base/memory/os_cosmemimpl.h"
-#include "os/config/os_coscfg.h"
-#include "os/process/os_costhread.h"
+#include "os/base/os_cfgvalue.h"
+#include "os/base/os_threadid.h"
+#include "os/base/text/os_strgive.h"
 
 namespace {
 
@@ -17,8 +18,7 @@ std::string KeyOfName(std::string_view a_name) { return ":" + std::string(a_name
 std::string KeyOfThread(std::string_view a_name)
 {
     char thread[32];
-    std::snprintf(thread, sizeof(thread),
-                  "%llx:", static_cast<unsigned long long>(COsThread::GetThreadId()));
+    std::snprintf(thread, sizeof(thread), "%llx:", static_cast<unsigned long long>(OsThreadId()));
     return KeyOfName(a_name) + thread;
 }
 
@@ -58,7 +58,7 @@ void* COsMemImpl::ThreadSafeAlloc(const char* a_name, uint64_t a_bytes, OsMemPla
     const void* old = nullptr;
     size_t oldSize = 0;
     {
-        std::lock_guard guard(m_lock);
+        const OsGuard guard(m_lock);
         const auto found = m_names.find(key);
         if (found != m_names.end()) {
             old = m_blocks[found->second].address;
@@ -86,7 +86,7 @@ void* COsMemImpl::ThreadSafeAlloc(const char* a_name, uint64_t a_bytes, OsMemPla
 
 void COsMemImpl::ThreadSafeFree(const char* a_name, OsMemPlace a_place, unsigned a_flag)
 {
-    const std::string_view name = a_name == nullptr ? "" : a_name;
+    const std::string_view name = OsStrOr(a_name);
     if (name.find(':') != std::string_view::npos) {
         OS_LOG_SEVERE("mem>>> thread-safe names can't have colons in them...");
         OsMemSayWhere(a_place);
@@ -105,12 +105,12 @@ void COsMemImpl::ThreadSafeFree(const char* a_name, OsMemPlace a_place, unsigned
 bool COsMemImpl::TakeOfThread(const std::string& a_key, OsMemBlock* a_block,
                               OsMemCounters* a_counters)
 {
-    std::lock_guard guard(m_lock);
+    const OsGuard guard(m_lock);
     for (auto row = m_names.lower_bound(":"); row != m_names.end() && row->first[0] == ':'; ++row) {
         const OsMemBlock& block = m_blocks[row->second];
         const bool isWanted = !a_key.empty() && row->first.starts_with(a_key);
         if (block.type != OS_MEMTYPE_MEMORYMAP &&
-            (isWanted || !COsThread::IsThreadRunning(ThreadOfKey(row->first)))) {
+            (isWanted || !OsIsThreadRunning(ThreadOfKey(row->first)))) {
             return TakeLocked(block.address, a_block, a_counters);
         }
     }
@@ -119,7 +119,7 @@ bool COsMemImpl::TakeOfThread(const std::string& a_key, OsMemBlock* a_block,
 
 void COsMemImpl::GlobalStart()
 {
-    std::lock_guard guard(m_lock);
+    const OsGuard guard(m_lock);
     m_hasGlobals = true;
 }
 
@@ -129,7 +129,7 @@ bool COsMemImpl::GlobalSet(const char* a_name, void* a_value, void (*a_release)(
         return false;
     }
     {
-        std::lock_guard guard(m_lock);
+        const OsGuard guard(m_lock);
         if (!m_hasGlobals) {
             return false;
         }
@@ -145,7 +145,7 @@ bool COsMemImpl::GlobalSet(const char* a_name, void* a_value, void (*a_release)(
 
 void* COsMemImpl::GlobalGet(const char* a_name)
 {
-    std::lock_guard guard(m_lock);
+    const OsGuard guard(m_lock);
     for (const OsMemGlobal& global : m_globals) {
         if (a_name != nullptr && global.name == a_name) {
             return global.value;
@@ -158,7 +158,7 @@ void COsMemImpl::GlobalStop()
 {
     std::vector<OsMemGlobal> globals;
     {
-        std::lock_guard guard(m_lock);
+        const OsGuard guard(m_lock);
         m_hasGlobals = false;
         globals.swap(m_globals);
     }
@@ -176,7 +176,7 @@ EOSSTS COsMemImpl::RegisterNotOwnerFunctions(void* (*a_alloc)(unsigned), void (*
         OS_LOG_ERROR("mem>>> null argument...");
         return OS_STS_FAILED;
     }
-    const long use = COsCfg::GetLong(OS_CFGTAG_FORCE_USE_GLOBAL_ALLOC, 0);
+    const long use = OsCfgLong(OS_CFGTAG_FORCE_USE_GLOBAL_ALLOC, 0);
     const bool isUsed = use == 1 || use == 2;
     m_hostAlloc = isUsed ? a_alloc : nullptr;
     m_hostFree = isUsed ? a_free : nullptr;

@@ -9,8 +9,8 @@
 #include <sys/stat.h>
 
 #include "os/base/memory/os_cosmemimpl.h"
+#include "os/base/os_cfgvalue.h"
 #include "os/base/text/os_cosstring.h"
-#include "os/config/os_coscfg.h"
 
 namespace {
 
@@ -160,8 +160,7 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_kind, const char* a_path, size_t 
     struct stat state = {};
     const bool isNew = stat(a_path, &state) != 0;
     if (a_kind == OS_SHAREDALLOC_OPEN && state.st_size == 0) {
-        OS_LOG_DEBUG("mem>>> no file to share...<%s>", a_path);
-        Fail(a_place);
+        OS_LOG_DEBUG("mem>>> no file to share...<%s>", a_path); // perhaps not yet
         return nullptr;
     }
     ChooseSharedMode();
@@ -249,7 +248,7 @@ void* COsMemImpl::SharedRemap(const void* a_address, size_t a_offset, size_t a_s
     OsMemDetails* details = nullptr;
     size_t length = 0;
     {
-        std::lock_guard guard(m_lock);
+        const OsGuard guard(m_lock);
         if (const OsMemBlock* block = FindShared(a_address, &fault)) {
             details = block->details.get();
             length = block->size;
@@ -266,7 +265,7 @@ void* COsMemImpl::SharedRemap(const void* a_address, size_t a_offset, size_t a_s
     }
     OsMemView old;
     {
-        std::lock_guard guard(m_lock);
+        const OsGuard guard(m_lock);
         const uint32_t slot = m_index.Remove(a_address);
         m_index.Add(view.address, slot);
         old = std::exchange(details->view, view);

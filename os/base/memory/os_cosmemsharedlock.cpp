@@ -4,8 +4,8 @@
 #include <sys/mman.h>
 
 #include "os/base/memory/os_cosmemimpl.h"
+#include "os/base/os_cfgvalue.h"
 #include "os/base/text/os_cosstring.h"
-#include "os/config/os_coscfg.h"
 
 namespace {
 
@@ -58,7 +58,7 @@ EOSSTS COsMemImpl::ChangeLock(const void* a_address, OsMemPlace a_place, Change 
     const char* fault = a_address == nullptr ? "mem>>> a_pvMem is NULL..." : nullptr;
     bool isLocked = false;
     if (fault == nullptr) {
-        std::lock_guard guard(m_lock);
+        const OsGuard guard(m_lock);
         if (OsMemBlock* block = FindShared(a_address, &fault)) {
             a_change(*block->details);
             isLocked = block->details->isLocked;
@@ -97,7 +97,7 @@ EOSSTS COsMemImpl::SharedWrite(const void* a_address, bool a_invalidates)
     const char* fault = nullptr;
     OsMemView view;
     {
-        std::lock_guard guard(m_lock);
+        const OsGuard guard(m_lock);
         if (const OsMemBlock* block = FindShared(a_address, &fault)) {
             view = block->details->view;
         }
@@ -144,7 +144,7 @@ EOSSTS COsMemImpl::GetSettings(const void* a_address, const char* a_path, OsMemS
     }
     *a_settings = {};
     {
-        std::lock_guard guard(m_lock);
+        const OsGuard guard(m_lock);
         const OsMemBlock* block = Find(a_address);
         if (a_path != nullptr) {
             const auto row = m_names.find(std::string_view(a_path));
@@ -183,7 +183,7 @@ void COsMemImpl::ChooseSharedMode()
     if (m_sharedMode != OS_SHAREDMODE_UNDEFINED) {
         return;
     }
-    const long forced = COsCfg::GetLong(OS_CFGTAG_FORCE_MEMORY_MAP, 0);
+    const long forced = OsCfgLong(OS_CFGTAG_FORCE_MEMORY_MAP, 0);
     m_sharedMode = forced == 0 ? OS_SHAREDMODE_MAPFILEASNEEDED : static_cast<EOSSHAREDMODE>(forced);
     SayMode("shared mode", m_sharedMode);
 }

@@ -9,6 +9,7 @@
 
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 
 namespace {
 
@@ -60,8 +61,6 @@ EOSLANGUAGE FindRow(const char* Language::*a_column, const char* a_text, EOSLANG
     }
     return OS_LANGUAGE_LAST;
 }
-
-const char* Shown(const char* a_text) { return a_text == nullptr ? "" : a_text; }
 
 } // namespace
 
@@ -124,7 +123,7 @@ EOSSTS COsLocale::SetLanguage(const char* a_lexicon)
 {
     const EOSLANGUAGE language = FindRow(&Language::lexicon, a_lexicon, OS_LANGUAGE_AUTO);
     if (language == OS_LANGUAGE_LAST) {
-        OS_LOG_ERROR("SetLanguage could not find language %s", Shown(a_lexicon));
+        OS_LOG_ERROR("SetLanguage could not find language %s", OsStrOr(a_lexicon));
         return OS_STS_FAILED;
     }
     return SetLanguage(language);
@@ -170,7 +169,7 @@ EOSLANGUAGE COsLocale::CheckLanguageAndNeutral(const char* a_name, bool a_tryNeu
 {
     const EOSLANGUAGE language = FindRow(&Language::lexicon, a_name, OS_LANGUAGE_NONE);
     if (language == OS_LANGUAGE_LAST) {
-        OS_LOG_ERROR("CheckLanguageAndNeutral not found (%s)...", Shown(a_name));
+        OS_LOG_ERROR("CheckLanguageAndNeutral not found (%s)...", OsStrOr(a_name));
         return OS_LANGUAGE_NONE;
     }
     return CheckLanguageAndNeutral(language, a_tryNeutral, a_lexicon);
@@ -221,7 +220,7 @@ EOSSTS COsLocale::RegisterLanguage(const char* a_name, int a_flags, bool a_reset
     const EOSLANGUAGE language =
         FindRow(isFolder ? &Language::folder : &Language::lexicon, a_name, OS_LANGUAGE_NONE);
     if (language == OS_LANGUAGE_LAST) {
-        OS_LOG_DEBUG("RegisterLanguage not found (%s)...", Shown(a_name));
+        OS_LOG_DEBUG("RegisterLanguage not found (%s)...", OsStrOr(a_name));
         return OS_STS_BADARGUMENT;
     }
     return RegisterLanguage(language, a_flags, a_reset);
@@ -358,10 +357,10 @@ const char* COsLocale::GetLangInfo()
 
 bool COsLocale::SearchSemiColonString(const char* a_list, const char* a_value)
 {
-    std::string_view left = Shown(a_list);
+    std::string_view left = OsStrOr(a_list);
     while (!left.empty()) {
         const std::string_view name = OsStrTake(&left, ';');
-        if (!name.empty() && strncasecmp(name.data(), Shown(a_value), name.size()) == 0) {
+        if (!name.empty() && strncasecmp(name.data(), OsStrOr(a_value), name.size()) == 0) {
             return true;
         }
     }

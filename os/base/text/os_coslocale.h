@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "os/base/os_export.h"
+#include "os/base/os_global.h"
 #include "os/base/os_status.h"
 
 // The rows of the language table. The database compiler reads this header line by line: one
@@ -230,4 +231,4 @@ private:
     EOSLANGUAGE m_langInfoLanguage = OS_LANGUAGE_NONE; // what m_langInfo tells about
 };
 
-extern COsLocale* g_poslocale;
+extern OsGlobal<COsLocale> g_poslocale;

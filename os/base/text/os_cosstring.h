@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "os/base/os_export.h"
+#include "os/base/os_global.h"
 #include "os/base/os_status.h"
 
 // 16 bytes, also in files; the fields in the byte order of the machine.
@@ -96,7 +97,7 @@ public:
                        const char* a_key, int a_number);
 };
 
-extern COsString* g_posstring;
+extern OsGlobal<COsString> g_posstring;
 
 // Copies what fits, always terminated, without a word in the log: for texts of the outside
 // world that may be longer than the field that takes them. Gives false when it cut.

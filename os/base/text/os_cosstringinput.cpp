@@ -14,9 +14,9 @@ char* COsString::SStrGet(char* a_buffer, size_t a_size)
         OS_LOG_SEVERE("SStrGet failed...%p %zu", a_buffer, a_size);
         return nullptr;
     }
+    a_buffer[0] = '\0';
     for (size_t length = 0; length + 1 < a_size; ++length) {
         const int next = std::getchar();
-        a_buffer[length] = 0;
         if (next == EOF) {
             return nullptr;
         }

@@ -6,6 +6,7 @@
 
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 
 namespace {
 
@@ -82,7 +83,7 @@ void COsString::StrConvertVersion(char* a_dst, size_t a_size, bool a_dotted, con
         return;
     }
     if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("version not supported, use v0...<%s>", a_text == nullptr ? "" : a_text);
+        OS_LOG_ERROR("version not supported, use v0...<%s>", OsStrOr(a_text));
     }
     StrConvertVersionFromFields(a_dst, a_size, a_dotted, fields[0], fields[1], fields[2],
                                 fields[3]);

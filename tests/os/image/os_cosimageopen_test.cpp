@@ -102,7 +102,7 @@ TEST_F(OpenedImage, IsDescribedAsItWasWritten)
 TEST_F(OpenedImage, CanBeAnythingAndEndsInAStatus)
 {
     std::mt19937 random(7);
-    COsLog* const log = std::exchange(g_poslog, nullptr); // thousands of errors go to the disk
+    COsLog* const log = g_poslog.Take(); // thousands of errors go to the disk
     for (const auto& f : s_files) {
         SCOPED_TRACE(testing::Message() << f.format << " " << f.compression << " " << f.file);
         const ScannedPicture picture(Path(""), f.format, f.compression);

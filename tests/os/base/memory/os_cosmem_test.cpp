@@ -6,6 +6,7 @@
 #include <latch>
 #include <random>
 #include <thread>
+#include <tuple>
 
 #include "os/base/memory/os_mappedfile.h"
 #include "tests/support/installed_tree.h"
@@ -25,7 +26,7 @@ protected:
     uint32_t TypeOf(const void* a_block)
     {
         OsMemSettings settings;
-        m_mem.GetSettings(a_block, &settings, 1);
+        std::ignore = m_mem.GetSettings(a_block, &settings, 1); // none: the type stays 0
         return settings.type;
     }
 

@@ -165,19 +165,24 @@ TEST_F(SharedTest, EachKindTreatsTheFileInItsWay)
     EXPECT_EQ(10U, FileSize());
 }
 
-TEST_F(SharedTest, AMissingFileLeavesAPictureOfTheMemory)
+TEST_F(SharedTest, AFailureLeavesAPictureOfTheMemoryButAMissingFileIsNone)
 {
     const COsCfg config("test", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr);
     const std::string logs = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
     std::filesystem::create_directories(logs);
-    EXPECT_EQ(nullptr, Share(OS_SHAREDALLOC_OPEN, m_path, 0, 0, s_whole));
-    std::string picture;
-    for (const auto& entry : std::filesystem::directory_iterator(logs)) {
-        if (entry.path().filename().string().starts_with("TavMemCrash_")) {
-            picture = InstalledTree::Read(entry.path());
+    const auto picture = [&] {
+        std::string text;
+        for (const auto& entry : std::filesystem::directory_iterator(logs)) {
+            if (entry.path().filename().string().starts_with("TavMemCrash_")) {
+                text = InstalledTree::Read(entry.path());
+            }
         }
-    }
-    EXPECT_NE(std::string::npos, picture.find("scancore")) << logs;
+        return text;
+    };
+    EXPECT_EQ(nullptr, Share(OS_SHAREDALLOC_OPEN, m_path, 0, 0, s_whole));
+    EXPECT_EQ("", picture());
+    EXPECT_EQ(nullptr, Share(OS_SHAREDALLOC_CREATE, "/proc/nowhere", 10, 0, 10));
+    EXPECT_NE(std::string::npos, picture().find("scancore")) << logs;
 }
 
 } // namespace

@@ -60,9 +60,9 @@ TEST(Language, FallsBackToWhatTheHostRegistered)
     }
     EXPECT_EQ((std::vector<int>{1, 59, 60, 61, 62, 63, 64}), registered);
 
-    locale.SetLanguage(OS_LANGUAGE_DE_DEU);
+    EXPECT_EQ(OS_STS_SUCCESS, locale.SetLanguage(OS_LANGUAGE_DE_DEU));
     EXPECT_STREQ("en_usa", locale.GetLanguageName());
-    locale.SetLanguage(OS_LANGUAGE_FR_CAN);
+    EXPECT_EQ(OS_STS_SUCCESS, locale.SetLanguage(OS_LANGUAGE_FR_CAN));
     EXPECT_STREQ("fr_can", locale.GetLanguageName());
     EXPECT_STREQ("fr_fra", locale.GetLanguageLexicon(OS_LANGUAGE_NONE));
     EXPECT_STREQ("en_usa", locale.GetLanguageLexicon(OS_LANGUAGE_DE_CHE));
@@ -84,15 +84,15 @@ TEST(Language, FallsBackToWhatTheHostRegistered)
 TEST(Language, CandidatesEndInEnglish)
 {
     COsLocale locale;
-    locale.SetLanguage(OS_LANGUAGE_NL_BEL);
+    EXPECT_EQ(OS_STS_SUCCESS, locale.SetLanguage(OS_LANGUAGE_NL_BEL));
     EXPECT_EQ((std::vector<std::string>{"nl_bel", "nl_nld"}), Names(locale, OS_LANGFIND_NEUTRAL));
     EXPECT_EQ((std::vector<std::string>{"nl_bel", "nl_nld", "en_usa"}),
               Names(locale, OS_LANGFIND_ENGLISH));
 
     // A neutral language that nobody registered does not end the search.
-    locale.RegisterLanguage(OS_LANGUAGE_FR_CHE, 0, true);
-    locale.RegisterLanguage(OS_LANGUAGE_FR_BEL, 0, false);
-    locale.SetLanguage(OS_LANGUAGE_FR_CHE);
+    EXPECT_EQ(OS_STS_SUCCESS, locale.RegisterLanguage(OS_LANGUAGE_FR_CHE, 0, true));
+    EXPECT_EQ(OS_STS_SUCCESS, locale.RegisterLanguage(OS_LANGUAGE_FR_BEL, 0, false));
+    EXPECT_EQ(OS_STS_SUCCESS, locale.SetLanguage(OS_LANGUAGE_FR_CHE));
     EXPECT_EQ((std::vector<std::string>{"fr_che", "fr_bel"}), Names(locale, OS_LANGFIND_FAMILY));
     EXPECT_EQ((std::vector<std::string>{"fr_che", "fr_bel", "en_usa"}),
               Names(locale, OS_LANGFIND_ENGLISH));
@@ -101,7 +101,7 @@ TEST(Language, CandidatesEndInEnglish)
 TEST(Language, DescribesItselfInXml)
 {
     COsLocale locale;
-    locale.SetLanguage(OS_LANGUAGE_AR_EGY);
+    EXPECT_EQ(OS_STS_SUCCESS, locale.SetLanguage(OS_LANGUAGE_AR_EGY));
     EXPECT_STREQ("\t\t<languageinfo>\n"
                  "\t\t\t<language>ar_egy</language>\n"
                  "\t\t\t<languagefolder><![CDATA[Arabic_Egypt]]></languagefolder>\n"
@@ -110,7 +110,7 @@ TEST(Language, DescribesItselfInXml)
                  "\t\t\t<languagertl>true</languagertl>\n"
                  "\t\t</languageinfo>\n",
                  locale.GetLangInfo());
-    locale.SetLanguage(OS_LANGUAGE_EN_USA);
+    EXPECT_EQ(OS_STS_SUCCESS, locale.SetLanguage(OS_LANGUAGE_EN_USA));
     EXPECT_NE(nullptr, strstr(locale.GetLangInfo(), "<languageneutral>en_usa<"));
 }
 

@@ -282,6 +282,7 @@ TEST(StandardInput, GivesLines)
     EXPECT_TRUE(COsString::SStrIsPendingStdin("kl", 0));
     close(ends[1]);
     Field<8> field;
+    EXPECT_STREQ("", COsString::SStrGet(field, 1)); // room for the end alone
     EXPECT_STREQ("line", COsString::SStrGet(field, 8));
     EXPECT_STREQ("1234567", COsString::SStrGet(field, 8));
     EXPECT_EQ(nullptr, COsString::SStrGet(field, 8));

@@ -1,0 +1,66 @@
+// The objects that the services keep for everybody: g_poslog, g_posmem, g_poscfg...
+
+#pragma once
+
+#include <atomic>
+#include <sched.h>
+#include <tuple>
+
+#include "os/base/os_deadline.h"
+
+// Threads of the host go on while the services stop. So a use keeps the object until it ends, and
+// whoever takes the object away waits for the uses that have begun:
+//     if (const OsGlobal<COsMem>::Use memory(g_posmem); memory) { memory->Dump(); }
+// Where the services are known to run, g_posmem->Dump() does the same.
+template <class T>
+class OsGlobal {
+public:
+    class Use {
+    public:
+        explicit Use(OsGlobal& a_global) : m_uses(a_global.m_uses)
+        {
+            ++m_uses;
+            m_object = a_global.m_object;
+        }
+        ~Use() { --m_uses; }
+        Use(const Use&) = delete;
+        Use& operator=(const Use&) = delete;
+
+        T* operator->() const { return m_object; }
+        explicit operator bool() const { return m_object != nullptr; }
+
+    private:
+        std::atomic<int>& m_uses;
+        T* m_object;
+    };
+
+    Use operator->() { return Use(*this); }
+    operator T*() const { return m_object; }
+
+    OsGlobal& operator=(T* a_object)
+    {
+        std::ignore = Exchange(a_object);
+        return *this;
+    }
+    // The object, for whoever deletes it. Null when there is none, or when a use doesn't end: on a
+    // dead disk, or of a thread that a fork left behind. Then the object stays with it.
+    T* Take() { return Exchange(nullptr); }
+
+private:
+    T* Exchange(T* a_object)
+    {
+        constexpr int patience = 5000;
+        T* const old = m_object.exchange(a_object); // out of sight first
+        const OsDeadline deadline(patience);
+        while (old != nullptr && old != a_object && m_uses != 0) {
+            if (deadline.Slice() == 0) {
+                return nullptr;
+            }
+            sched_yield();
+        }
+        return old;
+    }
+
+    std::atomic<T*> m_object{nullptr};
+    std::atomic<int> m_uses{0};
+};

@@ -1,0 +1,36 @@
+#include "tests/support/scarce_memory.h"
+
+#include <climits>
+#include <cstdlib>
+#include <new>
+
+static thread_local int t_good = INT_MAX;
+static thread_local bool t_hasFailed = false;
+
+ScarceMemory::ScarceMemory(int a_good)
+{
+    t_good = a_good;
+    t_hasFailed = false;
+}
+ScarceMemory::~ScarceMemory() { t_good = INT_MAX; }
+bool ScarceMemory::HasFailed() { return t_hasFailed; }
+
+static void* Take(std::size_t a_size)
+{
+    if (t_good == 0) {
+        t_hasFailed = true;
+        return nullptr;
+    }
+    t_good -= t_good == INT_MAX ? 0 : 1;
+    return std::malloc(a_size == 0 ? 1 : a_size);
+}
+
+// The library's own allocations come here too.
+void* operator new(std::size_t a_size)
+{
+    void* const block = Take(a_size);
+    return block == nullptr ? throw std::bad_alloc() : block;
+}
+void* operator new(std::size_t a_size, const std::nothrow_t&) noexcept { return Take(a_size); }
+void operator delete(void* a_block) noexcept { std::free(a_block); }
+void operator delete(void* a_block, std::size_t) noexcept { std::free(a_block); }
