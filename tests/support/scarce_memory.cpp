@@ -15,7 +15,7 @@ ScarceMemory::ScarceMemory(int a_good)
 ScarceMemory::~ScarceMemory() { t_good = INT_MAX; }
 bool ScarceMemory::HasFailed() { return t_hasFailed; }
 
-static void* Take(std::size_t a_size)
+[[maybe_unused]] static void* Take(std::size_t a_size)
 {
     if (t_good == 0) {
         t_hasFailed = true;
@@ -25,7 +25,8 @@ static void* Take(std::size_t a_size)
     return std::malloc(a_size == 0 ? 1 : a_size);
 }
 
-// The library's own allocations come here too.
+// The library's own allocations come here too. The address sanitizer needs its own functions.
+#ifndef __SANITIZE_ADDRESS__
 void* operator new(std::size_t a_size)
 {
     void* const block = Take(a_size);
@@ -34,3 +35,4 @@ void* operator new(std::size_t a_size)
 void* operator new(std::size_t a_size, const std::nothrow_t&) noexcept { return Take(a_size); }
 void operator delete(void* a_block) noexcept { std::free(a_block); }
 void operator delete(void* a_block, std::size_t) noexcept { std::free(a_block); }
+#endif

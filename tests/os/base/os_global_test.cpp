@@ -58,6 +58,9 @@ TEST(Services, ABufferMayOutliveThem)
 // Whatever allocation fails, callers get an answer.
 TEST(Services, NeverThrowAtACallerWithoutMemory)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer allocates";
+#endif
     const RunningServices services;
     const std::string path = services.Tree().Path("file.txt");
     const std::string text(1000, 'x');
