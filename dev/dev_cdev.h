@@ -25,11 +25,12 @@ struct DevParts;
 // never do. Each may be missing.
 struct DevDriver {
     // A scan from feeder and flatbed found the feeder empty: it goes on on the flatbed.
-    std::function<void()> scanFromFlatbed;
+    std::function<void()> scanFromFlatbed = {};
     // Devices came or went: a <pnpchange> list.
-    std::function<void(const std::string& a_list)> pnpChange;
+    std::function<void(const std::string& a_list)> pnpChange = {};
     // Each record that a scan brings, before the caller sees it. True takes it away.
-    std::function<bool(EDEVSTS a_status, const char* a_text, const char* a_deviceText)> offerRecord;
+    std::function<bool(EDEVSTS a_status, const char* a_text, const char* a_deviceText)>
+        offerRecord = {};
 };
 
 // A record of a scan: an image (DEV_STS_SUCCESS), or what the user answered (DEV_STS_USERINPUT).

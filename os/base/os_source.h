@@ -37,6 +37,7 @@ inline constexpr OsSource g_sources[] = {
     {"dp_cdispatch", "dp_cdispatch"},
     {"dp_creportconfig", "dp_creportconfig"},
     {"dp_creportversion", "dp_creportversion"},
+    {"drv_cdrvassistant", "drv_cdrvassistant"},
     {"drv_cfgtable", "drv_cfgtable"},
     {"drv_dbcentry", "drv_dbcentry"},
     {"os_coscfg", "os_coscfg"},

@@ -2,15 +2,326 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/dev/device_session.h"
+#include <filesystem>
+#include <thread>
 
-TEST(DeviceSession, ScansBothSidesOfEachSheet)
+#include "drv/drv_cdrvassistant.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/document/os_xmlelement.h"
+#include "tests/dev/device_session.h"
+#include "tests/support/thread_count.h"
+#include "tests/support/wait_until.h"
+
+static int CountOf(const std::string& a_text, const std::string& a_word)
+{
+    int count = 0;
+    for (size_t at = a_text.find(a_word); at != a_text.npos; at = a_text.find(a_word, at + 1)) {
+        ++count;
+    }
+    return count;
+}
+
+TEST(DeviceSession, ScansBothSidesOfEachSheetAndBeginsAgain)
+{
+    DeviceSession session;
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    EXPECT_EQ(OsXmlElement(session.device.GetReportInquiry(), "id"), "model");
+    for (int scan = 0; scan < 2; ++scan) {
+        session.Control("sheets 3");
+        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+        std::vector<ScannedImage> images;
+        EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+        ASSERT_EQ(images.size(), 6u);
+        for (int i = 0; i < 6; ++i) {
+            EXPECT_EQ(images[i]["cameratype"], i % 2 == 0 ? "front" : "rear");
+            EXPECT_EQ(images[i].sheet, 1 + 3 * scan + i / 2); // through all of the session
+        }
+        EXPECT_EQ(session.device.ScanStatisticsGetSheetCount(),
+                  "Sheet " + std::to_string(3 + 3 * scan) + " : Rear");
+        DevOutput output;
+        EXPECT_EQ(session.device.GetOutput(&output), DEV_STS_ENDOFJOB); // and not "ask again"
+        session.device.ScanEnd();
+        session.device.ResourceEnd();
+    }
+    // A second session finds a device library that still has the first.
+    session.device.SessionEnd();
+    ASSERT_EQ(session.device.SessionBegin(nullptr), DEV_STS_SUCCESS);
+    session.Control("sheets 1");
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(CountOf(session.Log(), " sessionend "), 1);
+}
+
+// The bytes are where the device library has put them, until the caller releases them.
+TEST(DeviceSession, ImagesStayInTheirFilesUntilTheyAreReleased)
 {
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    DevOutput first;
+    ASSERT_EQ(session.Next(&first), DEV_STS_SUCCESS);
+    const std::string file = OsXmlElement(first.text, "imagefilename");
+    EXPECT_EQ(std::to_string(std::filesystem::file_size(file)),
+              OsXmlElement(first.text, "imagesize"));
+    std::ignore = session.device.ImageEnd(file);
+    EXPECT_TRUE(WaitUntil([&] { return !std::filesystem::exists(file); }));
+}
+
+TEST(DeviceSession, ClosingInMidScanLeavesNothingBehind)
+{
+    std::string log;
+    const int threads = CountThreads();
+    {
+        DeviceSession session({"sheets 500"});
+        ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+        ASSERT_EQ(session.device.ResourceLock(), DEV_STS_SUCCESS);
+        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+        DevOutput output;
+        ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
+        session.device.ScanEnd();
+        session.device.ResourceEnd();
+        session.device.SessionEnd();
+        log = session.Log();
+        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS); // and now nobody ends anything
+        ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
+    }
+    EXPECT_TRUE(AreThreadsDownTo(threads));
+    const std::string last = log.substr(log.rfind("locks="), 8);
+    EXPECT_EQ(last, "locks=0 ");
+}
+
+TEST(DeviceSession, TellsWhyAScanEnded)
+{
+    struct Case {
+        const char* line;
+        EDEVSTS status;
+        size_t images;
+        const char* event;
+        const char* error;
+    };
+    constexpr Case cases[] = {
+        {"on getoutput 4 answer paperjam", DEV_STS_PAPERJAM, 2, "paperjam ", "Paper Jam"},
+        {"on getoutput 4 answer multifeed", DEV_STS_DOUBLEDOCUMENT, 2, "multifeed ",
+         "Multi-Page Paper Feed Detected"},
+        {"on getoutput 1 answer coveropen", DEV_STS_COVEROPEN, 0, "imageavailable ", ""},
+        {"on getoutput 2 answer strange", DEV_STS_FAIL, 1, "imageavailable ", "Unknown Error"},
+        {"on getoutput 2 answer disconnected", DEV_STS_DISCONNECTED, 1, "deviceoffline ", ""},
+        {"on scanbegin 1 answer busy", DEV_STS_BUSY, 0, "imageavailable ", ""},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.line);
+        DeviceSession session({test.line});
+        ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+        session.device.AllowNotifyImageAvailable(true);
+        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+        std::vector<ScannedImage> images;
+        EXPECT_EQ(session.Finish(&images), test.status);
+        EXPECT_EQ(images.size(), test.images);
+        session.device.ScanEnd();
+        EXPECT_EQ(session.Events(), test.event);
+        EXPECT_EQ(session.device.GetLastErrorText(), test.error);
+    }
+}
+
+TEST(DeviceSession, AStopDeliversWhatIsScanned)
+{
+    DeviceSession session({"sheets 500"});
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.device.ScanRequestStop(DEV_STOPACTION_DEVICE), DEV_STS_CANCEL);
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    DevOutput output;
+    ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.device.ScanRequestStop(DEV_STOPACTION_DEVICE), DEV_STS_SUCCESS);
+    std::ignore = session.device.ImageEnd(OsXmlElement(output.text, "imagefilename"));
     std::vector<ScannedImage> images;
     EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
-    EXPECT_EQ(images.size(), 6u);
+    EXPECT_EQ(images.size() % 2, 1u); // the sheets that were inside are whole
+    EXPECT_EQ(CountOf(session.Log(), " scanrequeststop "), 1);
+}
+
+TEST(DeviceSession, WaitsForPaper)
+{
+    DeviceSession session({"sheets 0"});
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    DevOutput output;
+    EXPECT_EQ(session.device.GetOutput(&output), DEV_STS_NOIMAGEAVAILABLE);
+    session.Control("sheets 1");
+    std::vector<ScannedImage> images;
+    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(images.size(), 2u);
+}
+
+TEST(DeviceSession, AScannerThatGoesEndsTheScanAndMayComeBack)
+{
+    DeviceSession session({"sheets 500"});
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    DevOutput output;
+    ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
+    session.Control("offline");
+    EXPECT_EQ(session.Finish(), DEV_STS_DISCONNECTED);
+    session.device.ApplyNews();
+    EXPECT_EQ(session.database.GetCurrentLongFromId(DB_ID_DEVICEONLINE),
+              DB_ID_DEVICEONLINE_ENUM_FALSE);
     session.device.ScanEnd();
+    EXPECT_EQ(session.device.SetAttributes(false, false), DEV_STS_DISCONNECTED);
+    EXPECT_EQ(session.Events(), "deviceoffline ");
+
+    session.Control("online");
+    EXPECT_TRUE(WaitUntil([&] { return session.device.IsOnline(); }));
+    session.Control("sheets 1");
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
+}
+
+TEST(DeviceSession, OpensWhenTheScannerComesLater)
+{
+    DeviceSession session({"on sessionbegin 1 answer notcomplete"});
+    ASSERT_EQ(session.Open(), DEV_STS_NOTCOMPLETE);
+    EXPECT_EQ(session.database.GetCurrentLongFromId(DB_ID_DEVICEONLINE),
+              DB_ID_DEVICEONLINE_ENUM_FALSE);
+    session.Control("online");
+    EXPECT_TRUE(WaitUntil([&] {
+        session.device.ApplyNews();
+        return !session.device.GetReportInquiry().empty();
+    }));
+    EXPECT_EQ(session.Events(), "deviceonline opencomplete ");
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
+}
+
+TEST(DeviceSession, AFailedSessionCanBeTriedAgain)
+{
+    DeviceSession session({"on sessionbegin 1 answer busy"});
+    ASSERT_EQ(session.Open(), DEV_STS_BUSY);
+    const std::string event = session.device.GetDriverEventName();
+    session.device.InterfaceClose();                               // as the driver does then
+    ASSERT_EQ(session.device.SessionBegin(nullptr), DEV_STS_BUSY); // a new library, the same script
+    ASSERT_EQ(session.device.SessionBegin(nullptr), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.device.GetDriverEventName(), event);
+}
+
+TEST(DeviceSession, BlankSidesAreLeftOut)
+{
+    DeviceSession session({"sheet 2 blank rear"});
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    for (const int bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}) {
+        std::ignore = session.database.SetCurrentLongFromIdBin(DB_ID_BLANKPAGEMODE, bin,
+                                                               DB_ID_BLANKPAGEMODE_ENUM_CONTENT);
+        std::ignore = session.database.SetCurrentLongFromIdBin(DB_ID_BLANKPAGECONTENT, bin, 1);
+    }
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    std::vector<ScannedImage> images;
+    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(images.size(), 5u);
+    EXPECT_TRUE(session.device.IsDiscardBlankImage());
+}
+
+// What ends a sheet comes behind its last image, which a scanner may hold back until that image is
+// released.
+TEST(DeviceSession, MarksTheLastImageOfASheet)
+{
+    DeviceSession session;
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    session.database.ConfigAdd("endofsheetreportimage", DB_CONFIGTARGET_COMMON);
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    std::vector<ScannedImage> images;
+    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    ASSERT_EQ(images.size(), 6u);
+    for (const ScannedImage& image : images) {
+        EXPECT_EQ(image["endofsheet"], image["cameratype"] == "rear" ? "true" : "false");
+    }
+}
+
+TEST(DeviceSession, TheDriverAnswersTheScannersQuestion)
+{
+    DeviceSession session({"sheets 2", "pace 300"}); // time for the answer
+    const std::string question = session.Tree().Path("question.xml");
+    InstalledTree::Write(question,
+                         "<task bytes='0' id='1' reply='1'><reportstatus><status>useraction"
+                         "</status></reportstatus><useraction>goon</useraction></task>");
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    session.Control(("on getoutput 3 reply " + question).c_str());
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    std::vector<ScannedImage> images;
+    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(images.size(), 4u);
+    EXPECT_NE(session.Log().find(" userinput success <useraction>goon"), std::string::npos);
+}
+
+// ---- Events
+
+TEST(DeviceSession, EventsWaitForTheFrontEnd)
+{
+    DeviceSession session;
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.Events(), "");
+    session.Control("button 4");
+    EXPECT_TRUE(WaitUntil([&] { return session.Events() == "devicebutton "; }));
+
+    session.device.SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE); // nobody wants to know
+    session.device.SkipSendingEvent(true);
+    session.device.SetDriverEvent(DEV_EVENT_PAPERJAM);
+    session.device.SkipSendingEvent(false);
+    EXPECT_EQ(session.Events(), "");
+
+    for (int i = 0; i < 33; ++i) { // the oldest one goes
+        session.device.SetDriverEvent(i == 0 ? DEV_EVENT_UIBUTTON : DEV_EVENT_DEVICEBUTTON);
+    }
+    const std::string events = session.Events();
+    EXPECT_EQ(CountOf(events, "devicebutton"), 32);
+    EXPECT_EQ(CountOf(events, "uibutton"), 0);
+
+    session.device.AllowNotifyImageAvailable(true); // an image of a lost scanner can't be had
+    session.device.SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE);
+    session.device.SetDriverEvent(DEV_EVENT_DEVICEOFFLINE);
+    EXPECT_EQ(session.Events(), "deviceoffline ");
+}
+
+// Buttons, the front end's questions and a scan, all at the same time.
+TEST(DeviceSession, EventsComeWhileAScanRuns)
+{
+    DeviceSession session({"sheets 40"});
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    std::atomic<bool> isOver = false;
+    std::atomic<int> buttons = 0;
+    std::thread frontEnd([&] {
+        while (!isOver) {
+            buttons += CountOf(session.Events(), "devicebutton");
+        }
+    });
+    std::thread person([&] {
+        for (int i = 0; i < 20; ++i) {
+            session.Control("button 1");
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    });
+    std::vector<ScannedImage> images;
+    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(images.size(), 80u);
+    person.join();
+    EXPECT_TRUE(WaitUntil([&] { return buttons == 20; }));
+    isOver = true;
+    frontEnd.join();
+}
+
+// ---- Capabilities
+
+TEST(DeviceSession, SomeCapabilitiesAreTheScannersOwn)
+{
+    DeviceSession session({"config timedate 2026/01/31 09:05:00.000"});
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.database.GetCurrentStringFromId(DB_ID_TIMEDATE), "2026/01/31 09:05:00.000");
+    EXPECT_EQ(CountOf(session.Log(), "<id>timedate</id>"), 1);
+    EXPECT_EQ(CountOf(session.Log(), " setconfig "), 0); // nothing went back
+
+    ASSERT_EQ(session.database.SetCurrentLongFromId(DB_ID_ENERGYSTAR, 30), DB_STS_SUCCESS);
+    EXPECT_EQ(CountOf(session.Log(), "<lowpowermodetimeout>30</lowpowermodetimeout>"), 1);
+
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS); // the scanner has no time now
+    const int before = CountOf(session.Log(), "<id>timedate</id>");
+    session.database.GetCurrentStringFromId(DB_ID_TIMEDATE);
+    EXPECT_EQ(CountOf(session.Log(), "<id>timedate</id>"), before);
 }

@@ -16,7 +16,9 @@ std::string ScannedImage::operator[](const char* a_element) const
 }
 
 DeviceSession::DeviceSession(const std::vector<std::string>& a_lines)
-    : device(&database), m_log(Tree().Path("simulator.log"))
+    : device(&database,
+             {.offerRecord = [this](auto... a_record) { return assistant.Offer(a_record...); }}),
+      assistant(device), m_log(Tree().Path("simulator.log"))
 {
     // The library lies where the build has staged it.
     const std::filesystem::path stage = DeviceLibrary::Path("");
@@ -69,6 +71,9 @@ EDEVSTS DeviceSession::Finish(std::vector<ScannedImage>* a_images)
             if (a_images != nullptr) {
                 a_images->push_back({output.text, output.sheetCount});
             }
+        } else if (status == DEV_STS_USERINPUT) {
+            assistant.Bounce();
+            std::ignore = device.UserInput(output.text.c_str());
         } else if (status != DEV_STS_ENDOFSHEET) {
             return status;
         }

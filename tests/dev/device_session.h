@@ -7,6 +7,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
+#include "drv/drv_cdrvassistant.h"
 #include "tests/support/running_services.h"
 
 // An image as a test looks at it.
@@ -24,8 +25,8 @@ public:
 
     EDEVSTS Open();  // and begins the session
     EDEVSTS Begin(); // sends the settings, and begins a scan
-    // Fetches images and releases them, until a status that is neither an image nor the end of a
-    // sheet.
+    // Fetches images and releases them, and sends answers to the scanner, as the driver does. Gives
+    // the status that ended it.
     EDEVSTS Finish(std::vector<ScannedImage>* a_images = nullptr);
     EDEVSTS Next(DevOutput* a_output); // waits for it
     std::string Events();              // that the front end would see
@@ -35,6 +36,7 @@ public:
 
     CDatabase database;
     CDev device;
+    CDrvAssistant assistant;
 
 private:
     const std::string m_log;

@@ -1,0 +1,31 @@
+#include "drv/drv_cdrvassistant.h"
+
+#include <string>
+#include <tuple>
+
+#include "dev/dev_cdev.h"
+#include "os/base/os_coslog.h"
+#include "os/document/os_xmlelement.h"
+
+bool CDrvAssistant::Offer(EDEVSTS a_status, const char* a_text, const char* a_deviceText)
+{
+    m_isAsked = m_isAsked || a_status == DEV_STS_USERACTION;
+    if (!m_isAsked) {
+        return false;
+    }
+    const std::string text = a_text;
+    if (text.find("<reportimage>") != text.npos) { // nobody looks at it
+        std::ignore = m_device.ImageQueuePush(false, DEV_STS_SUCCESS,
+                                              OsXmlElement(text, "imagefilename").c_str());
+        return true;
+    }
+    const std::string action =
+        OsXmlElement(*a_deviceText == '\0' ? text : std::string(a_deviceText), "useraction");
+    if (!action.empty() && !action.starts_with("show")) {
+        OS_LOG_DEBUG("assistant: send user action");
+        const std::string answer = "\t<userinput>\n\t\t<useraction>" + action +
+                                   "</useraction>\n</userinput>\n";
+        std::ignore = m_device.ImageQueuePush(true, DEV_STS_USERINPUT, answer.c_str()); // it logs
+    }
+    return true;
+}
