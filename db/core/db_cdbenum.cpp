@@ -70,7 +70,11 @@ void CDbEnum::DeleteDefaultItem(int a_value)
 void CDbEnum::SetSelectionList(bool a_isOn)
 {
     m_isSelectionList = a_isOn;
-    if (a_isOn && !m_savedList) {
+    if (!a_isOn) {
+        return;
+    }
+    NewProfileContainer(); // what is selected belongs into the profile
+    if (!m_savedList) {
         m_savedList = m_defaultList;
     }
 }

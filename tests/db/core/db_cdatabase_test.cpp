@@ -334,7 +334,7 @@ TEST_F(Database, NobodyWaitsForAnothersDevice)
     EXPECT_EQ(db.GetCurrentLong(toggle), DB_ID_TOGGLEPATCH_ENUM_NONE);
 }
 
-TEST_F(Database, ThreadsSetReadAndWriteRepliesAtOnce)
+TEST_F(Database, ThreadsSetReadAndWriteDocumentsAtOnce)
 {
     std::atomic<int> faults = 0;
     std::vector<std::thread> threads;
@@ -355,6 +355,11 @@ TEST_F(Database, ThreadsSetReadAndWriteRepliesAtOnce)
                 faults += std::string_view(db.GetXmlTask()->GetTaskBuffer()).find(mine) ==
                           std::string_view::npos;
                 db.NotifyResetAll();
+                if (i % 50 == 0) { // a scan that somebody starts meanwhile
+                    faults += db.MakeXmlAll(nullptr, nullptr, nullptr) != OS_STS_SUCCESS;
+                    faults += std::string_view(db.GetDbMakeXml()->GetTaskBuffer())
+                                  .find("<setwindoworder>") == std::string_view::npos;
+                }
             }
         });
     }
