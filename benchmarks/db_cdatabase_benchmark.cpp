@@ -80,7 +80,8 @@ static void CDatabaseThousandSets(benchmark::State& a_state)
     for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum != nullptr;
          datum = CDbDatum::DbDatumFindNext(datum)) {
         if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM && datum->IsModifiable() &&
-            datum->GetId() != DB_ID_LANGUAGE && model.db.EnumGetItemCount(datum) > 1) {
+            datum->GetId() != DB_ID_LANGUAGE && model.db.EnumGetItemCount(datum) > 1 &&
+            model.db.SetCurrentLong(datum, model.db.EnumGetItem(datum, 1)) == DB_STS_SUCCESS) {
             choices.push_back(datum);
         }
     }
