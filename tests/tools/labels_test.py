@@ -21,7 +21,7 @@ NAMED = re.compile(
     r'(?:LabelGet\(\s*"|"(?=E_[A-Z]|about_|autocolorlearn_|colortable_|mess+age[a-z]))'
     r'([\w()]+)"(?:,\s*"([^"]*)")?'
 )
-ELEMENTS = {"messagecleared", "messagetimeout", "messagetype"}  # of tasks, not labels
+ELEMENTS = {"messagecleared", "messagerelay", "messagetimeout", "messagetype"}  # of tasks, not labels
 
 # Settings of the sorter whose values no model says.
 NOYES = ["false", "true"]
