@@ -2,8 +2,21 @@
 
 #pragma once
 
+#include <atomic>
+#include <string>
+
 #include "os/base/os_coslnk.h"
 #include "os/device/os_usbfind.h"
+
+// What of a list becomes a document, and how.
+struct OsDeviceListForm {
+    bool isPnpList = false;         // for pnp.list, else for the lists of the scanner service
+    std::string folder = {};        // only the devices of this model
+    bool skipsStaticIp = false;     // not of a model that is also there without an address
+    bool refreshesStaticIp = false; // chooses their names anew
+    bool isRawIpv4 = false;         // no names in place of addresses
+    bool hasProcess = false;        // tells who wrote it
+};
 
 // What ends in AndLock leaves the list locked, whatever it gives: call LinkUnlock. A record that
 // the list hands out may be changed in place until then. The lock is not recursive.
@@ -56,6 +69,28 @@ public:
     // Network scanners stay silent now and then: the first reports of a removal are forgiven.
     static void SetSurpriseRemoval(OsUsbFind* a_device, bool a_isRemoved);
     static bool GetSurpriseRemoval(OsUsbFind* a_device, bool* a_isForgiven);
+
+    // Documents. What a model's device library says of its devices, or every model's, or a text in
+    // place of them. Devices that aren't served through the scanner service are passed over.
+    EOSSTS Load(bool a_all, const char* a_text = nullptr);
+    static std::string CreateDeviceList(COsDeviceList& a_list, const OsDeviceListForm& a_form = {});
+    static std::string CreateDeviceList(const OsUsbFind& a_device,
+                                        const OsDeviceListForm& a_form = {});
+
+    // Writes a list file of the scanner service when it has changed, but only in the process in
+    // which that runs. Without a list it deletes the file, or all that match a pattern; those at
+    // static addresses then count as offline in a_online.
+    static EOSSTS UpdateFile(const char* a_name, COsDeviceList* a_list,
+                             const OsDeviceListForm& a_form = {}, COsDeviceList* a_online = nullptr,
+                             const char* a_function = __builtin_FUNCTION(),
+                             int a_line = __builtin_LINE());
+    static std::atomic<bool> ms_isUpdateFileArmed; // set while the service runs
+    static void ClearUserPnpListFiles();
+
+    // Does a model's device library use the scanner service? What else is asked for may be null.
+    static bool IsVuScannerServiceSupported(const char* a_library, std::string* a_text = nullptr,
+                                            bool* a_isNetworkCapable = nullptr,
+                                            bool* a_isNotExcluded = nullptr);
 
 private:
     COsLnk m_devices;

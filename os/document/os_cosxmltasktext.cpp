@@ -7,6 +7,7 @@
 #include <string>
 
 #include "os/document/os_cosxmldocument.h"
+#include "os/document/os_xmlelement.h"
 
 using Envelope = OsXmlTaskEnvelope;
 
@@ -137,12 +138,7 @@ void OsXmlTaskText::AddArgumentSafe(const char* a_name, const char* a_value)
     if (text.find(g_osCdataClose) == std::string_view::npos) {
         return AddElement(a_name, g_osCdataOpen, text, g_osCdataClose, false);
     }
-    // No text may end its own section. Two sections would not do: readers keep the last one.
-    std::string parted(text);
-    for (size_t at = 0; (at = parted.find(g_osCdataClose, at)) != std::string::npos;) {
-        parted.insert(at + 2, 1, ' ');
-    }
-    AddElement(a_name, g_osCdataOpen, parted, g_osCdataClose, false);
+    AddElement(a_name, {}, OsXmlWrapped(text), {}, false);
 }
 
 void OsXmlTaskText::AddArgumentCheck(const char* a_name, const char* a_value)

@@ -39,6 +39,16 @@ std::string OsXmlElement(std::string_view a_xml, std::string_view a_name)
     return elements.Next() ? std::string(elements.Content()) : std::string();
 }
 
+// Two sections would not do: readers keep the last one.
+std::string OsXmlWrapped(std::string_view a_text)
+{
+    std::string parted(a_text);
+    for (size_t at = 0; (at = parted.find(g_osCdataClose, at)) != std::string::npos;) {
+        parted.insert(at + 2, 1, ' ');
+    }
+    return std::string(g_osCdataOpen).append(parted).append(g_osCdataClose);
+}
+
 OsXmlReply::OsXmlReply(std::string_view a_reply) : status(OsXmlElement(a_reply, "status"))
 {
     constexpr std::string_view envelopeEnd = "'>";

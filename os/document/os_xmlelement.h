@@ -9,6 +9,9 @@
 // The content of the first element of that name, without a CDATA wrapper; empty when there is none.
 std::string OsXmlElement(std::string_view a_xml, std::string_view a_name);
 
+// A text in a CDATA section. It can't end its own: "]]>" gets a blank.
+std::string OsXmlWrapped(std::string_view a_text);
+
 // Hands out the elements of a name in turn:
 //     for (OsXmlElements devices(list, "device"); devices.Next();) { use(devices.Content()); }
 class OsXmlElements {

@@ -148,6 +148,8 @@ EOSSTS COsFile::TestLock(uint32_t a_offset, uint32_t a_length)
     return Forward(m_impl, &COsFileImpl::TestLock, a_offset, a_length);
 }
 
+void COsFile::KeepFromForks() { Forward(m_impl, &COsFileImpl::KeepFromForks); }
+
 EOSSTS COsFile::SharedLibraryLoad(const char* a_name, EOSFILEOPEN a_mode, const char* a_alternate,
                                   unsigned a_flags)
 {

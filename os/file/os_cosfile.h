@@ -115,6 +115,8 @@ public:
                 bool a_logBusy, bool a_release);
     EOSSTS Unlock(uint32_t a_offset, uint32_t a_length);
     EOSSTS TestLock(uint32_t a_offset, uint32_t a_length);
+    // The locks end with this process: one that is forked from it finds the open file empty.
+    void KeepFromForks();
 
     // Whole files. A lock time-out of -1 takes no lock. Allocated texts are tracked blocks,
     // terminated, which the caller frees.
@@ -248,6 +250,9 @@ void* OsMonitorOwner(void* a_file);
 // True when there is a file or folder of exactly this name, which COsFile::Exists would take for a
 // pattern when it holds '*' or '?'.
 bool OsIsThere(const std::string& a_path);
+// A name that can only mean one entry of a folder: no path, and no pattern. What comes from devices
+// and from the network is asked before it becomes part of a path.
+bool OsIsPlainName(const std::string& a_name);
 
 // Calls a_visit for every entry of a folder but "." and "..", links to nothing included, in the
 // order of the system, until it gives false. The folder is read to its end first, so a_visit may

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <sys/types.h>
 #include <vector>
 
@@ -10,6 +11,7 @@
 #include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/os_fileio.h"
+#include "os/process/os_forkguard.h"
 
 class COsFileMonitor;
 class OsLineEditor;
@@ -47,6 +49,7 @@ public:
                 bool a_logBusy, bool a_release);
     EOSSTS Unlock(uint32_t a_offset, uint32_t a_length);
     EOSSTS TestLock(uint32_t a_offset, uint32_t a_length);
+    void KeepFromForks() { m_forkGuard.emplace(m_file.Get()); }
 
     EOSSTS LoadLibrary(const char* a_name, EOSFILEOPEN a_mode, const char* a_alternate,
                        unsigned a_flags);
@@ -82,6 +85,7 @@ private:
     std::string m_name; // as the caller gave it
     OsFd m_file;
     pid_t m_process = 0; // that opened it; one that is forked later has it open too
+    std::optional<OsForkGuard> m_forkGuard;
     bool m_deleteAtClose = false;
     int m_printSize = 65536;
     OsBuffer<char> m_print;

@@ -130,6 +130,7 @@ EOSSTS COsFileImpl::Close()
     }
     m_deleteAtClose = false;
     ReleaseLocks();
+    m_forkGuard.reset();
     const bool isComplete = OsCloseFile(m_file);
     m_print.Free();
     if (!isComplete) {

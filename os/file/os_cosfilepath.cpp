@@ -173,6 +173,14 @@ EOSSTS COsFile::PathAbsolute(char* a_out, size_t a_size, const char* a_name)
     return OsStrGive(a_out, a_size, path) == OS_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
+bool OsIsPlainName(const std::string& a_name)
+{
+    return !a_name.empty() && a_name != "." && a_name != ".." &&
+           std::none_of(a_name.begin(), a_name.end(), [](unsigned char a_character) {
+               return a_character < ' ' || std::strchr("/\\*?", a_character) != nullptr;
+           });
+}
+
 EOSSTS COsFile::GetCurrentDir(char* a_buffer, size_t a_size)
 {
     if (a_buffer == nullptr) {

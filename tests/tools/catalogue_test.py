@@ -155,6 +155,7 @@ class CatalogueTest(unittest.TestCase):
         device = self.made("deviceconfig_m1.xml")
         self.assertTrue(device.startswith("<devdevicelist><devicelist><device><group>models"))
         self.assertIn("<model>m1</model><devicefriendlyname>One</devicefriendlyname>", device)
+        self.assertIn("<devicefilename>m1</devicefilename>", device)
         self.assertIn("<usb><vid>0x0012</vid><mfg>Us</mfg></usb>", device)
 
     def test_a_mistake_in_a_model_names_its_key(self):

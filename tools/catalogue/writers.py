@@ -203,6 +203,8 @@ def _device(model: str, device: dict) -> list[str]:
         f"<model>{model}</model>",
         f"<devicefriendlyname>{_text(device['devicefriendlyname'])}</devicefriendlyname>",
         f"<folder>{model}</folder>",
+        # By this name processes tell each other of the scanner.
+        f"<devicefilename>{model}</devicefilename>",
         # The scanner service looks for the device and lists it for its users.
         "<vuscannerservice>true</vuscannerservice>",
         "<usenewpnplist>true</usenewpnplist>",

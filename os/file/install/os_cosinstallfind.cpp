@@ -163,14 +163,6 @@ bool IsConnected(const OsInstallDriverItem& a_item, const std::vector<std::strin
 
 std::string OsInstallDrivers() { return "/opt/" + OsStrLower(OsInstallBrand()); }
 
-bool OsIsPlainName(const std::string& a_name)
-{
-    return !a_name.empty() && a_name != "." && a_name != ".." &&
-           std::none_of(a_name.begin(), a_name.end(), [](unsigned char a_character) {
-               return a_character < ' ' || std::strchr("/\\*?", a_character) != nullptr;
-           });
-}
-
 std::vector<std::string> OsBrandPaths(std::span<const char* const> a_paths)
 {
     const std::string brand = OsInstallBrand();

@@ -59,7 +59,5 @@ std::string OsInstallBrand();
 std::string OsInstallDrivers(); // the folder in which each driver has its own
 // Paths of the maker's folders, under the brand's own name. None when it has no usable one.
 std::vector<std::string> OsBrandPaths(std::span<const char* const> a_paths);
-// A name that can only mean one entry of a folder: no path, and no pattern.
-bool OsIsPlainName(const std::string& a_name);
 bool OsIsSameName(const std::string& a_left, const std::string& a_right); // in any letter case
 std::string OsInstallReadFile(const std::string& a_path);                 // empty when missing

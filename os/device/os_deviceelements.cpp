@@ -1,0 +1,198 @@
+#include "os/device/os_deviceelements.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/network/os_hostname.h"
+
+namespace {
+
+constexpr unsigned USB = OS_USBWIRE_USB;
+constexpr unsigned WIFI = OS_USBWIRE_WIFI;
+constexpr unsigned STATICIP = OS_USBWIRE_STATICIP;
+constexpr unsigned FOUND = OS_USBWIRE_ETHER | WIFI; // by a search in the network
+constexpr unsigned NETWORK = FOUND | STATICIP;
+constexpr unsigned ALL = USB | NETWORK;
+
+template <auto t_field>
+std::string WriteText(const OsUsbFind& a_device)
+{
+    return a_device.*t_field;
+}
+template <auto t_field>
+void ReadText(OsUsbFind& a_device, const std::string& a_text)
+{
+    OsSetField(a_device.*t_field, a_text);
+}
+
+std::string ToHex(unsigned a_value)
+{
+    char text[16];
+    std::snprintf(text, sizeof text, "0x%x", a_value);
+    return text;
+}
+template <auto t_field, unsigned t_mask = 0xFFFF>
+std::string WriteHex(const OsUsbFind& a_device)
+{
+    return ToHex(static_cast<unsigned>(a_device.*t_field) & t_mask);
+}
+template <auto t_field, unsigned t_mask = 0xFFFF>
+void ReadHex(OsUsbFind& a_device, const std::string& a_text)
+{
+    auto& field = a_device.*t_field;
+    field = static_cast<std::remove_reference_t<decltype(field)>>(
+        COsString::StrToFastHex(a_text.c_str()) & t_mask);
+}
+
+std::string WriteAdapter(const OsUsbFind& a_device)
+{
+    return std::to_string(a_device.adapterindex);
+}
+void ReadAdapter(OsUsbFind& a_device, const std::string& a_text)
+{
+    a_device.adapterindex = static_cast<uint32_t>(std::strtoul(a_text.c_str(), nullptr, 10));
+}
+
+// What a field may be, and the words for it. Whatever else it is has the first word.
+template <class T>
+struct Word {
+    const char* word;
+    T value;
+};
+constexpr Word<EOSSOCKETTLS> s_tls[] = {
+    {"off", OS_SOCKETTLS_OFF},
+    {"on", OS_SOCKETTLS_ON},
+    {"try", OS_SOCKETTLS_TRY},
+};
+constexpr Word<EOSMDNSNEEDED> s_mdnsNeeded[] = {
+    {"undefined", OS_MDNSNEEDED_UNDEFINED},
+    {"false", OS_MDNSNEEDED_FALSE},
+    {"true", OS_MDNSNEEDED_TRUE},
+};
+constexpr Word<EOSUSBMONITORACTION> s_actions[] = {
+    {"added", OS_USBMONITORACTION_ADDED},
+    {"removed", OS_USBMONITORACTION_REMOVED},
+};
+template <auto t_field, auto& t_words>
+std::string WriteWord(const OsUsbFind& a_device)
+{
+    for (const auto& row : t_words) {
+        if (row.value == a_device.*t_field) {
+            return row.word;
+        }
+    }
+    return t_words[0].word;
+}
+template <auto t_field, auto& t_words>
+void ReadWord(OsUsbFind& a_device, const std::string& a_text)
+{
+    a_device.*t_field = {};
+    for (const auto& row : t_words) {
+        if (row.word == a_text) {
+            a_device.*t_field = row.value;
+        }
+    }
+}
+
+void ReadGroup(OsUsbFind& a_device, const std::string& a_text)
+{
+    if (a_text == "models" || a_text == "flatbed") {
+        return OsSetField(a_device.group, a_text);
+    }
+    OS_LOG_DEBUG("usbpnp>>> error unrecognized group...<%s>", a_text.c_str());
+}
+
+void ReadDeviceType(OsUsbFind& a_device, const std::string& a_text)
+{
+    if (a_text == "adf" || a_text == "flatbedaccessory" || a_text == "flatbedintegrated") {
+        return OsSetField(a_device.devicetype, a_text);
+    }
+    OS_LOG_DEBUG("usbpnp>>> error unrecognized devicetype...<%s>", a_text.c_str());
+}
+
+void ReadSimDefault(OsUsbFind& a_device, const std::string& a_text)
+{
+    a_device.simdefault = a_text == "true";
+}
+
+std::string WriteSsid(const OsUsbFind& a_device) { return a_device.ssid.name; }
+std::string WriteSsidHex(const OsUsbFind& a_device) { return a_device.ssid.hex; }
+void ReadSsid(OsUsbFind& a_device, const std::string& a_text)
+{
+    OsSetField(a_device.ssid.name, a_text);
+}
+void ReadSsidHex(OsUsbFind& a_device, const std::string& a_text)
+{
+    OsSetField(a_device.ssid.hex, a_text);
+}
+
+// Found scanners are listed with a name for them, if only their address.
+std::string WriteName(const OsUsbFind& a_device)
+{
+    return *a_device.ipdns == '\0' ? a_device.ipv4 : a_device.ipdns;
+}
+void ReadAddress(OsUsbFind& a_device, const std::string& a_text)
+{
+    OsSetField(a_device.ipv4, a_text);
+    OsSetField(a_device.address, a_text);
+}
+// The name of a configured scanner counts more than the address that it had when the list was
+// written.
+void ReadStaticAddress(OsUsbFind& a_device, const std::string& a_text)
+{
+    ReadAddress(a_device, *a_device.ipdns == '\0' ? a_text : OsHostAddress(a_device.ipdns));
+}
+
+// clang-format off
+#define TEXT(a_field)  WriteText<&OsUsbFind::a_field>, ReadText<&OsUsbFind::a_field>
+#define ID(a_field)    WriteHex<&OsUsbFind::a_field>,  ReadHex<&OsUsbFind::a_field>
+
+constexpr OsDeviceElement s_elements[] = {
+    {"directory",           0,        true,  nullptr, ReadText<&OsUsbFind::directory>},
+    {"resourcemodelname",   0,        true,  nullptr, ReadText<&OsUsbFind::resourcemodelname>},
+    {"resourcedevicetype",  0,        true,  nullptr, ReadText<&OsUsbFind::resourcedevicetype>},
+    {"resourcedevicefilename", 0,     true,  nullptr, ReadText<&OsUsbFind::resourcedevicefilename>},
+    {"pnp",                 0,        false, nullptr, ReadWord<&OsUsbFind::pnp, s_actions>},
+    {"group",               0,        false, nullptr, ReadGroup},
+    {"devicetype",          0,        false, nullptr, ReadDeviceType},
+    {"model",               0,        true,  nullptr, ReadText<&OsUsbFind::model>},
+    {"devicefriendlyname",  0,        true,  nullptr, ReadText<&OsUsbFind::devicefriendlyname>},
+    {"flatbedintegrated",   0,        true,  nullptr, ReadText<&OsUsbFind::flatbedintegrated>},
+    {"folder",              0,        true,  nullptr, ReadText<&OsUsbFind::folder>},
+    {"simdefault",          0,        false, nullptr, ReadSimDefault},
+    {"minimumserialnumber", 0,        false, nullptr, ReadText<&OsUsbFind::minimumserialnumber>},
+    {"maximumserialnumber", 0,        false, nullptr, ReadText<&OsUsbFind::maximumserialnumber>},
+    {"devicefilename",      0,        true,  nullptr, ReadText<&OsUsbFind::devicefilename>},
+    {"mdnsname",            0,        true,  nullptr, ReadText<&OsUsbFind::mdnsname>},
+    {"vid",                 ALL,      false, ID(vid)},
+    {"pid",                 ALL,      false, ID(pid)},
+    {"mfg",                 ALL,      true,  TEXT(mfg)},
+    {"mdl",                 ALL,      true,  TEXT(mdl)},
+    {"serialnumber",        ALL,      true,  TEXT(serialnumber)},
+    {"devicefilename",      USB,      true,  TEXT(devicefilename)},
+    {"speed",               USB,      true,  WriteHex<&OsUsbFind::speed, ~0u>, ReadHex<&OsUsbFind::speed, ~0u>},
+    {"nicfriendlyname",     FOUND,    true,  TEXT(nicfriendlyname)},
+    {"nicguid",             FOUND,    false, TEXT(nicguid)},
+    {"ssidname",            WIFI,     true,  WriteSsid, ReadSsid},
+    {"ssidnamehex",         WIFI,     true,  WriteSsidHex, ReadSsidHex},
+    {"ssidadhoc",           WIFI,     false, TEXT(ssidadhoc)},
+    {"hostname",            STATICIP, true,  TEXT(hostname)},
+    {"ipdns",               FOUND,    true,  WriteName, nullptr},
+    {"ipdns",               STATICIP, true,  TEXT(ipdns)},
+    {"ipv4",                FOUND,    true,  WriteText<&OsUsbFind::ipv4>, ReadAddress},
+    {"ipv4",                STATICIP, true,  WriteText<&OsUsbFind::ipv4>, ReadStaticAddress},
+    {"mdnsname",            FOUND,    true,  TEXT(mdnsname)},
+    {"adapterindex",        FOUND,    false, WriteAdapter, ReadAdapter},
+    {"lockportin",          NETWORK,  false, TEXT(lockportin)},
+    {"lockportout",         NETWORK,  false, TEXT(lockportout)},
+    {"eventportin",         NETWORK,  false, TEXT(eventportin)},
+    {"tls",                 NETWORK,  false, WriteWord<&OsUsbFind::tls, s_tls>, ReadWord<&OsUsbFind::tls, s_tls>},
+    {"mdnsneeded",          FOUND,    false, WriteWord<&OsUsbFind::mdnsneeded, s_mdnsNeeded>, ReadWord<&OsUsbFind::mdnsneeded, s_mdnsNeeded>},
+};
+// clang-format on
+
+} // namespace
+
+std::span<const OsDeviceElement> OsDeviceElements() { return s_elements; }

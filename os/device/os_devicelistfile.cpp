@@ -1,0 +1,157 @@
+// The list files of the scanner service, from which all other processes learn of scanners.
+
+#include <algorithm>
+#include <map>
+
+#include "os/base/os_mutex.h"
+#include "os/base/text/os_strlower.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
+
+std::atomic<bool> COsDeviceList::ms_isUpdateFileArmed{false};
+
+static constexpr std::string_view s_pnpList = ".pnp.list";
+
+// A list file as this process wrote it last. Whoever writes holds the lock from reading the list to
+// the end, so that no older state comes last.
+struct ListFile {
+    OsMutex lock;
+    std::string content OS_GUARDED_BY(lock); // without blanks
+};
+
+static ListFile& GetListFile(const std::string& a_name)
+{
+    static OsMutex s_lock;
+    static std::map<std::string, ListFile> s_files;
+    const OsGuard guard(s_lock);
+    return s_files[OsStrLower(a_name)];
+}
+
+static std::string WithoutBlanks(std::string a_text)
+{
+    std::erase_if(a_text, [](char a_character) {
+        return a_character == ' ' || a_character == '\t' || a_character == '\r' ||
+               a_character == '\n';
+    });
+    return a_text;
+}
+
+// Readers find the old text or the new one, whoever is killed meanwhile.
+static EOSSTS Write(const std::string& a_path, const std::string& a_text)
+{
+    const EOSSTS status = COsFile::ReplaceFile(a_path.c_str(), a_text.data(), a_text.size());
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> OsFileWriteFile failed...<%s> %d", a_path.c_str(), status);
+    }
+    return status;
+}
+
+static std::string UserFile()
+{
+    return COsCfg::GetText(OS_CFGTAG_USERNAME) + std::string(s_pnpList);
+}
+
+void COsDeviceList::ClearUserPnpListFiles()
+{
+    const std::string name = UserFile();
+    const auto forEachFolder = [](const std::string& a_path, const auto& a_visit) {
+        OsForEachEntry(a_path, [&](const OsFolderEntry& a_entry) {
+            if (a_entry.type == OS_FILETYPE_FOLDER && !a_entry.name.starts_with('.')) {
+                a_visit(a_entry);
+            }
+            return true;
+        });
+    };
+    forEachFolder(COsCfg::GetText(OS_CFGTAG_ROOT_PATH_LEGACY), [&](const OsFolderEntry& a_model) {
+        if (a_model.name == "common" || a_model.name == "vuscannerservice") {
+            return;
+        }
+        forEachFolder(a_model.path + "/data", [&](const OsFolderEntry& a_device) {
+            const std::string file = a_device.path + "/" + name;
+            if (OsIsThere(file)) {
+                std::ignore = Write(file, "");
+            }
+        });
+    });
+}
+
+// Clients that know their scanner by its number find the list beside its data.
+static EOSSTS WriteUserPnpList(const std::string& a_model, const std::string& a_text)
+{
+    const std::string serialNumber = OsXmlElement(a_text, "serialnumber");
+    if (serialNumber.empty()) {
+        COsDeviceList::ClearUserPnpListFiles();
+        return OS_STS_SUCCESS;
+    }
+    if (!OsIsPlainName(serialNumber)) {
+        OS_LOG_ERROR("usbpnp>>> this serial number names no folder...<%s>", serialNumber.c_str());
+        return OS_STS_BADARGUMENT;
+    }
+    const std::string folder = std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH_LEGACY)) + "/" +
+                               a_model + "/data/" + serialNumber;
+    std::ignore = COsFile::Create(folder.c_str()); // the write will notice
+    return Write(folder + "/" + UserFile(), a_text);
+}
+
+static void DeleteFiles(const std::string& a_name, COsDeviceList* a_online)
+{
+    OS_LOG_DEBUG("usbpnp>>> COsDeviceList::UpdateFile: we've been told to delete the file...<%s>",
+                 a_name.c_str());
+    const std::string path = OsServiceFile("lists", a_name);
+    std::ignore = COsFile::Delete(path.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
+    if (a_name.find(s_pnpList) == a_name.npos) {
+        return;
+    }
+    if (a_online != nullptr) {
+        const std::string model = a_name.substr(0, a_name.find(s_pnpList));
+        for (OsUsbFind& device : a_online->Walk("COsMonitor::UpdatePnpListFiles")) {
+            if (device.eosusbwire == OS_USBWIRE_STATICIP &&
+                (model.starts_with('*') || model == device.folder)) {
+                device.online = false;
+            }
+        }
+    }
+    COsDeviceList::ClearUserPnpListFiles();
+}
+
+EOSSTS COsDeviceList::UpdateFile(const char* a_name, COsDeviceList* a_list,
+                                 const OsDeviceListForm& a_form, COsDeviceList* a_online,
+                                 const char* a_function, int a_line)
+{
+    const std::string name = a_name;
+    if (name.find('/') != name.npos) {
+        OS_LOG_ERROR("usbpnp>>> this is no name of a list...<%s>", a_name);
+        return OS_STS_BADARGUMENT;
+    }
+    if (a_list == nullptr) {
+        DeleteFiles(name, a_online);
+        return OS_STS_SUCCESS;
+    }
+    if (!ms_isUpdateFileArmed) {
+        OS_LOG_DEBUG("usbpnp>>> COsDeviceList::UpdateFile: disarmed...<%s>", a_name);
+        return OS_STS_SUCCESS;
+    }
+    ListFile& file = GetListFile(name);
+    const OsGuard guard(file.lock);
+    const std::string text = CreateDeviceList(*a_list, a_form);
+    const std::string content = WithoutBlanks(text);
+    const std::string path = OsServiceFile("lists", name);
+    if (content == file.content && OsIsThere(path)) {
+        return OS_STS_SUCCESS;
+    }
+    OS_LOG_DEBUG("usbpnp>>> COsDeviceList::UpdateFile: %s %s %d %s", a_name, a_function, a_line,
+                 text.c_str());
+    EOSSTS status = Write(path, text);
+    if (status == OS_STS_SUCCESS && name.ends_with(s_pnpList)) {
+        OsDeviceListForm form = a_form;
+        form.hasProcess = true;
+        status = WriteUserPnpList(name.substr(0, name.size() - s_pnpList.size()),
+                                  CreateDeviceList(*a_list, form));
+    }
+    if (status == OS_STS_SUCCESS) {
+        file.content = content; // what failed is tried again
+    }
+    return status;
+}

@@ -1,0 +1,146 @@
+// Reads the documents in which processes, and the models' device libraries, tell of scanners.
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/device/os_deviceconfig.h"
+#include "os/device/os_deviceelements.h"
+#include "os/document/os_xmlwalk.h"
+#include "os/file/os_cosfile.h"
+#include "os/network/os_ssidname.h"
+
+class OsDeviceListReader {
+public:
+    explicit OsDeviceListReader(std::vector<OsUsbFind>* a_devices) : m_devices(*a_devices) {}
+    static std::string Handlers();
+
+    OS_XML_HANDLER(OsDeviceListReader, EnterDevice)
+    {
+        m_device = {};
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(OsDeviceListReader, EnterBlock)
+    {
+        m_device.eosusbwire = static_cast<EOSUSBWIRE>(a_callback->user);
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(OsDeviceListReader, EnterElement)
+    {
+        OsDeviceElements()[a_callback->user].read(m_device, a_callback->content);
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(OsDeviceListReader, ExitDevice);
+
+private:
+    std::vector<OsUsbFind>& m_devices;
+    OsUsbFind m_device = {};
+};
+
+static std::string Handler(const char* a_name, const char* a_handler, unsigned a_user,
+                           const std::string& a_inside = "")
+{
+    char user[16];
+    std::snprintf(user, sizeof user, "0x%x", a_user);
+    return std::string("<") + a_name + " enter='this." + a_handler + "' user='" + user + "'>" +
+           a_inside + "</" + a_name + ">";
+}
+
+// The elements that stand in a block, or before all of them.
+static std::string ElementHandlers(unsigned a_wire)
+{
+    std::string handlers;
+    const auto elements = OsDeviceElements();
+    for (unsigned i = 0; i < elements.size(); ++i) {
+        const bool isHere = a_wire == 0 ? elements[i].wires == 0 : elements[i].wires & a_wire;
+        if (isHere && elements[i].read != nullptr) {
+            handlers += Handler(elements[i].name, "EnterElement", i);
+        }
+    }
+    return handlers;
+}
+
+std::string OsDeviceListReader::Handlers()
+{
+    std::string handlers = "<devicelist><device enter='this.EnterDevice' exit='this.ExitDevice'>";
+    handlers += ElementHandlers(0);
+    for (const OsDeviceBlock& block : g_osDeviceBlocks) {
+        handlers += Handler(block.name, "EnterBlock", block.wire, ElementHandlers(block.wire));
+    }
+    return handlers + "</device></devicelist>";
+}
+
+EOSSTS OsDeviceListReader::ExitDevice(OsXmlCallback*)
+{
+    const OsUsbSsidName ssid = m_device.ssid;
+    if (*ssid.hex != '\0') {
+        OsSsidFromHex(&m_device.ssid, ssid.hex);
+    } else {
+        OsSsidFromOctets(&m_device.ssid, ssid.name);
+    }
+    m_devices.push_back(m_device);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS OsReadDevices(const std::string& a_document, std::vector<OsUsbFind>* a_devices)
+{
+    static const std::string handlers = OsDeviceListReader::Handlers();
+    OsDeviceListReader reader(a_devices);
+    return OsXmlWalk(&reader, handlers, a_document);
+}
+
+// Adds the devices of a document, when they are served through the scanner service.
+static EOSSTS LoadText(COsDeviceList* a_list, const std::string& a_text, const char* a_source)
+{
+    if (a_text.find("<vuscannerservice>true</vuscannerservice>") == a_text.npos) {
+        OS_LOG_DEBUG("usbpnp>>> skipping DEVICECONFIG for...<%s>", a_source);
+        return OS_STS_SUCCESS;
+    }
+    std::vector<OsUsbFind> devices;
+    if (OsReadDevices(a_text, &devices) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> DocumentLoadAndDispatch failed...<%s>", a_source);
+        return OS_STS_FAILED;
+    }
+    for (OsUsbFind& device : devices) {
+        if (device.eosusbwire == OS_USBWIRE_UNDEFINED || *device.group == '\0' ||
+            *device.devicetype == '\0') {
+            continue;
+        }
+        device.complete = true;
+        if (!a_list->LinkCreate(&device)) {
+            OS_LOG_ERROR("LinkCreate failed...");
+            return OS_STS_FAILED;
+        }
+    }
+    return OS_STS_SUCCESS;
+}
+
+static EOSSTS LoadModel(COsDeviceList* a_list, const std::string& a_folder)
+{
+    const std::string library = OsDeviceLibrary(a_folder);
+    std::string text;
+    COsDeviceList::IsVuScannerServiceSupported(library.c_str(), &text);
+    const EOSSTS status = LoadText(a_list, text, library.c_str());
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Load failed...<%s>", library.c_str());
+    }
+    return status;
+}
+
+EOSSTS COsDeviceList::Load(bool a_all, const char* a_text)
+{
+    LinkRemoveAll();
+    if (a_text != nullptr) {
+        return LoadText(this, a_text, "(passed in)");
+    }
+    const std::string system = COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY);
+    if (!a_all) {
+        return LoadModel(this, system + "/" + COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL));
+    }
+    // A damaged library of one model doesn't keep the others from being found.
+    OsForEachEntry(system, [this](const OsFolderEntry& a_model) {
+        if (!a_model.name.starts_with('.') && OsIsThere(OsDeviceLibrary(a_model.path))) {
+            std::ignore = LoadModel(this, a_model.path);
+        }
+        return true;
+    });
+    return OS_STS_SUCCESS;
+}

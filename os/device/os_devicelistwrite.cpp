@@ -1,0 +1,182 @@
+// Writes records of scanners as the documents in which processes tell each other of them.
+
+#include <unistd.h>
+#include <vector>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/device/os_deviceelements.h"
+#include "os/document/os_xmlelement.h"
+#include "os/network/os_hostname.h"
+
+// What comes from a scanner or from the network may hold anything; no value ends its element.
+static void Add(std::string& a_text, int a_depth, const char* a_name, const std::string& a_value,
+                bool a_isWrapped)
+{
+    const bool isWrapped = a_isWrapped || a_value.find_first_of("<>&") != a_value.npos;
+    a_text.append(a_depth, '\t').append("<").append(a_name).append(">");
+    a_text.append(isWrapped ? OsXmlWrapped(a_value) : a_value);
+    a_text.append("</").append(a_name).append(">\n");
+}
+
+static void AddHeader(std::string& a_text, const OsUsbFind& a_device, const char* a_block,
+                      const OsDeviceListForm& a_form)
+{
+    const auto word = [&](const char* a_name, const std::string& a_value) {
+        Add(a_text, 2, a_name, a_value, false);
+    };
+    const auto text = [&](const char* a_name, const char* a_value) {
+        Add(a_text, 2, a_name, a_value, true);
+    };
+    if (a_form.isPnpList) {
+        word("wire", a_block == nullptr ? "usb" : a_block);
+        word("version", "1");
+    }
+    word("group", a_device.group);
+    word("devicetype", a_device.devicetype);
+    text("model", a_device.model);
+    text("devicefriendlyname", a_device.devicefriendlyname);
+    if (a_form.isPnpList) {
+        text("directory", COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
+    }
+    text("folder", a_device.folder);
+    if (!a_form.isPnpList) {
+        word("vuscannerservice", "true");
+    }
+    if (*a_device.minimumserialnumber != '\0') {
+        word("minimumserialnumber", a_device.minimumserialnumber);
+    }
+    if (*a_device.maximumserialnumber != '\0') {
+        word("maximumserialnumber", a_device.maximumserialnumber);
+    }
+    if (a_form.hasProcess) {
+        word("pid", std::to_string(getpid()));
+    }
+}
+
+static void AddAccessory(std::string& a_text, const OsUsbFind& a_device)
+{
+    if (*a_device.resourcemodelname != '\0' && *a_device.resourcedevicetype != '\0' &&
+        *a_device.resourcedevicefilename != '\0') {
+        Add(a_text, 0, "resourcemodelname", a_device.resourcemodelname, true);
+        Add(a_text, 0, "resourcedevicetype", a_device.resourcedevicetype, false);
+        Add(a_text, 0, "resourcedevicefilename", a_device.resourcedevicefilename, true);
+    }
+}
+
+// The name and address under which a scanner at a configured place is listed, and in a word how
+// they were found; null when it can't be reached by what is known.
+static const char* ChooseAddress(OsUsbFind& a_device, const OsDeviceListForm& a_form)
+{
+    const std::string name = a_device.ipdns;
+    if (!a_form.refreshesStaticIp) {
+        if (name.empty()) {
+            return nullptr;
+        }
+        if (OsIsIpv4(name)) {
+            OsSetField(a_device.ipv4, name);
+        } else if (a_form.isRawIpv4) {
+            OsSetField(a_device.ipdns, "");
+        } else if (const std::string address = OsHostAddress(name); !address.empty()) {
+            OsSetField(a_device.ipv4, address);
+        }
+        return "refreshed the ip";
+    }
+    if (*a_device.hostname == '\0') {
+        return nullptr;
+    }
+    if (name.find('.') != name.npos && !OsIsIpv4(name)) {
+        return "use hostname";
+    }
+    const std::string address = *a_device.ipv4 == '\0' ? name : a_device.ipv4;
+    if (!OsIsIpv4(address)) {
+        return nullptr;
+    }
+    OsSetField(a_device.ipdns, address);
+    OsSetField(a_device.ipv4, address);
+    return "use raw ip";
+}
+
+// Null for connections that lists know nothing of.
+static const char* BlockName(EOSUSBWIRE a_wire)
+{
+    for (const OsDeviceBlock& block : g_osDeviceBlocks) {
+        if (block.wire == a_wire) {
+            return block.name;
+        }
+    }
+    return nullptr;
+}
+
+static void AddDevice(std::string& a_text, OsUsbFind a_device, const OsDeviceListForm& a_form)
+{
+    const char* comment = nullptr;
+    if (a_device.eosusbwire == OS_USBWIRE_STATICIP) {
+        comment = ChooseAddress(a_device, a_form);
+        if (comment == nullptr) {
+            return;
+        }
+    }
+    // Clients take what isn't told for a network with an access point.
+    OsSetField(a_device.ssidadhoc, !a_form.isPnpList             ? ""
+                                   : *a_device.ssidadhoc == '\0' ? "false"
+                                                                 : std::string(a_device.ssidadhoc));
+    const char* const block = BlockName(a_device.eosusbwire);
+    a_text += "<device>\n";
+    AddHeader(a_text, a_device, block, a_form);
+    if (block == nullptr) {
+        OS_LOG_ERROR("Uhhhh...sure...%d", a_device.eosusbwire);
+    } else {
+        a_text.append("\t\t<").append(block).append(">\n");
+        if (comment != nullptr) {
+            Add(a_text, 3, "comment", comment, false);
+        }
+        for (const OsDeviceElement& element : OsDeviceElements()) {
+            if ((element.wires & a_device.eosusbwire) != 0) {
+                Add(a_text, 3, element.name, element.write(a_device), element.isWrapped);
+            }
+        }
+        a_text.append("\t\t</").append(block).append(">\n");
+    }
+    AddAccessory(a_text, a_device);
+    a_text += "\t</device>\n";
+}
+
+static bool IsListed(const OsUsbFind& a_device)
+{
+    return a_device.complete && *a_device.group != '\0';
+}
+
+std::string COsDeviceList::CreateDeviceList(const OsUsbFind& a_device,
+                                            const OsDeviceListForm& a_form)
+{
+    std::string text;
+    if (IsListed(a_device)) {
+        AddDevice(text, a_device, a_form);
+    }
+    return text;
+}
+
+// Names are looked up in the network, which takes its time: the list isn't locked meanwhile.
+std::string COsDeviceList::CreateDeviceList(COsDeviceList& a_list, const OsDeviceListForm& a_form)
+{
+    std::vector<OsUsbFind> devices;
+    std::string found; // the model that needs no configured address
+    for (const OsUsbFind& device : a_list.Walk()) {
+        devices.push_back(device);
+        if (a_form.skipsStaticIp && found.empty() && device.eosusbwire != OS_USBWIRE_STATICIP) {
+            found = device.folder;
+        }
+    }
+    const char* const root = a_form.isPnpList ? "pnplist>" : "devicelist>";
+    std::string text = std::string("<") + root + "\n";
+    for (const OsUsbFind& device : devices) {
+        const std::string folder = device.folder;
+        const bool isLeftOut = device.eosusbwire == OS_USBWIRE_STATICIP && folder == found;
+        if (IsListed(device) && !isLeftOut && (a_form.folder.empty() || a_form.folder == folder)) {
+            text += '\t';
+            AddDevice(text, device, a_form);
+        }
+    }
+    return text + "</" + root;
+}

@@ -1,0 +1,353 @@
+// Lists of scanners as documents and as files that processes share.
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <filesystem>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/device/os_devicebusy.h"
+#include "os/device/os_deviceconfig.h"
+#include "os/device/os_deviceelements.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
+#include "os/network/os_ssidname.h"
+#include "tests/support/damage.h"
+#include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
+#include "tests/support/wait_until.h"
+
+namespace {
+
+using Form = OsDeviceListForm;
+
+OsUsbFind Device(EOSUSBWIRE a_wire, const char* a_serialNumber = "00001324")
+{
+    OsUsbFind device = {};
+    device.eosusbwire = a_wire;
+    device.vid = 0x1209;
+    device.pid = 0xFFFE;
+    device.complete = true;
+    OsSetField(device.group, "models");
+    OsSetField(device.devicetype, "adf");
+    OsSetField(device.model, "tav100");
+    OsSetField(device.folder, "tav100");
+    OsSetField(device.serialnumber, a_serialNumber);
+    return device;
+}
+
+std::vector<OsUsbFind> Records(COsDeviceList& a_list)
+{
+    std::vector<OsUsbFind> records;
+    for (const OsUsbFind& device : a_list.Walk()) {
+        records.push_back(device);
+    }
+    return records;
+}
+
+class DeviceLists : public testing::Test {
+protected:
+    std::string File(const std::string& a_name)
+    {
+        return InstalledTree::Read(OsServiceFile("lists", a_name));
+    }
+
+    RunningServices m_services;
+    COsDeviceList m_list;
+};
+
+TEST_F(DeviceLists, ReadWhatTheyWrote)
+{
+    OsUsbFind usb = Device(OS_USBWIRE_USB);
+    usb.speed = OS_USBVERSION_30;
+    OsSetField(usb.devicefriendlyname, "A <b>scanner</b> & \xC3\xBC");
+    OsSetField(usb.devicefilename, "tav100");
+    OsSetField(usb.mfg, std::string(255, 'm'));
+    OsSetField(usb.minimumserialnumber, "100");
+
+    OsUsbFind wifi = Device(OS_USBWIRE_WIFI, "a]] >b");
+    wifi.adapterindex = 4'000'000'000;
+    wifi.tls = OS_SOCKETTLS_TRY;
+    wifi.mdnsneeded = OS_MDNSNEEDED_FALSE;
+    OsSetField(wifi.nicguid, "<enx001122334455>");
+    OsSetField(wifi.ipv4, "192.0.2.7");
+    OsSetField(wifi.address, "192.0.2.7");
+    OsSetField(wifi.mdnsname, "scanner._scanner._tcp.local");
+    OsSetField(wifi.lockportin, "</wifi>");
+    ASSERT_TRUE(OsSsidFromOctets(&wifi.ssid, "caf\xE9 </ssidname>"));
+
+    OsUsbFind fixed = Device(OS_USBWIRE_STATICIP);
+    fixed.tls = OS_SOCKETTLS_OFF;
+    OsSetField(fixed.hostname, "host");
+    OsSetField(fixed.ipdns, "192.0.2.9");
+    OsSetField(fixed.ipv4, "192.0.2.9");
+    OsSetField(fixed.address, "192.0.2.9");
+
+    const std::vector<OsUsbFind> written = {usb, wifi, fixed};
+    for (const OsUsbFind& device : written) {
+        ASSERT_TRUE(m_list.LinkCreate(&device));
+    }
+    COsDeviceList loaded;
+    ASSERT_EQ(OS_STS_SUCCESS, loaded.Load(false, COsDeviceList::CreateDeviceList(m_list).c_str()));
+    const std::vector<OsUsbFind> read = Records(loaded);
+    ASSERT_EQ(written.size(), read.size());
+    for (size_t i = 0; i < read.size(); ++i) {
+        EXPECT_EQ(0, std::memcmp(&written[i], &read[i], sizeof read[i]))
+            << COsDeviceList::CreateDeviceList(written[i])
+            << COsDeviceList::CreateDeviceList(read[i]);
+    }
+}
+
+// A scanner names itself, and the network names its networks: no name changes the list.
+TEST_F(DeviceLists, NoTextEndsItsElement)
+{
+    OsUsbFind device = Device(OS_USBWIRE_USB, "1]]></serialnumber></usb></device>");
+    ASSERT_TRUE(m_list.LinkCreate(&device));
+    device = Device(OS_USBWIRE_USB, "2");
+    ASSERT_TRUE(m_list.LinkCreate(&device));
+    COsDeviceList loaded;
+    ASSERT_EQ(OS_STS_SUCCESS, loaded.Load(false, COsDeviceList::CreateDeviceList(m_list).c_str()));
+    const std::vector<OsUsbFind> read = Records(loaded);
+    ASSERT_EQ(2u, read.size());
+    EXPECT_STREQ("1]] ></serialnumber></usb></device>", read[0].serialnumber);
+}
+
+TEST_F(DeviceLists, LeaveOut)
+{
+    const auto count = [](const OsUsbFind& a_device, const Form& a_form) {
+        COsDeviceList list;
+        const OsUsbFind found = Device(OS_USBWIRE_ETHER);
+        EXPECT_TRUE(list.LinkCreate(&found) && list.LinkCreate(&a_device));
+        const std::string text = COsDeviceList::CreateDeviceList(list, a_form);
+        int devices = -1;
+        for (OsXmlElements elements(text, "device"); elements.Next();) {
+            devices++;
+        }
+        return devices;
+    };
+    OsUsbFind fixed = Device(OS_USBWIRE_STATICIP);
+    OsSetField(fixed.ipdns, "192.0.2.9");
+    EXPECT_EQ(1, count(fixed, {}));
+    EXPECT_EQ(0, count(fixed, {.skipsStaticIp = true})) << "the model was found";
+    EXPECT_EQ(0, count(fixed, {.refreshesStaticIp = true})) << "no host name";
+    OsSetField(fixed.ipdns, "");
+    EXPECT_EQ(0, count(fixed, {})) << "no address";
+
+    OsUsbFind device = Device(OS_USBWIRE_USB);
+    device.complete = false;
+    EXPECT_EQ(0, count(device, {}));
+    device = Device(OS_USBWIRE_USB);
+    OsSetField(device.group, "");
+    EXPECT_EQ(0, count(device, {}));
+    device = Device(OS_USBWIRE_USB);
+    OsSetField(device.folder, "tav900");
+    EXPECT_EQ(0, count(device, {.folder = "tav100"}));
+}
+
+TEST_F(DeviceLists, ChooseTheAddressOfAConfiguredScanner)
+{
+    struct Case {
+        const char *hostname, *ipdns, *ipv4;
+        Form form;
+        const char *writtenDns, *writtenIpv4, *comment;
+    };
+    const Form refresh = {.refreshesStaticIp = true};
+    const Case cases[] = {
+        {"", "192.0.2.9", "192.0.2.1", {}, "192.0.2.9", "192.0.2.9", "refreshed the ip"},
+        {"", "localhost", "192.0.2.1", {}, "localhost", "127.0.0.1", "refreshed the ip"},
+        {"", "no.invalid", "192.0.2.1", {}, "no.invalid", "192.0.2.1", "refreshed the ip"},
+        {"", "no.invalid", "192.0.2.1", {.isRawIpv4 = true}, "", "192.0.2.1", "refreshed the ip"},
+        {"host", "scanner.example", "192.0.2.1", refresh, "scanner.example", "192.0.2.1",
+         "use hostname"},
+        {"host", "192.0.2.9", "192.0.2.1", refresh, "192.0.2.1", "192.0.2.1", "use raw ip"},
+        {"host", "192.0.2.9", "", refresh, "192.0.2.9", "192.0.2.9", "use raw ip"},
+    };
+    for (const Case& c : cases) {
+        OsUsbFind device = Device(OS_USBWIRE_STATICIP);
+        OsSetField(device.hostname, c.hostname);
+        OsSetField(device.ipdns, c.ipdns);
+        OsSetField(device.ipv4, c.ipv4);
+        const std::string text = COsDeviceList::CreateDeviceList(device, c.form);
+        EXPECT_EQ(c.writtenDns, OsXmlElement(text, "ipdns")) << c.ipdns;
+        EXPECT_EQ(c.writtenIpv4, OsXmlElement(text, "ipv4")) << c.ipdns;
+        EXPECT_EQ(c.comment, OsXmlElement(text, "comment")) << c.ipdns;
+    }
+}
+
+TEST_F(DeviceLists, FilesAreWrittenWhenTheyChange)
+{
+    const OsUsbFind device = Device(OS_USBWIRE_USB);
+    ASSERT_TRUE(m_list.LinkCreate(&device));
+    ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
+    EXPECT_EQ("", File("usb.list")) << "only the service writes";
+
+    COsDeviceList::ms_isUpdateFileArmed = true;
+    ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
+    const std::string text = COsDeviceList::CreateDeviceList(m_list);
+    EXPECT_EQ(text, File("usb.list"));
+    const std::string path = OsServiceFile("lists", "usb.list");
+    InstalledTree::Write(path, "ours");
+    ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
+    EXPECT_EQ("ours", File("usb.list")) << "nothing has changed";
+    std::filesystem::remove(path);
+    ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
+    EXPECT_EQ(text, File("usb.list"));
+
+    // The same words in another order.
+    m_list.LinkRemoveAll();
+    const OsUsbFind other = Device(OS_USBWIRE_USB, "00002413");
+    ASSERT_TRUE(m_list.LinkCreate(&other));
+    ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
+    EXPECT_EQ("00002413", OsXmlElement(File("usb.list"), "serialnumber"));
+
+    EXPECT_EQ(OS_STS_BADARGUMENT, COsDeviceList::UpdateFile("../usb.list", &m_list));
+}
+
+TEST_F(DeviceLists, ClientsHaveACopyBesideTheirData)
+{
+    COsDeviceList::ms_isUpdateFileArmed = true;
+    const std::string data =
+        COsCfg::GetText(OS_CFGTAG_ROOT_PATH_LEGACY) + std::string("/tav100/data/");
+    const std::string name = std::string("/") + COsCfg::GetText(OS_CFGTAG_USERNAME) + ".pnp.list";
+    const OsUsbFind device = Device(OS_USBWIRE_USB, "42");
+    ASSERT_TRUE(m_list.LinkCreate(&device));
+    ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("tav100.pnp.list", &m_list));
+    // Who reads the process finds it before the number of the product.
+    EXPECT_EQ(std::to_string(getpid()),
+              OsXmlElement(InstalledTree::Read(data + "42" + name), "pid"));
+    EXPECT_EQ("0xfffe", OsXmlElement(File("tav100.pnp.list"), "pid"));
+
+    OsUsbFind fixed = Device(OS_USBWIRE_STATICIP);
+    fixed.online = true;
+    COsDeviceList online;
+    ASSERT_TRUE(online.LinkCreate(&fixed));
+    ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("*.pnp.list", nullptr, {}, &online));
+    EXPECT_FALSE(Records(online)[0].online);
+    EXPECT_EQ("", File("tav100.pnp.list"));
+    EXPECT_EQ("", InstalledTree::Read(data + "42" + name));
+
+    // A scanner can call itself what it likes.
+    m_list.LinkRemoveAll();
+    const OsUsbFind evil = Device(OS_USBWIRE_USB, "../../../evil");
+    ASSERT_TRUE(m_list.LinkCreate(&evil));
+    EXPECT_EQ(OS_STS_BADARGUMENT, COsDeviceList::UpdateFile("tav100.pnp.list", &m_list));
+    EXPECT_NE("", File("tav100.pnp.list"));
+    EXPECT_FALSE(std::filesystem::exists(data + "../../../evil"));
+}
+
+TEST_F(DeviceLists, DamagedTextsEndInAStatus)
+{
+    for (const EOSUSBWIRE wire : {OS_USBWIRE_USB, OS_USBWIRE_ETHER, OS_USBWIRE_WIFI}) {
+        const OsUsbFind device = Device(wire);
+        ASSERT_TRUE(m_list.LinkCreate(&device));
+    }
+    const std::string text = COsDeviceList::CreateDeviceList(m_list);
+    std::minstd_rand random(1);
+    for (int i = 0; i < 200; ++i) {
+        COsDeviceList list;
+        const std::string damaged = Damage(text, random);
+        const bool isLoaded = list.Load(false, damaged.c_str()) == OS_STS_SUCCESS;
+        EXPECT_TRUE(isLoaded || list.LinkIsEmpty()) << damaged;
+    }
+    EXPECT_NE(OS_STS_SUCCESS, m_list.Load(false, text.substr(0, text.size() / 2).c_str()));
+}
+
+// Writes lists of one scanner and of forty in turn.
+SECOND_PROCESS(ListWriter)
+{
+    OsServicesStart(nullptr);
+    COsDeviceList::ms_isUpdateFileArmed = true;
+    COsDeviceList one;
+    COsDeviceList many;
+    for (int i = 0; i < 40; ++i) {
+        const OsUsbFind device = Device(OS_USBWIRE_USB, std::to_string(i).c_str());
+        many.LinkCreate(&device);
+        if (i == 0) {
+            one.LinkCreate(&device);
+        }
+    }
+    for (bool isMany = false;; isMany = !isMany) {
+        std::ignore = COsDeviceList::UpdateFile("usb.list", isMany ? &many : &one);
+    }
+}
+
+TEST_F(DeviceLists, AreWholeWhoeverIsKilled)
+{
+    for (int round = 0; round < 10; ++round) {
+        SecondProcess writer("ListWriter");
+        ASSERT_TRUE(WaitUntil([&] { return !File("usb.list").empty(); }));
+        size_t counts[2] = {};
+        for (int i = 0; i < 200 + 37 * round; ++i) {
+            if (i == 150 + 37 * round) {
+                writer.Kill();
+            }
+            ASSERT_EQ(OS_STS_SUCCESS, m_list.Load(false, File("usb.list").c_str()));
+            const size_t count = Records(m_list).size();
+            ASSERT_TRUE(count == 1 || count == 40) << count;
+            counts[count == 40]++;
+        }
+        EXPECT_GT(counts[0] + counts[1], 0u);
+    }
+}
+
+TEST_F(DeviceLists, DeviceConfigurations)
+{
+    EXPECT_EQ("tav100", OsXmlElement(OsUsbDeviceConfig(), "devicefilename"));
+    EXPECT_EQ("", OsUsbDeviceConfig("/bin/true"));
+    const std::string library = m_services.Tree().Path("model/lib/device.so");
+    EXPECT_FALSE(COsDeviceList::IsVuScannerServiceSupported(library.c_str()));
+
+    bool isNetworkCapable = true;
+    std::string text;
+    EXPECT_TRUE(COsDeviceList::IsVuScannerServiceSupported(nullptr, &text, &isNetworkCapable));
+    EXPECT_FALSE(isNetworkCapable);
+    ASSERT_EQ(OS_STS_SUCCESS, m_list.Load(false, text.c_str()));
+    EXPECT_EQ(0x1209, Records(m_list).at(0).vid);
+
+    // Models that don't use the service count as having no devices.
+    ASSERT_EQ(OS_STS_SUCCESS, m_list.Load(false, "<devicelist><device/></devicelist>"));
+    EXPECT_TRUE(m_list.LinkIsEmpty());
+}
+
+TEST_F(DeviceLists, TheWayToLookForScanners)
+{
+    const std::string file = m_services.Tree().Path("const.ini");
+    EXPECT_EQ(3, GetForceProbe(file.c_str()));
+    InstalledTree::Write(file, "[dsidentity]\nForceProbe=1\n");
+    EXPECT_EQ(1, GetForceProbe(file.c_str()));
+    EXPECT_TRUE(UseNewPnpList(nullptr));
+    const char* const wanted = "<folder>tav100</folder><usenewpnplist>true</usenewpnplist>";
+    EXPECT_TRUE(UseNewPnpList(wanted));
+    EXPECT_FALSE(UseNewPnpList("<folder>tav100</folder>"));
+    setenv("TAV_FORCEPROBE", "0", 1);
+    EXPECT_EQ(0, GetForceProbe(file.c_str()));
+    EXPECT_FALSE(UseNewPnpList(wanted));
+}
+
+SECOND_PROCESS(DeviceOwner)
+{
+    COsFile file;
+    std::ignore = file.Open(a_args[0].c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
+                            OS_FILESHARE_READWRITE);
+    std::puts(file.Lock(0, 1, 0, nullptr, false, false) == OS_STS_SUCCESS ? "locked" : "failed");
+    std::fflush(stdout);
+    return std::getchar();
+}
+
+TEST_F(DeviceLists, BusyScanners)
+{
+    const std::string folder = m_services.Tree().Path("Device");
+    EXPECT_EQ(-1, OsUsbIsBusy(folder.c_str()));
+    EXPECT_EQ(-1, OsUsbIsBusy("/"));
+    std::filesystem::create_directory(folder);
+    EXPECT_EQ(0, OsUsbIsBusy(folder.c_str()));
+    SecondProcess owner("DeviceOwner", {folder + "/1209_0001.lock"});
+    ASSERT_EQ("locked", owner.ReadLine());
+    EXPECT_EQ(1, OsUsbIsBusy(folder.c_str()));
+    owner.Kill();
+    owner.Wait();
+    EXPECT_EQ(0, OsUsbIsBusy(folder.c_str()));
+}
+
+} // namespace
