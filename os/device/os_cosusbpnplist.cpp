@@ -1,0 +1,176 @@
+#include "os/device/os_cosusbpnplist.h"
+
+#include <cstring>
+#include <strings.h>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceelements.h"
+#include "os/device/os_pnpchange.h"
+#include "os/document/os_xmlelement.h"
+
+EOSSTS COsUsbPnpList::Open(const char* a_entry)
+{
+    const std::string folder = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED);
+    EOSSTS status = m_file.Open(folder + "/pnp.list");
+    if (status == OS_STS_SUCCESS) {
+        status = a_entry == nullptr ? Read(__func__) : Add(a_entry);
+    }
+    m_polled = m_slots;
+    return status;
+}
+
+EOSSTS COsUsbPnpList::Read(const char* a_caller)
+{
+    const OsSlotFile::Lock lock(m_file);
+    const EOSSTS status = lock.Status() == OS_STS_SUCCESS ? m_file.Read(&m_slots) : lock.Status();
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> %s: FileRead failed...", a_caller);
+    }
+    return status;
+}
+
+EOSSTS COsUsbPnpList::Add(const char* a_entry)
+{
+    std::string entry = a_entry;
+    entry.resize(entry.find_last_not_of(" \t\r\n") + 1); // peers look for "</device>" at the end
+    const OsSlotFile::Lock lock(m_file);
+    EOSSTS status = lock.Status();
+    if (status == OS_STS_SUCCESS) {
+        status = m_file.Read(&m_slots);
+    }
+    if (status == OS_STS_SUCCESS) {
+        status = m_file.Place(entry, static_cast<unsigned>(m_slots.size()));
+    }
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> FileAddEntry failed...");
+    }
+    return status;
+}
+
+EOSSTS COsUsbPnpList::Poll(std::string* a_change, bool a_isAll)
+{
+    a_change->clear();
+    const uint64_t modified = m_file.Modified();
+    if (!a_isAll && modified == m_modified) {
+        return OS_STS_SUCCESS;
+    }
+    const EOSSTS status = Read(__func__);
+    if (status == OS_STS_SUCCESS) {
+        *a_change = OsPnpChange(m_polled, m_slots, &m_isReported, a_isAll);
+        m_polled = m_slots;
+        m_modified = modified;
+    }
+    return status;
+}
+
+static bool IsListedAs(const OsUsbFind& a_listed, const OsUsbFind& a_device)
+{
+    const auto mayBeEqual = [](const char* a_first, const char* a_second) {
+        return *a_first == '\0' || *a_second == '\0' || std::strcmp(a_first, a_second) == 0;
+    };
+    const bool isAdHoc = std::strcmp(a_listed.ssidadhoc, "true") == 0;
+    return a_listed.eosusbwire == a_device.eosusbwire && a_listed.vid == a_device.vid &&
+           a_listed.pid == a_device.pid &&
+           (a_listed.adapterindex == 0 || a_device.adapterindex == 0 ||
+            a_listed.adapterindex == a_device.adapterindex) &&
+           mayBeEqual(a_listed.serialnumber, a_device.serialnumber) &&
+           (!isAdHoc || (strcasecmp(a_listed.nicguid, a_device.nicguid) == 0 &&
+                         std::strcmp(a_listed.ssid.hex, a_device.ssid.hex) == 0));
+}
+
+EOSSTS COsUsbPnpList::Find(const OsUsbFind& a_device)
+{
+    if (Read(__func__) != OS_STS_SUCCESS) {
+        return OS_STS_BUSY;
+    }
+    for (const std::string& entry : m_slots) {
+        std::vector<OsUsbFind> listed;
+        if (OsIsPnpEntry(entry) &&
+            OsReadDevices("<devicelist>" + entry + "</devicelist>", &listed) == OS_STS_SUCCESS &&
+            !listed.empty() && IsListedAs(listed.front(), a_device)) {
+            return OS_STS_SUCCESS;
+        }
+    }
+    return OS_STS_FILENOTFOUND;
+}
+
+EOSSTS COsUsbPnpList::IsResourceAvailable(const char* a_deviceFileName)
+{
+    if (Read(__func__) != OS_STS_SUCCESS) {
+        return OS_STS_BUSY;
+    }
+    EOSSTS status = OS_STS_FILENOTFOUND;
+    for (const std::string& entry : m_slots) {
+        if (OsIsPnpEntry(entry) &&
+            OsXmlElement(entry, "resourcedevicefilename") == a_deviceFileName) {
+            return OS_STS_BUSY;
+        }
+        if (OsIsPnpEntry(entry) && OsXmlElement(entry, "devicefilename") == a_deviceFileName) {
+            status = OS_STS_SUCCESS;
+        }
+    }
+    return status;
+}
+
+std::vector<std::string> COsUsbPnpList::PnpGetSerialNumbers()
+{
+    std::vector<std::string> numbers;
+    for (const std::string& entry : m_slots) {
+        if (OsIsPnpEntry(entry)) {
+            numbers.push_back(OsXmlElement(entry, "serialnumber"));
+        }
+    }
+    return numbers;
+}
+
+unsigned COsUsbPnpList::GetSlot(const char* a_entry)
+{
+    if (*a_entry == '\0' || Read(__func__) != OS_STS_SUCCESS) {
+        return 0;
+    }
+    for (unsigned slot = 1; slot < m_slots.size(); ++slot) {
+        for (const char* const name : {"vid", "pid", "serialnumber"}) {
+            const std::string value = OsXmlElement(a_entry, name);
+            if (!value.empty() && value == OsXmlElement(m_slots[slot], name)) {
+                return slot;
+            }
+        }
+    }
+    return 0;
+}
+
+EOSSTS COsUsbPnpList::UpdateEvents(unsigned a_slot, const char* a_events)
+{
+    const OsSlotFile::Lock lock(m_file);
+    if (a_slot == 0 || lock.Status() != OS_STS_SUCCESS || m_file.Read(&m_slots) != OS_STS_SUCCESS ||
+        a_slot >= m_slots.size()) {
+        OS_LOG_ERROR("usbpnp>>> the events have no slot...%u", a_slot);
+        return OS_STS_FAILED;
+    }
+    const std::string& entry = m_slots[a_slot];
+    if (!OsIsPnpEntry(entry)) {
+        return OS_STS_SUCCESS; // its owner has gone
+    }
+    const std::string text = OsPnpDevicePart(entry) + a_events + "</device>";
+    return m_file.Change(a_slot, entry, text);
+}
+
+EOSSTS COsUsbPnpList::MonitorStart(EOSSTS (*a_callback)(void*), void* a_argument)
+{
+    if (m_watch != nullptr) {
+        OS_LOG_ERROR("usbpnp>>> pnp.list file monitor is already running...");
+        return OS_STS_FAILED;
+    }
+    OsPtr<COsFile> watch = OS_NEW(COsFile);
+    if (watch == nullptr ||
+        watch->MonitorStart("COsUsbPnpList::MonitorStart(pnp.list)", m_file.Path().c_str(),
+                            a_callback, a_argument) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> MonitorStart failed...");
+        return OS_STS_FAILED;
+    }
+    m_watch = std::move(watch);
+    std::ignore = a_callback(m_watch.get()); // for what is there already
+    return OS_STS_SUCCESS;
+}
+
+void COsUsbPnpList::MonitorStop() { m_watch.reset(); }

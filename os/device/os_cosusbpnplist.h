@@ -1,0 +1,44 @@
+// COsUsbPnpList: the file pnp.list, in which every process that drives or serves a scanner has an
+// entry as long as it lives.
+
+#pragma once
+
+#include "os/device/os_slotfile.h"
+#include "os/device/os_usbfind.h"
+
+// Open, then anything else, from one thread at a time. An entry is a <device>, as
+// COsDeviceList::CreateDeviceList writes it for a pnp list.
+class COsUsbPnpList {
+public:
+    EOSSTS Open(const char* a_entry = nullptr); // null: only to read
+    EOSSTS Add(const char* a_entry);            // in place of the one before
+    void Remove() { m_file.Release(); }
+
+    // What has changed since the last call, as a <pnpchange>, or an empty text; the first time all
+    // that is there. Without a_isAll only what concerns flatbeds, and an unchanged file isn't read.
+    EOSSTS Poll(std::string* a_change, bool a_isAll = true);
+    // OS_STS_FILENOTFOUND: it isn't listed.
+    EOSSTS Find(const OsUsbFind& a_device);
+    // An accessory that scanners share: OS_STS_BUSY while one of them has it, OS_STS_FILENOTFOUND
+    // when there is none of that name.
+    EOSSTS IsResourceAvailable(const char* a_deviceFileName);
+    std::vector<std::string> PnpGetSerialNumbers(); // as last read
+    // The first entry with this one's vendor, product or serial number; 0: there is none.
+    unsigned GetSlot(const char* a_entry);
+    // Buttons that were pressed: "<events>...</events>", or an empty text.
+    EOSSTS UpdateEvents(unsigned a_slot, const char* a_events);
+
+    // The callback gets the COsFile that watches the list: once at once, then after each change.
+    EOSSTS MonitorStart(EOSSTS (*a_callback)(void*), void* a_argument);
+    void MonitorStop();
+
+private:
+    EOSSTS Read(const char* a_caller); // locks the file meanwhile
+
+    OsSlotFile m_file;
+    OsPtr<COsFile> m_watch;
+    uint64_t m_modified = 0; // at the last poll
+    std::vector<std::string> m_slots;
+    std::vector<std::string> m_polled; // at the last poll
+    std::vector<bool> m_isReported;    // by slot
+};

@@ -1,0 +1,182 @@
+#include "os/device/os_pnpchange.h"
+
+#include <algorithm>
+
+#include "os/base/os_coslog.h"
+#include "os/document/os_xmlelement.h"
+
+static constexpr std::string_view s_start = "<device>";
+static constexpr std::string_view s_end = "</device>";
+static constexpr std::string_view s_events = "<events>";
+
+bool OsIsPnpEntry(const std::string& a_text)
+{
+    return a_text.starts_with(s_start) && a_text.ends_with(s_end);
+}
+
+std::string OsPnpDevicePart(const std::string& a_entry)
+{
+    return a_entry.substr(0, std::min(a_entry.rfind(s_events), a_entry.rfind(s_end)));
+}
+
+namespace {
+
+// The entry of a slot, and what tells its device from others.
+struct Entry {
+    explicit Entry(const std::string& a_text = "")
+        : text(OsIsPnpEntry(a_text) ? a_text : ""), model(OsXmlElement(text, "model"))
+    {
+        for (const char* const element : {"devicefilename", "mdnsname", "ipdns"}) {
+            if (name.empty()) {
+                name = OsXmlElement(text, element);
+                kind = element;
+            }
+        }
+    }
+
+    bool IsThere() const { return !text.empty(); }
+    bool HasName() const
+    {
+        if (model.empty() || name.empty()) {
+            OS_LOG_ERROR("usbpnp>>> missing modelname or (devicefilename and mdnsname and "
+                         "ipdns)...<%s>",
+                         text.c_str());
+        }
+        return !model.empty() && !name.empty();
+    }
+    bool IsSameDevice(const Entry& a_other) const
+    {
+        return model == a_other.model && name == OsXmlElement(a_other.text, kind);
+    }
+
+    std::string text; // empty: there is none
+    std::string model;
+    std::string name;
+    std::string_view kind; // the element of the name
+};
+
+class Comparison {
+public:
+    Comparison(const std::vector<std::string>& a_before, const std::vector<std::string>& a_now,
+               std::vector<bool>* a_reported)
+        : m_before(a_before.begin(), a_before.end()), m_now(a_now.begin(), a_now.end()),
+          m_isReported(*a_reported), m_count(std::max(a_before.size(), a_now.size()))
+    {
+        m_before.resize(m_count);
+        m_now.resize(m_count);
+        m_isReported.resize(m_count);
+    }
+
+    std::vector<const Entry*> Removed();
+    std::vector<const Entry*> Added(bool a_isAll);
+    std::vector<const Entry*> Events() const;
+
+private:
+    bool IsUnchanged(size_t a_slot) const { return m_before[a_slot].text == m_now[a_slot].text; }
+    // Buttons were pressed, or forgotten.
+    bool HasOtherEvents(size_t a_slot) const
+    {
+        return !IsUnchanged(a_slot) && m_before[a_slot].IsThere() && m_now[a_slot].IsThere() &&
+               OsPnpDevicePart(m_before[a_slot].text) == OsPnpDevicePart(m_now[a_slot].text);
+    }
+    // Another process has the device, too, and keeps it.
+    bool IsKept(const Entry& a_entry) const
+    {
+        for (size_t slot = 0; slot < m_count; ++slot) {
+            if (m_now[slot].IsThere() && IsUnchanged(slot) && a_entry.IsSameDevice(m_now[slot])) {
+                return true;
+            }
+        }
+        return false;
+    }
+    static void AddOnce(const Entry& a_entry, std::vector<const Entry*>* a_entries)
+    {
+        if (std::ranges::none_of(*a_entries, [&a_entry](const Entry* a_other) {
+                return a_entry.IsSameDevice(*a_other);
+            })) {
+            a_entries->push_back(&a_entry);
+        }
+    }
+
+    std::vector<Entry> m_before; // by slot
+    std::vector<Entry> m_now;
+    std::vector<bool>& m_isReported;
+    const size_t m_count;
+};
+
+std::vector<const Entry*> Comparison::Removed()
+{
+    std::vector<const Entry*> removed;
+    for (size_t slot = 0; slot < m_count; ++slot) {
+        const Entry& entry = m_before[slot];
+        if (entry.IsThere() && !IsUnchanged(slot) && !HasOtherEvents(slot) && entry.HasName()) {
+            m_isReported[slot] = false;
+            if (!IsKept(entry)) {
+                AddOnce(entry, &removed);
+            }
+        }
+    }
+    return removed;
+}
+
+std::vector<const Entry*> Comparison::Added(bool a_isAll)
+{
+    std::vector<const Entry*> added;
+    for (size_t slot = 0; slot < m_count; ++slot) {
+        const Entry& entry = m_now[slot];
+        const bool isKnown = IsUnchanged(slot) && m_isReported[slot];
+        if (entry.IsThere() && !isKnown && !HasOtherEvents(slot) && (a_isAll || !IsKept(entry))) {
+            m_isReported[slot] = true;
+            if (entry.HasName()) {
+                AddOnce(entry, &added);
+            }
+        }
+    }
+    return added;
+}
+
+std::vector<const Entry*> Comparison::Events() const
+{
+    std::vector<const Entry*> events;
+    for (size_t slot = 0; slot < m_count; ++slot) {
+        if (HasOtherEvents(slot) && m_now[slot].text.find(s_events) != std::string::npos) {
+            events.push_back(&m_now[slot]);
+        }
+    }
+    return events;
+}
+
+} // namespace
+
+static std::string Tell(const char* a_what, const std::vector<const Entry*>& a_entries,
+                        bool a_isAll)
+{
+    std::string text;
+    for (const Entry* const entry : a_entries) {
+        const std::string inside =
+            entry->text.substr(s_start.size(), entry->text.size() - s_start.size() - s_end.size());
+        const std::string start = std::string("<device><pnp>") + a_what + "</pnp>";
+        if (a_isAll) {
+            text += start + inside + "</device>";
+        } else if (inside.find("<devicetype>flatbed") != inside.npos) {
+            text += start + "<resource>" + inside + "</resource></device>";
+        }
+    }
+    return text;
+}
+
+std::string OsPnpChange(const std::vector<std::string>& a_before,
+                        const std::vector<std::string>& a_now, std::vector<bool>* a_reported,
+                        bool a_isAll)
+{
+    Comparison comparison(a_before, a_now, a_reported);
+    std::string changes = Tell("removed", comparison.Removed(), a_isAll);
+    changes += Tell("added", comparison.Added(a_isAll), a_isAll);
+    changes += Tell("events", comparison.Events(), true);
+    if (changes.empty()) {
+        return {};
+    }
+    const std::string text = "<pnpchange>\n" + changes + "</pnpchange>";
+    OS_LOG_DEBUG("usbpnp>>> pnpchange: %s", text.c_str());
+    return text;
+}

@@ -1,0 +1,233 @@
+#include "os/device/os_slotfile.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "os/document/os_xmlelement.h"
+
+static constexpr unsigned s_slotSize = 4096;
+static constexpr unsigned s_lockSize = 8;
+// Files are measured by it: a new one has one slot and this many bytes.
+static constexpr unsigned s_counted = s_slotSize + 1;
+// So many slots at most, or the measure wouldn't be true.
+static constexpr unsigned s_mostSlots = 512;
+
+EOSSTS OsSlotFile::Lock::Take(OsSlotFile& a_file)
+{
+    constexpr int patience = 60'000; // milliseconds
+    const EOSSTS status = a_file.m_file.Lock(0, 1, patience, "pnplist.full", true, false);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> filelock pnplist.full     failed...");
+    }
+    return status;
+}
+
+OsSlotFile::Lock::~Lock()
+{
+    if (m_status == OS_STS_SUCCESS) {
+        std::ignore = m_file.Unlock(0, 1); // it was ours
+    }
+}
+
+EOSSTS OsSlotFile::Open(const std::string& a_path)
+{
+    m_path = a_path;
+    const EOSSTS status = m_file.Open(a_path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
+                                      OS_FILESHARE_READWRITE);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> Open failed...<%s>", a_path.c_str());
+        return status;
+    }
+    m_file.KeepFromForks();
+    return OS_STS_SUCCESS;
+}
+
+uint64_t OsSlotFile::Modified()
+{
+    uint64_t modified = 0;
+    const EOSSTS status = m_file.GetFileTimes(nullptr, &modified);
+    return status == OS_STS_SUCCESS ? modified : 0;
+}
+
+// Whoever made the file may have been killed before he wrote the header.
+EOSSTS OsSlotFile::ReadHeader()
+{
+    char header[512] = "";
+    size_t got = 0;
+    if (m_file.SetFilePointer64(OS_FILEPOINTER_START, s_lockSize) != OS_STS_SUCCESS ||
+        m_file.Read(header, sizeof header - 1, &got) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> Read failed...");
+        return OS_STS_FAILED;
+    }
+    if (*header == '\0') {
+        m_slotSize = s_slotSize;
+        m_lockSize = s_lockSize;
+        if (m_file.SetFilePointer64(OS_FILEPOINTER_START, s_counted) != OS_STS_SUCCESS ||
+            m_file.SetEndOfFile() != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("usbpnp>>> SetEndOfFile failed...");
+            return OS_STS_FAILED;
+        }
+        const std::string text = "<header><version>1</version><slotsize>4096</slotsize>"
+                                 "<locksize>8</locksize></header>";
+        return WriteAt(Position(0) + m_lockSize, text);
+    }
+    const auto number = [&header](const char* a_name) {
+        return static_cast<unsigned>(
+            std::strtoul(OsXmlElement(header, a_name).c_str(), nullptr, 10));
+    };
+    const unsigned slotSize = number("slotsize");
+    const unsigned lockSize = number("locksize");
+    const char* const fault = number("version") == 0                          ? "version"
+                              : slotSize < 512 || slotSize > 256 * s_slotSize ? "slotsize"
+                              : lockSize < 8 || lockSize > s_slotSize         ? "locksize"
+                                                                              : nullptr;
+    if (fault != nullptr) {
+        OS_LOG_ERROR("usbpnp>>> Bad %s...<%s>", fault, header);
+        return OS_STS_FAILED;
+    }
+    m_slotSize = slotSize;
+    m_lockSize = lockSize;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS OsSlotFile::WriteAt(uint64_t a_position, const std::string& a_text)
+{
+    if (m_file.SetFilePointer64(OS_FILEPOINTER_START, a_position) != OS_STS_SUCCESS ||
+        m_file.Write(a_text.data(), a_text.size(), nullptr) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> Write failed...");
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS OsSlotFile::Write(unsigned a_slot, unsigned a_count, const std::string& a_text)
+{
+    std::string slots = a_text;
+    slots.resize(size_t{a_count} * m_slotSize);
+    EOSSTS status = OS_STS_SUCCESS;
+    for (unsigned i = 0; i < a_count && status == OS_STS_SUCCESS; ++i) {
+        status = WriteAt(Position(a_slot + i) + m_lockSize,
+                         slots.substr(size_t{i} * m_slotSize, m_slotSize));
+    }
+    return status;
+}
+
+EOSSTS OsSlotFile::Read(std::vector<std::string>* a_slots)
+{
+    if (m_slotSize == 0) {
+        const EOSSTS status = ReadHeader();
+        if (status != OS_STS_SUCCESS) {
+            return status;
+        }
+    }
+    uint64_t size = 0;
+    if (m_file.Size64(&size) != OS_STS_SUCCESS || size / (m_slotSize + 1) > s_mostSlots) {
+        OS_LOG_ERROR("usbpnp>>> Size failed...%llu", static_cast<unsigned long long>(size));
+        return OS_STS_FAILED;
+    }
+    std::string bytes(size, '\0');
+    if (m_file.SetFilePointer64(OS_FILEPOINTER_START, 0) != OS_STS_SUCCESS ||
+        m_file.Read(bytes.data(), bytes.size(), nullptr) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> Read failed...");
+        return OS_STS_FAILED;
+    }
+    a_slots->assign(size / (m_slotSize + 1), "");
+    std::string next;
+    for (unsigned i = static_cast<unsigned>(a_slots->size()); i-- > 0;) {
+        std::string& text = (*a_slots)[i];
+        text = bytes.substr(std::min(Position(i) + m_lockSize, size), m_slotSize);
+        const size_t end = text.find('\0');
+        text = end == text.npos ? text + next : text.substr(0, end);
+        // To write where there is nothing would wake up everybody who watches the file.
+        if (!text.empty() && i > 0 && TakeSlots(i, 1)) {
+            text.clear();
+            const EOSSTS status = FreeSlots(i, 1);
+            if (status != OS_STS_SUCCESS) {
+                return status;
+            }
+        }
+        next = text;
+    }
+    return OS_STS_SUCCESS;
+}
+
+bool OsSlotFile::TakeSlots(unsigned a_first, unsigned a_count)
+{
+    for (unsigned i = 0; i < a_count; ++i) {
+        // Our own lock would be given to us again.
+        const auto owner = static_cast<uint32_t>(Position(a_first + i));
+        const EOSSTS status = IsOwn(a_first + i)
+                                  ? OS_STS_BUSY
+                                  : m_file.Lock(owner, 1, 0, "pnplist.slotlock", false, false);
+        if (status == OS_STS_SUCCESS) {
+            continue;
+        }
+        if (status != OS_STS_BUSY) {
+            OS_LOG_ERROR("usbpnp>>> filelock pnplist.slotlock failed...");
+        }
+        Unlock(a_first, i);
+        return false;
+    }
+    return true;
+}
+
+void OsSlotFile::Unlock(unsigned a_first, unsigned a_count)
+{
+    for (unsigned i = 0; i < a_count; ++i) {
+        std::ignore = m_file.Unlock(static_cast<uint32_t>(Position(a_first + i)), 1); // it was ours
+    }
+}
+
+EOSSTS OsSlotFile::FreeSlots(unsigned a_first, unsigned a_count)
+{
+    const EOSSTS status = Write(a_first, a_count, "");
+    Unlock(a_first, a_count);
+    return status;
+}
+
+EOSSTS OsSlotFile::Place(const std::string& a_text, unsigned a_total)
+{
+    const unsigned count = SlotsFor(a_text);
+    unsigned first = 1;
+    while (first + count <= a_total && !TakeSlots(first, count)) {
+        ++first;
+    }
+    if (first + count > a_total) {
+        first = a_total;
+        if (first + count > s_mostSlots || !TakeSlots(first, count)) {
+            OS_LOG_ERROR("usbpnp>>> SlotLock failed...");
+            return OS_STS_NOROOM;
+        }
+    }
+    const EOSSTS status = Write(first, count, a_text);
+    if (status != OS_STS_SUCCESS) {
+        Unlock(first, count);
+        return status;
+    }
+    const unsigned oldFirst = std::exchange(m_first, first);
+    const unsigned oldCount = std::exchange(m_count, count);
+    return FreeSlots(oldFirst, oldCount);
+}
+
+EOSSTS OsSlotFile::Change(unsigned a_slot, const std::string& a_before, const std::string& a_text)
+{
+    const unsigned count = SlotsFor(a_before);
+    if (SlotsFor(a_text) > count) {
+        OS_LOG_ERROR("usbpnp>>> the text has no room in its slots...%u", a_slot);
+        return OS_STS_NOROOM;
+    }
+    return Write(a_slot, count, a_text);
+}
+
+void OsSlotFile::Release()
+{
+    if (m_count == 0) {
+        return;
+    }
+    const Lock lock(*this);
+    if (lock.Status() == OS_STS_SUCCESS) {
+        std::ignore = FreeSlots(std::exchange(m_first, 0),
+                                std::exchange(m_count, 0)); // else the next reader does
+    }
+}

@@ -1,0 +1,287 @@
+// The list in which every process that has a scanner keeps an entry as long as it lives.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <sys/wait.h>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/device/os_cosusbpnplist.h"
+#include "os/device/os_deviceelements.h"
+#include "os/device/os_pnpchange.h"
+#include "os/document/os_xmlelement.h"
+#include "tests/support/damage.h"
+#include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
+#include "tests/support/wait_until.h"
+
+namespace {
+
+OsUsbFind Device(const std::string& a_name, EOSUSBWIRE a_wire = OS_USBWIRE_USB)
+{
+    OsUsbFind device = {};
+    device.eosusbwire = a_wire;
+    device.vid = 0x1209;
+    device.pid = 1;
+    device.complete = true;
+    OsSetField(device.group, "models");
+    OsSetField(device.model, "tav100");
+    OsSetField(device.devicefilename, a_name);
+    OsSetField(device.mdnsname, a_name);
+    OsSetField(device.serialnumber, a_name);
+    return device;
+}
+
+std::string Entry(const std::string& a_name)
+{
+    return COsDeviceList::CreateDeviceList(Device(a_name), {.isPnpList = true});
+}
+
+// "added 1, removed 2"
+std::string Changes(const std::string& a_text)
+{
+    std::string changes;
+    for (OsXmlElements devices(a_text, "device"); devices.Next();) {
+        const std::string device(devices.Content());
+        changes += changes.empty() ? "" : ", ";
+        changes += OsXmlElement(device, "pnp") + " " + OsXmlElement(device, "devicefilename");
+    }
+    return changes;
+}
+
+std::string Poll(COsUsbPnpList& a_list)
+{
+    std::string text;
+    EXPECT_EQ(OS_STS_SUCCESS, a_list.Poll(&text));
+    return Changes(text);
+}
+
+// A process with an entry: it says that it is there, and keeps it until it is told to go.
+SECOND_PROCESS(PnpClient)
+{
+    OsServicesStart(nullptr);
+    {
+        COsUsbPnpList list;
+        std::puts(list.Open(Entry(a_args[0]).c_str()) == OS_STS_SUCCESS ? "there" : "failed");
+        std::fflush(stdout);
+        if (a_args.size() > 1 && fork() == 0) {
+            std::puts(std::to_string(getpid()).c_str());
+            std::fflush(stdout);
+            pause();
+        }
+        std::getchar();
+    }
+    OsServicesStop();
+    return 0;
+}
+
+void Kill(SecondProcess& a_process)
+{
+    a_process.Kill();
+    a_process.Wait(); // until all that it held is free
+}
+
+class PnpList : public testing::Test {
+protected:
+    std::string Path() const
+    {
+        return COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED) + std::string("/pnp.list");
+    }
+    std::string Content() const { return InstalledTree::Read(Path()); }
+
+    RunningServices m_services;
+};
+
+// Programs of other versions read the same file.
+TEST_F(PnpList, IsLaidOutAsEver)
+{
+    COsUsbPnpList reader;
+    ASSERT_EQ(OS_STS_SUCCESS, reader.Open());
+    EXPECT_EQ(4097u, Content().size());
+    EXPECT_STREQ(
+        "<header><version>1</version><slotsize>4096</slotsize><locksize>8</locksize></header>",
+        Content().c_str() + 8);
+
+    COsUsbPnpList first;
+    ASSERT_EQ(OS_STS_SUCCESS, first.Open("<device>1</device>"));
+    EXPECT_EQ(8208u, Content().size());
+    EXPECT_STREQ("<device>1</device>", Content().c_str() + 4112);
+    // One slot and no room for the end of the text.
+    const std::string full = "<device>" + std::string(4096 - 17, 'x') + "</device>";
+    COsUsbPnpList second;
+    ASSERT_EQ(OS_STS_SUCCESS, second.Open(full.c_str()));
+    EXPECT_EQ(4 * 4104u, Content().size());
+    EXPECT_EQ(full + std::string(8, '\0') + '\0', Content().substr(8216, 4096 + 8 + 1));
+
+    first.Remove();
+    EXPECT_EQ('\0', Content()[4112]);
+    ASSERT_EQ(OS_STS_SUCCESS, first.Add("<device>3</device>"));
+    EXPECT_STREQ("<device>3</device>", Content().c_str() + 4112) << "the free slot";
+    ASSERT_EQ(OS_STS_SUCCESS, first.Add("<device>4</device>"));
+    EXPECT_EQ('\0', Content()[4112]) << "an object has one entry";
+
+    const auto before = std::filesystem::last_write_time(Path());
+    std::string change;
+    ASSERT_EQ(OS_STS_SUCCESS, reader.Poll(&change));
+    EXPECT_EQ(before, std::filesystem::last_write_time(Path())) << "watchers would wake up";
+}
+
+TEST_F(PnpList, RefusesAForeignFile)
+{
+    const auto open = [this](const std::string& a_header) {
+        InstalledTree::Write(Path(), std::string(8, '\0') + a_header);
+        COsUsbPnpList list;
+        const bool isOpen = list.Open() == OS_STS_SUCCESS;
+        EXPECT_TRUE(isOpen || Content().substr(8) == a_header);
+        return isOpen;
+    };
+    const auto header = [](const char* a_version, const char* a_slot, const char* a_lock) {
+        return std::string("<header><version>") + a_version + "</version><slotsize>" + a_slot +
+               "</slotsize><locksize>" + a_lock + "</locksize></header>";
+    };
+    EXPECT_TRUE(open(header("1", "4096", "8")));
+    EXPECT_FALSE(open(header("0", "4096", "8")));
+    EXPECT_FALSE(open(header("1", "511", "8")));
+    EXPECT_FALSE(open(header("1", "4294967295", "8")));
+    EXPECT_FALSE(open(header("1", "4096", "7")));
+    EXPECT_FALSE(open("something else"));
+    EXPECT_TRUE(open("")) << "its maker was killed before he wrote the header";
+
+    std::minstd_rand random(1);
+    for (int i = 0; i < 100; ++i) {
+        open(Damage(header("1", "4096", "8") + std::string(9000, '\0') + Entry("1"), random));
+    }
+}
+
+TEST_F(PnpList, TellsOfTheProcessesThatComeAndGo)
+{
+    COsUsbPnpList list;
+    ASSERT_EQ(OS_STS_SUCCESS, list.Open());
+    EXPECT_EQ("", Poll(list));
+    {
+        SecondProcess first("PnpClient", {"1"});
+        SecondProcess second("PnpClient", {"2"});
+        ASSERT_EQ("there", first.ReadLine());
+        ASSERT_EQ("there", second.ReadLine());
+        const std::string both = Poll(list);
+        EXPECT_TRUE(both == "added 1, added 2" || both == "added 2, added 1") << both;
+        EXPECT_EQ("", Poll(list));
+        EXPECT_EQ(OS_STS_SUCCESS, list.Find(Device("1")));
+        EXPECT_EQ(OS_STS_FILENOTFOUND, list.Find(Device("3")));
+        EXPECT_EQ(OS_STS_FILENOTFOUND, list.Find(Device("1", OS_USBWIRE_ETHER)));
+
+        first.WriteLine("");
+        ASSERT_EQ(0, first.Wait());
+        EXPECT_EQ("removed 1", Poll(list));
+        Kill(second);
+        EXPECT_EQ("removed 2", Poll(list));
+    }
+    // What it has forked lives on, without the entry.
+    SecondProcess parent("PnpClient", {"3", "forks"});
+    ASSERT_EQ("there", parent.ReadLine());
+    const int child = std::stoi(parent.ReadLine());
+    EXPECT_EQ("added 3", Poll(list));
+    Kill(parent);
+    EXPECT_EQ("removed 3", Poll(list));
+    kill(child, SIGKILL);
+}
+
+// Every moment in which a client can be killed: others go on, and its entry is wiped.
+TEST_F(PnpList, SurvivesItsClients)
+{
+    COsUsbPnpList list;
+    ASSERT_EQ(OS_STS_SUCCESS, list.Open(Entry("own").c_str()));
+    EXPECT_EQ("added own", Poll(list));
+    for (int round = 0; round < 30; ++round) {
+        SecondProcess client("PnpClient", {"1"});
+        std::this_thread::sleep_for(std::chrono::milliseconds(2 * round));
+        Kill(client);
+        EXPECT_EQ("", Poll(list));
+    }
+    EXPECT_EQ(std::vector<std::string>{"own"}, list.PnpGetSerialNumbers());
+}
+
+TEST_F(PnpList, AccessoriesButtonsAndSlots)
+{
+    COsUsbPnpList flatbed;
+    COsUsbPnpList scanner;
+    ASSERT_EQ(OS_STS_SUCCESS, flatbed.Open(Entry("flatbed").c_str()));
+    EXPECT_EQ(OS_STS_SUCCESS, flatbed.IsResourceAvailable("flatbed"));
+    EXPECT_EQ(OS_STS_FILENOTFOUND, flatbed.IsResourceAvailable("flat"));
+    OsUsbFind device = Device("scanner");
+    OsSetField(device.resourcemodelname, "tav900flatbed");
+    OsSetField(device.resourcedevicetype, "flatbedaccessory");
+    OsSetField(device.resourcedevicefilename, "flatbed");
+    const std::string entry = COsDeviceList::CreateDeviceList(device, {.isPnpList = true});
+    ASSERT_EQ(OS_STS_SUCCESS, scanner.Open(entry.c_str()));
+    EXPECT_EQ(OS_STS_BUSY, flatbed.IsResourceAvailable("flatbed"));
+
+    EXPECT_EQ(1u, scanner.GetSlot("<device><serialnumber>flatbed</serialnumber></device>"));
+    EXPECT_EQ(0u, scanner.GetSlot("<device><serialnumber>other</serialnumber></device>"));
+    EXPECT_EQ(OS_STS_FAILED, scanner.UpdateEvents(0, ""));
+    EXPECT_EQ("added flatbed, added scanner", Poll(scanner));
+    ASSERT_EQ(OS_STS_SUCCESS, scanner.UpdateEvents(2, "<events>1</events>"));
+    EXPECT_EQ("events scanner", Poll(scanner));
+    ASSERT_EQ(OS_STS_SUCCESS, scanner.UpdateEvents(2, "<events>2</events>"));
+    EXPECT_EQ("events scanner", Poll(scanner));
+    ASSERT_EQ(OS_STS_SUCCESS, scanner.UpdateEvents(2, ""));
+    EXPECT_EQ("", Poll(scanner));
+    EXPECT_EQ(OS_STS_NOROOM, scanner.UpdateEvents(2, std::string(4096, 'x').c_str()));
+    EXPECT_EQ("", Poll(scanner));
+}
+
+TEST_F(PnpList, IsWatched)
+{
+    static std::atomic<int> s_calls;
+    COsUsbPnpList list;
+    ASSERT_EQ(OS_STS_SUCCESS, list.Open());
+    const auto callback = [](void* a_file) {
+        s_calls += OsMonitorOwner(a_file) != nullptr;
+        return OS_STS_SUCCESS;
+    };
+    ASSERT_EQ(OS_STS_SUCCESS, list.MonitorStart(callback, &list));
+    EXPECT_EQ(1, s_calls) << "for what is there already";
+    EXPECT_EQ(OS_STS_FAILED, list.MonitorStart(callback, &list));
+    COsUsbPnpList other;
+    ASSERT_EQ(OS_STS_SUCCESS, other.Open(Entry("1").c_str()));
+    EXPECT_TRUE(WaitUntil([] { return s_calls > 1; }));
+    list.MonitorStop();
+}
+
+TEST_F(PnpList, Comparisons)
+{
+    const auto entry = [](const std::string& a_name, const std::string& a_more = "") {
+        return "<device><model>m</model><devicefilename>" + a_name + "</devicefilename>" + a_more +
+               "</device>";
+    };
+    const std::string flat = "<devicetype>flatbedaccessory</devicetype>";
+    struct Case {
+        const char* name;
+        std::vector<std::string> before, now;
+        const char *all, *flatbeds;
+    };
+    const Case cases[] = {
+        {"nothing", {}, {"header"}, "", ""},
+        {"came", {"", ""}, {"", entry("1")}, "added 1", ""},
+        {"a flatbed came", {"", ""}, {"", entry("1", flat)}, "added 1", "added 1"},
+        {"went", {"", entry("1")}, {"", ""}, "removed 1", ""},
+        {"changed", {"", entry("1", "a")}, {"", entry("1", "b")}, "removed 1, added 1", ""},
+        {"two processes have it", {"", "", ""}, {"", entry("1"), entry("1", "a")}, "added 1", ""},
+        {"one of two went", {"", entry("1"), entry("1")}, {"", entry("1"), ""}, "", ""},
+        {"without a name", {"", ""}, {"", "<device><model>m</model></device>"}, "", ""},
+        {"half written", {"", ""}, {"", "<device><model>m</model>"}, "", ""},
+    };
+    for (const Case& c : cases) {
+        for (const bool isAll : {true, false}) {
+            std::vector<bool> reported;
+            OsPnpChange({}, c.before, &reported, true);
+            EXPECT_EQ(isAll ? c.all : c.flatbeds,
+                      Changes(OsPnpChange(c.before, c.now, &reported, isAll)))
+                << c.name << isAll;
+            EXPECT_EQ("", OsPnpChange(c.now, c.now, &reported, isAll)) << c.name << isAll;
+        }
+    }
+}
+
+} // namespace
