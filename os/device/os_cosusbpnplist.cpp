@@ -1,5 +1,6 @@
 #include "os/device/os_cosusbpnplist.h"
 
+#include <algorithm>
 #include <cstring>
 #include <strings.h>
 
@@ -78,20 +79,27 @@ static bool IsListedAs(const OsUsbFind& a_listed, const OsUsbFind& a_device)
                          std::strcmp(a_listed.ssid.hex, a_device.ssid.hex) == 0));
 }
 
-EOSSTS COsUsbPnpList::Find(const OsUsbFind& a_device)
+// An entry that nobody can read keeps no other one from being seen.
+EOSSTS COsUsbPnpList::GetDevices(std::vector<OsUsbFind>* a_devices)
 {
-    if (Read(__func__) != OS_STS_SUCCESS) {
-        return OS_STS_BUSY;
-    }
+    const EOSSTS status = Read(__func__);
     for (const std::string& entry : m_slots) {
-        std::vector<OsUsbFind> listed;
-        if (OsIsPnpEntry(entry) &&
-            OsReadDevices("<devicelist>" + entry + "</devicelist>", &listed) == OS_STS_SUCCESS &&
-            !listed.empty() && IsListedAs(listed.front(), a_device)) {
-            return OS_STS_SUCCESS;
+        if (status == OS_STS_SUCCESS && OsIsPnpEntry(entry)) {
+            std::ignore = OsReadDevices("<devicelist>" + entry + "</devicelist>", a_devices);
         }
     }
-    return OS_STS_FILENOTFOUND;
+    return status;
+}
+
+EOSSTS COsUsbPnpList::Find(const OsUsbFind& a_device)
+{
+    std::vector<OsUsbFind> devices;
+    if (GetDevices(&devices) != OS_STS_SUCCESS) {
+        return OS_STS_BUSY;
+    }
+    const bool isListed = std::ranges::any_of(
+        devices, [&](const OsUsbFind& a_listed) { return IsListedAs(a_listed, a_device); });
+    return isListed ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND;
 }
 
 EOSSTS COsUsbPnpList::IsResourceAvailable(const char* a_deviceFileName)

@@ -1,9 +1,13 @@
 // The list files of the scanner service, from which all other processes learn of scanners.
 
+#include "os/device/os_devicelistfile.h"
+
 #include <algorithm>
 #include <map>
 
+#include "os/base/memory/os_cosmem.h"
 #include "os/base/os_mutex.h"
+#include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_cosdevicelist.h"
@@ -29,13 +33,48 @@ static ListFile& GetListFile(const std::string& a_name)
     return s_files[OsStrLower(a_name)];
 }
 
-static std::string WithoutBlanks(std::string a_text)
+std::string OsWithoutBlanks(std::string a_text)
 {
     std::erase_if(a_text, [](char a_character) {
         return a_character == ' ' || a_character == '\t' || a_character == '\r' ||
                a_character == '\n';
     });
     return a_text;
+}
+
+EOSSTS OsReadListFile(const std::string& a_path, int a_milliseconds, std::string* a_text)
+{
+    char* text = nullptr;
+    uint32_t length = 0;
+    const EOSSTS status =
+        COsFile::ReadFile(a_path.c_str(), &text, true, 0, &length, a_milliseconds);
+    a_text->assign(OsStrOr(text), length);
+    OsMemFree(text);
+    return status;
+}
+
+EOSSTS OsLoadDevices(const char* a_text, std::vector<OsUsbFind>* a_devices)
+{
+    COsDeviceList list;
+    const EOSSTS status = list.Load(a_text == nullptr, a_text);
+    for (const OsUsbFind& device : list.Walk()) {
+        a_devices->push_back(device);
+    }
+    return status;
+}
+
+EOSSTS OsLoadListFile(const std::string& a_path, int a_milliseconds,
+                      std::vector<OsUsbFind>* a_devices)
+{
+    std::string text;
+    const EOSSTS status = OsReadListFile(a_path, a_milliseconds, &text);
+    return status == OS_STS_SUCCESS ? OsLoadDevices(text.c_str(), a_devices) : status;
+}
+
+std::string OsClientFile(const char* a_ending)
+{
+    return OsServiceFile("lists",
+                         COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + std::string(a_ending));
 }
 
 // Readers find the old text or the new one, whoever is killed meanwhile.
@@ -136,7 +175,7 @@ EOSSTS COsDeviceList::UpdateFile(const char* a_name, COsDeviceList* a_list,
     ListFile& file = GetListFile(name);
     const OsGuard guard(file.lock);
     const std::string text = CreateDeviceList(*a_list, a_form);
-    const std::string content = WithoutBlanks(text);
+    const std::string content = OsWithoutBlanks(text);
     const std::string path = OsServiceFile("lists", name);
     if (content == file.content && OsIsThere(path)) {
         return OS_STS_SUCCESS;

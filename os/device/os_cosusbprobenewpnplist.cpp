@@ -1,0 +1,79 @@
+#include "os/device/os_cosusbprobenewpnplist.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "os/base/os_costime.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/device/os_devicelistfile.h"
+
+EOSSTS COsUsbProbeNewPnpList::Load(const char* a_deviceList, Devices* a_devices)
+{
+    return OsLoadDevices(a_deviceList, a_devices); // null: of all models
+}
+
+// The service may just be starting.
+EOSSTS COsUsbProbeNewPnpList::Search(const Devices& a_registered, Devices* a_found)
+{
+    constexpr int tries = 10;
+    constexpr int pause = 1000; // milliseconds
+    COsDeviceList accepted;
+    for (const OsUsbFind& device : a_registered) {
+        accepted.LinkCreate(&device);
+    }
+    for (int i = 0; i < tries; ++i) {
+        if (i > 0) {
+            COsTime::Sleep(pause, OS_SOURCE, __LINE__);
+        }
+        Devices listed;
+        if (OsLoadListFile(m_path, 10'000, &listed) != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("usbpnp>>> Load failed...");
+        }
+        for (const OsUsbFind& device : listed) {
+            const bool isAccepted =
+                accepted.FindAndLock(__func__, OS_SOURCE, __LINE__, &device) != nullptr;
+            accepted.LinkUnlock();
+            if (isAccepted && std::strcmp(device.group, "models") == 0) {
+                a_found->push_back(device);
+            }
+        }
+        if (!a_found->empty()) {
+            return OS_STS_SUCCESS;
+        }
+    }
+    OS_LOG_ERROR("usbpnp>>> failed to find a device in the 'models' group...");
+    return OS_STS_NOTHING;
+}
+
+// Another scanner of the same model doesn't stand in for the one that was chosen.
+static bool MayBeChosen(const OsUsbFind& a_device, const OsUsbFind& a_chosen)
+{
+    const auto number = [](const char* a_text) { return std::strtoll(a_text, nullptr, 10); };
+    const long long own = number(a_device.serialnumber);
+    const bool isSameNumber = *a_device.serialnumber == '\0' || *a_chosen.serialnumber == '\0' ||
+                              std::strcmp(a_device.serialnumber, a_chosen.serialnumber) == 0;
+    return (isSameNumber || COsCfg::GetLong(OS_CFGTAG_FORCE_USB_SKIP_SERIAL_NUMBER_LOCK, 0) != 0) &&
+           (*a_chosen.minimumserialnumber == '\0' || own >= number(a_chosen.minimumserialnumber)) &&
+           (*a_chosen.maximumserialnumber == '\0' || own <= number(a_chosen.maximumserialnumber));
+}
+
+bool COsUsbProbeNewPnpList::Online(OsUsbFind* a_device, COsFile*)
+{
+    if (IsSimulation()) {
+        return true;
+    }
+    Devices listed;
+    if (OsLoadListFile(m_path, 1000, &listed) != OS_STS_SUCCESS) {
+        return false;
+    }
+    const OsUsbFind chosen = Chosen();
+    std::erase_if(listed,
+                  [&chosen](const OsUsbFind& a_listed) { return !MayBeChosen(a_listed, chosen); });
+    if (!listed.empty() && a_device != nullptr) {
+        *a_device = listed.front();
+    }
+    const bool isOnline = !listed.empty();
+    SetFound(std::move(listed));
+    return isOnline;
+}

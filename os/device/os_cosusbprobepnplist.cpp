@@ -1,0 +1,147 @@
+#include "os/device/os_cosusbprobepnplist.h"
+
+#include <cstring>
+
+#include "os/base/os_costime.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/device/os_deviceelements.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/network/os_hostname.h"
+
+COsUsbProbePnpList::COsUsbProbePnpList() : m_isOpen(m_list.Open() == OS_STS_SUCCESS) {}
+
+EOSSTS COsUsbProbePnpList::Load(const char* a_deviceList, Devices* a_devices)
+{
+    return OsLoadDevices(a_deviceList, a_devices);
+}
+
+EOSSTS COsUsbProbePnpList::GetListed(Devices* a_devices)
+{
+    const OsGuard guard(m_listLock);
+    const EOSSTS status = m_isOpen ? m_list.GetDevices(a_devices) : OS_STS_FAILED;
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> Poll failed...");
+    }
+    return status;
+}
+
+// What an entry must tell, so that the transport can find its scanner.
+static bool IsWhole(const OsUsbFind& a_device)
+{
+    const unsigned wire = a_device.eosusbwire;
+    const struct {
+        const char* fault;
+        bool isThere;
+    } parts[] = {
+        {"Missing model", *a_device.model != '\0'},
+        {"Missing devicefriendlyname", *a_device.devicefriendlyname != '\0'},
+        {"Missing devicetype", *a_device.devicetype != '\0'},
+        {"Missing devicefilename", wire != OS_USBWIRE_USB || *a_device.devicefilename != '\0'},
+        {"Missing mdnsname",
+         (wire & (OS_USBWIRE_ETHER | OS_USBWIRE_WIFI)) == 0 || *a_device.mdnsname != '\0'},
+        {"Missing ssidname", wire != OS_USBWIRE_WIFI || a_device.ssid.length != 0},
+        {"Missing serialnumber", wire == OS_USBWIRE_STATICIP || *a_device.serialnumber != '\0'},
+        {"Missing ipdns", wire != OS_USBWIRE_STATICIP || *a_device.ipdns != '\0'},
+        {"Missing directory", *a_device.directory != '\0'},
+        {"vid is zero", a_device.vid != 0},
+        {"pid is zero", a_device.pid != 0},
+    };
+    for (const auto& part : parts) {
+        if (!part.isThere) {
+            OS_LOG_ERROR("usbpnp>>> %s...<%s>", part.fault, a_device.devicefriendlyname);
+            return false;
+        }
+    }
+    return true;
+}
+
+EOSSTS COsUsbProbePnpList::Search(const Devices& a_registered, Devices* a_found)
+{
+    Devices listed;
+    const EOSSTS status = GetListed(&listed);
+    for (OsUsbFind& device : listed) {
+        if (device.eosusbwire == OS_USBWIRE_UNDEFINED) {
+            device.eosusbwire = OS_USBWIRE_USB;
+        }
+        if (!IsWhole(device)) {
+            continue;
+        }
+        if (device.eosusbwire == OS_USBWIRE_STATICIP && *device.ipv4 == '\0') {
+            OsSetField(device.ipv4, OsHostAddress(device.ipdns));
+            OsSetField(device.address, device.ipv4);
+        }
+        // What the driver knows of the model, above all its group.
+        for (const OsUsbFind& known : a_registered) {
+            if (known.eosusbwire == device.eosusbwire && known.vid == device.vid &&
+                known.pid == device.pid) {
+                COsDeviceList::Update(&device, &known);
+                break;
+            }
+        }
+        a_found->push_back(device);
+    }
+    return status;
+}
+
+// The better of two connections to one scanner: the cable, then the network, then an address.
+static int Rank(const OsUsbFind& a_device)
+{
+    switch (a_device.eosusbwire) {
+    case OS_USBWIRE_USB:
+        return 4;
+    case OS_USBWIRE_ETHER:
+        return 3;
+    case OS_USBWIRE_WIFI:
+        return 2;
+    default:
+        return 1;
+    }
+}
+
+static bool IsSameScanner(const OsUsbFind& a_listed, const OsUsbFind& a_chosen)
+{
+    const bool hasNumbers = a_listed.eosusbwire != OS_USBWIRE_USB &&
+                            a_chosen.eosusbwire != OS_USBWIRE_USB &&
+                            *a_listed.serialnumber != '\0' && *a_chosen.serialnumber != '\0';
+    return a_listed.vid == a_chosen.vid && a_listed.pid == a_chosen.pid &&
+           (a_listed.eosusbwire == a_chosen.eosusbwire ||
+            COsCfg::GetLong(OS_CFGTAG_FORCE_ONLINE_IGNORE_WIRE, 0) != 0) &&
+           (!hasNumbers || std::strcmp(a_listed.serialnumber, a_chosen.serialnumber) == 0);
+}
+
+bool COsUsbProbePnpList::Online(OsUsbFind* a_device, COsFile* a_watch)
+{
+    char path[g_osPathSize] = "";
+    if (a_watch != nullptr) {
+        std::ignore =
+            a_watch->MonitorGetInfo(nullptr, path, sizeof path, nullptr, nullptr, nullptr);
+    }
+    Devices listed;
+    if (std::strstr(path, ".pnp.list") == nullptr) {
+        constexpr int settled = 1000; // milliseconds: a scanner that changes comes and goes
+        COsTime::Sleep(settled, OS_SOURCE, __LINE__);
+        std::ignore = GetListed(&listed); // then nothing is listed
+    } else {
+        std::ignore = OsLoadListFile(path, 10'000, &listed);
+    }
+    OsUsbFind device = Chosen();
+    const OsUsbFind* best = nullptr;
+    for (const OsUsbFind& other : listed) {
+        if (IsSameScanner(other, device) && (best == nullptr || Rank(other) > Rank(*best))) {
+            best = &other;
+        }
+    }
+    if (best == nullptr) {
+        return false;
+    }
+    if (std::strcmp(device.devicefilename, best->devicefilename) != 0) {
+        OS_LOG_DEBUG("usbpnp>>> changing device: %s --> %s", device.devicefilename,
+                     best->devicefilename);
+    }
+    COsDeviceList::Update(&device, best);
+    if (a_device != nullptr) {
+        *a_device = device;
+    }
+    return true;
+}

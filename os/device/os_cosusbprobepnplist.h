@@ -1,0 +1,21 @@
+// COsUsbProbePnpList: finds scanners in pnp.list, where their processes tell of them.
+
+#pragma once
+
+#include "os/device/os_cosusbpnplist.h"
+#include "os/device/os_usbprobevariant.h"
+
+class COsUsbProbePnpList final : public OsUsbProbeVariant {
+public:
+    COsUsbProbePnpList();
+    bool Online(OsUsbFind* a_device, COsFile* a_watch) override;
+
+private:
+    EOSSTS Load(const char* a_deviceList, Devices* a_devices) override;
+    EOSSTS Search(const Devices& a_registered, Devices* a_found) override;
+    EOSSTS GetListed(Devices* a_devices);
+
+    OsMutex m_listLock; // searches come from several threads
+    COsUsbPnpList m_list OS_GUARDED_BY(m_listLock);
+    bool m_isOpen OS_GUARDED_BY(m_listLock) = false;
+};

@@ -1,0 +1,149 @@
+// How a driver finds its scanner in the lists that others write.
+
+#include <gtest/gtest.h>
+
+#include <optional>
+
+#include "os/device/os_cosdevicelist.h"
+#include "os/device/os_cosusbprobenewpnplist.h"
+#include "os/device/os_cosusbprobepnplist.h"
+#include "os/device/os_deviceelements.h"
+#include "tests/support/running_services.h"
+
+namespace {
+
+OsUsbFind Device(const char* a_serialNumber, const char* a_group = "models", int a_pid = 1,
+                 EOSUSBWIRE a_wire = OS_USBWIRE_USB)
+{
+    OsUsbFind device = {};
+    device.eosusbwire = a_wire;
+    device.vid = 0x1209;
+    device.pid = a_pid;
+    device.complete = true;
+    OsSetField(device.group, a_group);
+    OsSetField(device.devicetype, "adf");
+    OsSetField(device.model, "model" + std::to_string(a_pid));
+    OsSetField(device.devicefriendlyname, "A scanner");
+    OsSetField(device.devicefilename, "file");
+    OsSetField(device.serialnumber, a_serialNumber);
+    return device;
+}
+
+std::string List(const std::vector<OsUsbFind>& a_devices)
+{
+    COsDeviceList list;
+    for (const OsUsbFind& device : a_devices) {
+        list.LinkCreate(&device);
+    }
+    return COsDeviceList::CreateDeviceList(list);
+}
+
+// The serial numbers of what was found.
+std::string Found(OsUsbProbeVariant& a_probe)
+{
+    std::string numbers;
+    OsUsbFind device;
+    for (bool isThere = a_probe.GetFirst(&device); isThere; isThere = a_probe.GetNext(&device)) {
+        EXPECT_EQ(OS_USBCONNECTION_CONNECTED, device.eosusbconnection);
+        numbers += device.serialnumber + std::string(" ");
+    }
+    return numbers;
+}
+
+class UsbProbe : public testing::Test {
+protected:
+    RunningServices m_services;
+    const std::string m_file = m_services.Tree().Path("model.pnp.list");
+};
+
+TEST_F(UsbProbe, FindsWhatTheServiceListsForThisModel)
+{
+    COsUsbProbeNewPnpList probe(m_file);
+    const std::string accepted = List({Device("", "models", 1), Device("", "flatbed", 2)});
+    ASSERT_EQ(OS_STS_SUCCESS, probe.RegisterDevicesForProbe(accepted.c_str(), ""));
+    OsUsbFind device;
+    EXPECT_FALSE(probe.GetFirst(&device));
+    EXPECT_TRUE(probe.GetFirstFilter(&device) && probe.GetNextFilter(&device));
+    EXPECT_FALSE(probe.GetNextFilter(&device));
+
+    InstalledTree::Write(m_file, List({Device("9", "models", 3), Device("8", "flatbed", 2),
+                                       Device("123"), Device("124")}));
+    ASSERT_EQ(OS_STS_SUCCESS, probe.Probe());
+    EXPECT_EQ("123 124 ", Found(probe));
+    EXPECT_FALSE(probe.GetNextOnline(&device));
+    EXPECT_TRUE(probe.GetFirstOnline(&device));
+
+    EXPECT_TRUE(probe.Online(&device, nullptr));
+    EXPECT_STREQ("123", device.serialnumber);
+    InstalledTree::Write(m_file, List({Device("124")}));
+    EXPECT_FALSE(probe.Online(&device, nullptr)) << "another scanner";
+    InstalledTree::Write(m_file, List({Device("123")}));
+    EXPECT_TRUE(probe.Online(&device, nullptr));
+    InstalledTree::Write(m_file, "");
+    EXPECT_FALSE(probe.Online(&device, nullptr));
+}
+
+TEST_F(UsbProbe, FindsWhatProcessesTellOfEachOther)
+{
+    const auto tell = [](COsUsbPnpList& a_list, const OsUsbFind& a_device) {
+        const std::string entry = COsDeviceList::CreateDeviceList(a_device, {.isPnpList = true});
+        return a_list.Open(entry.c_str()) == OS_STS_SUCCESS;
+    };
+    COsUsbProbePnpList probe;
+    const std::string accepted = List({Device("", "models", 1), Device("", "flatbed", 2),
+                                       Device("", "models", 1, OS_USBWIRE_ETHER)});
+    ASSERT_EQ(OS_STS_SUCCESS, probe.RegisterDevicesForProbe(accepted.c_str(), ""));
+    EXPECT_EQ(OS_STS_NOTHING, probe.Probe());
+
+    std::optional<COsUsbPnpList> scanner(std::in_place);
+    COsUsbPnpList flatbed;
+    COsUsbPnpList nameless;
+    ASSERT_TRUE(tell(flatbed, Device("2", "flatbed", 2)));
+    ASSERT_TRUE(tell(*scanner, Device("1")));
+    ASSERT_TRUE(tell(nameless, Device("3", "models", 1, OS_USBWIRE_ETHER)));
+    for (int round = 0; round < 2; ++round) { // the second time nothing has changed
+        ASSERT_EQ(OS_STS_SUCCESS, probe.Probe());
+        EXPECT_EQ("1 2 ", Found(probe));
+    }
+    OsUsbFind device;
+    EXPECT_TRUE(probe.Online(&device, nullptr));
+    EXPECT_STREQ("1", device.serialnumber);
+    scanner.reset();
+    EXPECT_FALSE(probe.Online(&device, nullptr));
+    EXPECT_EQ(OS_STS_NOTHING, probe.Probe());
+    EXPECT_EQ("2 ", Found(probe));
+}
+
+TEST_F(UsbProbe, Simulates)
+{
+    OsUsbFind usual = Device("5", "models", 2);
+    usual.simdefault = true;
+    const std::string accepted = List({Device("4", "models", 1), usual});
+    // What isn't written is added by hand.
+    std::string marked = accepted;
+    marked.insert(marked.find("</vuscannerservice>", marked.find("model2")) + 19,
+                  "<simdefault>true</simdefault>");
+    const struct {
+        const char* settings;
+        const char* model;
+    } cases[] = {
+        {"<simulation>once</simulation>", "model2"},
+        {"<simulation>true</simulation><mdl><![CDATA[model1]]></mdl>", "model1"},
+        {"<simulation>true</simulation><mdl>other</mdl>", "model2"},
+        {"<simulation>true</simulation>", "model2"},
+    };
+    for (const auto& c : cases) {
+        COsUsbProbeNewPnpList probe(m_file);
+        ASSERT_EQ(OS_STS_SUCCESS, probe.RegisterDevicesForProbe(marked.c_str(), c.settings));
+        ASSERT_EQ(OS_STS_SUCCESS, probe.Probe());
+        OsUsbFind device;
+        ASSERT_TRUE(probe.GetFirst(&device));
+        EXPECT_STREQ(c.model, device.model) << c.settings;
+        EXPECT_STREQ("0000000000000000", device.serialnumber);
+        EXPECT_TRUE(probe.Online(nullptr, nullptr));
+        ASSERT_EQ(OS_STS_SUCCESS, probe.RegisterDevicesForProbe("<devicelist></devicelist>", ""));
+        EXPECT_EQ(OS_STS_NOTHING, probe.Probe());
+    }
+}
+
+} // namespace
