@@ -172,6 +172,7 @@ EOSSTS COsSocket::Connect(const char* a_address, const char* a_port, const char*
                  static_cast<unsigned long long>(a_pid), a_milliseconds, a_reserved1 || a_reserved2,
                  a_tls);
     const auto connect = [&](COsSocketEnd& a_end) {
+        a_end.WantTls(a_tls);
         const EOSSTS status = a_end.Connect(
             a_address, a_port, static_cast<unsigned>(std::max(a_milliseconds, 0)), a_logError);
         if (a_pid != 0) {
@@ -248,6 +249,14 @@ EOSSTS COsSocket::Select(int* a_read, int* a_write, int* a_except, unsigned a_mi
 {
     return OnEnd(m_impl, "select", &COsSocketEnd::Select, a_read, a_write, a_except, a_milliseconds,
                  a_logError);
+}
+
+int COsSocket::IsSecure()
+{
+    return Forward(m_impl, [](COsSocketImpl& a_socket) {
+        const std::shared_ptr<COsSocketEnd> end = a_socket.End();
+        return end == nullptr ? 0 : end->TlsVersion();
+    });
 }
 
 void COsSocket::CancelSelect() { TellEnd(m_impl, &COsSocketEnd::CancelWaits); }

@@ -21,10 +21,10 @@ enum EOSSOCKETTYPE : int {
 };
 
 enum EOSSOCKETTLS : int {
-    OS_SOCKETTLS_UNDEFINED = 0,
+    OS_SOCKETTLS_UNDEFINED = 0, // in clear
     OS_SOCKETTLS_OFF = 1,
-    OS_SOCKETTLS_ON = 2,
-    OS_SOCKETTLS_TRY = 3,
+    OS_SOCKETTLS_ON = 2,  // secured, with a certificate that the system trusts, or not at all
+    OS_SOCKETTLS_TRY = 3, // the same where the peer can, else in clear
 };
 
 class COsThread;
@@ -79,7 +79,7 @@ public:
     void SetRetry(int a_retry);
     int GetSleepTime();
     void SetSleepTime(int a_milliseconds);
-    int IsSecure() { return 0; }
+    int IsSecure(); // 303: TLS 1.2; 304: TLS 1.3; 0: in clear
     EOSSTS FirewallAddApplication(const char*, const char*) { return OS_STS_SUCCESS; }
 
     // The reply is a tracked block that the caller frees; a NUL stands behind its bytes.

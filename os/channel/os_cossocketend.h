@@ -78,6 +78,9 @@ public:
     virtual EOSSTS Connect(const char* a_address, const char* a_port, unsigned a_milliseconds,
                            bool a_logError) = 0;
     virtual EOSSTS GetAddress(std::string* a_address, std::string* a_port) = 0;
+    // Before Connect. Other streams than TCP don't leave the machine.
+    virtual void WantTls(EOSSOCKETTLS) {}
+    virtual int TlsVersion() { return 0; }
 
     virtual EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read,
                         const OsReadOptions& a_options) = 0;

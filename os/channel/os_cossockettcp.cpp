@@ -18,6 +18,8 @@
 namespace {
 
 constexpr int s_on = 1;
+constexpr unsigned s_handshakeMilliseconds = 10'000;
+constexpr unsigned s_tryMilliseconds = 3'000;
 
 int OpenSocket()
 {
@@ -145,7 +147,7 @@ EOSSTS COsSocketTcp::Connect(const char* a_address, const char* a_port, unsigned
     m_address = HostOrThisMachine(a_address);
     m_port = a_port == nullptr ? 0 : std::atoi(a_port);
     for (const sockaddr_in& address : Resolve(a_address, m_port)) {
-        const EOSSTS status = ConnectTo(address, deadline);
+        const EOSSTS status = ConnectTo(address, m_wantedTls, deadline);
         if (status == OS_STS_SUCCESS || status == OS_STS_CANCELLED) {
             return status;
         }
@@ -154,40 +156,103 @@ EOSSTS COsSocketTcp::Connect(const char* a_address, const char* a_port, unsigned
     return OS_STS_FAILED; // also when the time ran out: callers try again after this one
 }
 
-EOSSTS COsSocketTcp::ConnectTo(const sockaddr_in& a_address, const OsDeadline& a_deadline)
+EOSSTS COsSocketTcp::ConnectTo(const sockaddr_in& a_address, EOSSOCKETTLS a_tls,
+                               const OsDeadline& a_deadline)
 {
-    const int peer = OpenSocket();
-    if (peer < 0) {
+    OsFd peer(OpenSocket());
+    if (!peer) {
         OS_LOG_ERROR("sock>>> connect: socket failed...");
         return OS_STS_FAILED;
     }
     // Commands are small and answered one by one: each has to leave at once.
     const int noDelay = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_NO_DELAY, 1) != 0;
-    setsockopt(peer, IPPROTO_TCP, TCP_NODELAY, &noDelay, sizeof noDelay);
+    setsockopt(peer.Get(), IPPROTO_TCP, TCP_NODELAY, &noDelay, sizeof noDelay);
 
     // Repeated calls tell how the attempt of the first one went.
     const auto connect = [&] {
         const auto* address = reinterpret_cast<const sockaddr*>(&a_address);
-        if (::connect(peer, address, sizeof a_address) == 0 || errno == EISCONN) {
+        if (::connect(peer.Get(), address, sizeof a_address) == 0 || errno == EISCONN) {
             return OS_STS_SUCCESS;
         }
         return errno == EINPROGRESS || errno == EALREADY || errno == EINTR ? OS_STS_NOTAVAILABLE
                                                                            : OS_STS_FAILED;
     };
-    const auto sleep = [&](int a_slice) { return m_input.Poll(peer, POLLOUT, a_slice); };
-    const EOSSTS status = Repeat(m_input, a_deadline, connect, sleep);
+    const auto sleep = [&](int a_slice) { return m_input.Poll(peer.Get(), POLLOUT, a_slice); };
+    EOSSTS status = Repeat(m_input, a_deadline, connect, sleep);
+    if (status == OS_STS_SUCCESS && (a_tls == OS_SOCKETTLS_ON || a_tls == OS_SOCKETTLS_TRY)) {
+        status = Secure(peer.Get(), a_tls, a_deadline);
+        if (status == OS_STS_FAILED && a_tls == OS_SOCKETTLS_TRY) {
+            return ConnectTo(a_address, OS_SOCKETTLS_OFF, a_deadline);
+        }
+    }
     if (status == OS_STS_SUCCESS) {
-        m_peer = peer;
-    } else {
-        close(peer);
+        m_peer = peer.Release();
     }
     return status;
+}
+
+// A peer that doesn't know TLS may say nothing at all.
+EOSSTS COsSocketTcp::Secure(int a_peer, EOSSOCKETTLS a_tls, const OsDeadline& a_deadline)
+{
+    const OsDeadline patience(a_tls == OS_SOCKETTLS_TRY ? s_tryMilliseconds
+                                                        : s_handshakeMilliseconds);
+    std::unique_ptr<OsTls> tls = OsTls::Create(a_peer, m_address);
+    if (tls == nullptr) {
+        return OS_STS_FAILED;
+    }
+    short events = POLLIN;
+    const auto shake = [&] {
+        const EOSSTS status = tls->Handshake(&events);
+        return status == OS_STS_NOTAVAILABLE && patience.Slice() == 0 ? OS_STS_TIMEOUT : status;
+    };
+    const auto sleep = [&](int a_slice) {
+        return m_input.Poll(a_peer, events, std::min(a_slice, patience.Slice()));
+    };
+    const EOSSTS status = Repeat(m_input, a_deadline, shake, sleep);
+    if (status == OS_STS_SUCCESS) {
+        m_tls = std::move(tls);
+    }
+    if (status == OS_STS_SUCCESS || status == OS_STS_CANCELLED) {
+        return status;
+    }
+    OS_LOG(a_tls == OS_SOCKETTLS_TRY ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR,
+           "sock>>> connect: no secure connection to <%s>: %s...", m_address.c_str(),
+           status == OS_STS_TIMEOUT ? "it doesn't answer" : tls->WhyNot().c_str());
+    return OS_STS_FAILED;
 }
 
 EOSSTS COsSocketTcp::GetAddress(std::string* a_address, std::string* a_port)
 {
     *a_address = m_address;
     *a_port = std::to_string(m_port);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsSocketTcp::Receive(int a_peer, void* a_buffer, size_t a_size, size_t* a_read)
+{
+    if (m_tls != nullptr) {
+        return m_tls->Read(a_buffer, a_size, a_read);
+    }
+    const ssize_t got = recv(a_peer, a_buffer, a_size, 0);
+    if (got <= 0) {
+        return got == 0          ? OS_STS_PEERDIED
+               : OsMayTryAgain() ? OS_STS_NOTAVAILABLE
+                                 : OS_STS_DISCONNECTED;
+    }
+    *a_read = static_cast<size_t>(got);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsSocketTcp::Send(int a_peer, const char* a_data, size_t a_size, size_t* a_sent)
+{
+    if (m_tls != nullptr) {
+        return m_tls->Write(a_data, a_size, a_sent);
+    }
+    const ssize_t sent = send(a_peer, a_data, a_size, MSG_NOSIGNAL);
+    if (sent < 0) {
+        return OsMayTryAgain() ? OS_STS_NOTAVAILABLE : OS_STS_DISCONNECTED;
+    }
+    *a_sent = static_cast<size_t>(sent);
     return OS_STS_SUCCESS;
 }
 
@@ -198,16 +263,7 @@ EOSSTS COsSocketTcp::Read(void* a_buffer, size_t a_size, size_t* a_read,
     if (peer < 0) {
         return MustOpenFirst("read");
     }
-    const auto receive = [&] {
-        const ssize_t got = recv(peer, a_buffer, a_size, 0);
-        if (got <= 0) {
-            return got == 0          ? OS_STS_PEERDIED
-                   : OsMayTryAgain() ? OS_STS_NOTAVAILABLE
-                                     : OS_STS_DISCONNECTED;
-        }
-        *a_read = static_cast<size_t>(got);
-        return OS_STS_SUCCESS;
-    };
+    const auto receive = [&] { return Receive(peer, a_buffer, a_size, a_read); };
     const auto sleep = [&](int a_slice) { return m_input.Poll(peer, POLLIN, a_slice); };
     const unsigned time = a_options.milliseconds;
     const unsigned tag = a_options.tag;
@@ -248,12 +304,13 @@ EOSSTS COsSocketTcp::Write(const void* a_buffer, size_t a_size, unsigned a_milli
     size_t sent = 0;
     const auto send = [&] {
         while (sent < a_size) {
-            const ssize_t count = ::send(peer, static_cast<const char*>(a_buffer) + sent,
-                                         a_size - sent, MSG_NOSIGNAL);
-            if (count < 0) {
-                return OsMayTryAgain() ? OS_STS_NOTAVAILABLE : OS_STS_DISCONNECTED;
+            size_t count = 0;
+            const EOSSTS status =
+                Send(peer, static_cast<const char*>(a_buffer) + sent, a_size - sent, &count);
+            if (status != OS_STS_SUCCESS) {
+                return status;
             }
-            sent += static_cast<size_t>(count);
+            sent += count;
         }
         return OS_STS_SUCCESS;
     };
@@ -291,6 +348,10 @@ EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a
     }
     const auto look = [&] {
         const int ready = poll(&asked, 1, 0);
+        if (a_read != nullptr && m_tls != nullptr && m_tls->HasInput()) {
+            asked.revents |= POLLIN;
+            return OS_STS_SUCCESS;
+        }
         return ready > 0                       ? OS_STS_SUCCESS
                : ready == 0 || OsMayTryAgain() ? OS_STS_NOTAVAILABLE
                                                : OS_STS_FAILED;
@@ -343,6 +404,9 @@ void COsSocketTcp::Close(bool a_graceful)
     EndAllWaits();
     if (m_peer < 0) {
         return;
+    }
+    if (m_tls != nullptr) {
+        m_tls->SayGoodbye();
     }
     shutdown(m_peer, a_graceful ? SHUT_WR : SHUT_RDWR);
     if (a_graceful) {

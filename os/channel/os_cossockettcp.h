@@ -2,10 +2,13 @@
 
 #pragma once
 
+#include <memory>
 #include <netinet/in.h>
 #include <vector>
 
+#include "os/base/os_fd.h"
 #include "os/channel/os_cossocketend.h"
+#include "os/channel/os_cossockettls.h"
 
 class COsSocketTcp final : public COsSocketEnd {
 public:
@@ -17,6 +20,8 @@ public:
     EOSSTS Connect(const char* a_address, const char* a_port, unsigned a_milliseconds,
                    bool a_logError) override;
     EOSSTS GetAddress(std::string* a_address, std::string* a_port) override;
+    void WantTls(EOSSOCKETTLS a_tls) override { m_wantedTls = a_tls; }
+    int TlsVersion() override { return m_peer >= 0 && m_tls != nullptr ? m_tls->Version() : 0; }
     EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read,
                 const OsReadOptions& a_options) override;
     EOSSTS Write(const void* a_buffer, size_t a_size, unsigned a_milliseconds,
@@ -34,13 +39,19 @@ public:
     static EOSSTS MustOpenFirst(const char* a_operation, bool a_log = true);
 
 private:
-    EOSSTS ConnectTo(const sockaddr_in& a_address, const OsDeadline& a_deadline);
+    EOSSTS ConnectTo(const sockaddr_in& a_address, EOSSOCKETTLS a_tls,
+                     const OsDeadline& a_deadline);
+    EOSSTS Secure(int a_peer, EOSSOCKETTLS a_tls, const OsDeadline& a_deadline);
+    EOSSTS Receive(int a_peer, void* a_buffer, size_t a_size, size_t* a_read);
+    EOSSTS Send(int a_peer, const char* a_data, size_t a_size, size_t* a_sent);
     void WaitForPeerToClose(int a_socket) const;
 
     // Only the destructor closes them, so that no operation meets somebody else's descriptor.
     std::atomic<int> m_listener{-1};
     std::atomic<int> m_peer{-1};
     bool m_isAccepted = false;
+    EOSSOCKETTLS m_wantedTls = OS_SOCKETTLS_UNDEFINED;
+    std::unique_ptr<OsTls> m_tls; // in place before m_peer is
     std::string m_address;
     int m_port = 0;
 };
