@@ -6,11 +6,13 @@ cd "$(dirname "$0")"
 preset=${1:-native}
 packages=(cmake ninja-build g++ ccache python3 googletest procps xdg-user-dirs libcurl4 libedit2 lsof
     alsa-utils libssl-dev openssl xxd libtiff-tools netpbm imagemagick libjpeg-turbo-progs
-    poppler-utils qpdf)
+    poppler-utils qpdf libusb-1.0-0-dev)
+# The fake USB cable of the tests; it can't be installed for two kinds of processors at once.
+usb_cable=(libumockdev-dev umockdev pkg-config udev usbutils)
 case $preset in
-native) packages+=(clang libbenchmark-dev libpugixml-dev) ;;
-x86-32) packages+=(g++-multilib libcurl4:i386 libedit2:i386 libssl-dev:i386) ;;
-sanitize) ;;
+native) packages+=(clang libbenchmark-dev libpugixml-dev "${usb_cable[@]}") ;;
+x86-32) packages+=(g++-multilib libcurl4:i386 libedit2:i386 libssl-dev:i386 libusb-1.0-0-dev:i386) ;;
+sanitize) packages+=("${usb_cable[@]}") ;;
 *)
     echo "usage: ./test.sh [native|x86-32|sanitize]" >&2
     exit 2

@@ -56,6 +56,7 @@ inline constexpr OsSource g_sources[] = {
     {"os_cossync", "os_cossync"},
     {"os_costhread", "os_costhread"},
     {"os_costime", "os_costime"},
+    {"os_copenusb", "os_cosusb"},
     {"os_cosusb", "os_cosusb"},
     {"os_cosxml", "os_cosxml"},
     {"os_cosxmltask", "os_cosxmltask"},

@@ -1,0 +1,222 @@
+// The part of the OpenUSB interface that scancore and brevant use.
+//
+// Texts of the interface's own time are kept: what begins with usb_ or openusb_, and the numbers.
+// A library from elsewhere may lay its records out in another way: compare its header first.
+
+#pragma once
+
+#include <cstdarg>
+#include <cstdint>
+
+using openusb_handle_t = uint64_t;     // one openusb_init
+using openusb_devid_t = uint64_t;      // one device, from its plugging in to its removal
+using openusb_dev_handle_t = uint64_t; // one open device
+
+enum openusb_result : int32_t {
+    OPENUSB_SUCCESS = 0,
+    OPENUSB_PLATFORM_FAILURE = -1,
+    OPENUSB_NO_RESOURCES = -2,
+    OPENUSB_NOT_SUPPORTED = -4,
+    OPENUSB_INVALID_PERM = -6,
+    OPENUSB_BUSY = -7,
+    OPENUSB_BADARG = -8,
+    OPENUSB_PARSE_ERROR = -10,    // also: no such descriptor
+    OPENUSB_UNKNOWN_DEVICE = -11, // also: it has been unplugged
+    OPENUSB_INVALID_HANDLE = -12,
+    OPENUSB_IO_STALL = -50,
+    OPENUSB_IO_DATA_OVERRUN = -56,
+    OPENUSB_IO_TIMEOUT = -62,
+    OPENUSB_IO_CANCELED = -63,
+};
+
+enum openusb_event : int { USB_ATTACH = 0, USB_REMOVE = 1 };
+
+enum openusb_transfer_type : int {
+    USB_TYPE_ALL,
+    USB_TYPE_CONTROL,
+    USB_TYPE_INTERRUPT,
+    USB_TYPE_BULK,
+    USB_TYPE_ISOCHRONOUS,
+    USB_TYPE_LAST,
+};
+
+// Descriptors, with the names of the USB standard.
+struct usb_device_desc {
+    uint8_t bLength;
+    uint8_t bDescriptorType;
+    uint16_t bcdUSB;
+    uint8_t bDeviceClass;
+    uint8_t bDeviceSubClass;
+    uint8_t bDeviceProtocol;
+    uint8_t bMaxPacketSize0;
+    uint16_t idVendor;
+    uint16_t idProduct;
+    uint16_t bcdDevice;
+    uint8_t iManufacturer;
+    uint8_t iProduct;
+    uint8_t iSerialNumber;
+    uint8_t bNumConfigurations;
+};
+static_assert(sizeof(usb_device_desc) == 18);
+
+struct usb_config_desc {
+    uint8_t bLength;
+    uint8_t bDescriptorType;
+    uint16_t wTotalLength;
+    uint8_t bNumInterfaces;
+    uint8_t bConfigurationValue;
+    uint8_t iConfiguration;
+    uint8_t bmAttributes;
+    uint8_t bMaxPower;
+};
+
+struct usb_interface_desc {
+    uint8_t bLength;
+    uint8_t bDescriptorType;
+    uint8_t bInterfaceNumber;
+    uint8_t bAlternateSetting;
+    uint8_t bNumEndpoints;
+    uint8_t bInterfaceClass;
+    uint8_t bInterfaceSubClass;
+    uint8_t bInterfaceProtocol;
+    uint8_t iInterface;
+};
+
+struct usb_endpoint_desc {
+    uint8_t bLength;
+    uint8_t bDescriptorType;
+    uint8_t bEndpointAddress;
+    uint8_t bmAttributes;
+    uint16_t wMaxPacketSize;
+    uint8_t bInterval;
+};
+
+struct usb_string_desc {
+    uint8_t bLength; // in bytes, with these two
+    uint8_t bDescriptorType;
+    uint16_t wString[126];
+};
+
+struct openusb_dev_data {
+    usb_string_desc*
+        manufacturer; // null when the device has none or can't be asked, as the next two
+    usb_string_desc* product;
+    usb_string_desc* serialnumber;
+    uint32_t ctrl_max_xfer_size;
+    uint32_t intr_max_xfer_size;
+    uint32_t bulk_max_xfer_size;
+    uint32_t isoc_max_xfer_size;
+};
+
+// Transfers.
+struct openusb_request_result {
+    int32_t status;
+    uint32_t transferred_bytes; // also of a transfer that failed
+};
+
+struct openusb_bulk_request {
+    uint8_t* payload;
+    uint32_t length;
+    uint32_t timeout; // ms; 0 the default of its type, all ones for none
+    uint32_t flags;
+    openusb_request_result result;
+    openusb_bulk_request* next; // not used
+};
+
+struct openusb_intr_request {
+    uint16_t interval; // not used: the device's own holds
+    uint8_t* payload;
+    uint32_t length;
+    uint32_t timeout;
+    uint32_t flags;
+    openusb_request_result result;
+    openusb_intr_request* next;
+};
+
+struct openusb_ctrl_setup {
+    uint8_t bmRequestType;
+    uint8_t bRequest;
+    uint16_t wValue;
+    uint16_t wIndex;
+};
+
+struct openusb_ctrl_request {
+    openusb_ctrl_setup setup;
+    uint8_t* payload;
+    uint32_t length;
+    uint32_t timeout;
+    uint32_t flags;
+    openusb_request_result result;
+    openusb_ctrl_request* next;
+};
+
+struct openusb_request_handle {
+    openusb_dev_handle_t dev;
+    uint8_t interface;
+    uint8_t endpoint;
+    openusb_transfer_type type;
+    union {
+        openusb_ctrl_request* ctrl;
+        openusb_intr_request* intr;
+        openusb_bulk_request* bulk;
+    } req;
+    // Of openusb_xfer_aio. All transfers wait until it returns, so it neither waits nor closes the
+    // device; the request may be used again, or freed, from here on.
+    int32_t (*cb)(openusb_request_handle*);
+    void* arg;
+};
+
+using openusb_event_callback = void (*)(openusb_handle_t, openusb_devid_t, openusb_event, void*);
+using openusb_debug_callback = void (*)(openusb_handle_t, const char* format, va_list);
+
+extern "C" {
+
+// Succeeds on a computer without USB, which has no devices.
+int32_t openusb_init(uint32_t flags, openusb_handle_t* handle);
+// Closes what is still open. Not to be called from a callback.
+void openusb_fini(openusb_handle_t);
+void openusb_set_debug(openusb_handle_t, uint32_t level, uint32_t flags, openusb_debug_callback);
+const char* openusb_strerror(int32_t result);
+int32_t openusb_set_default_timeout(openusb_handle_t, openusb_transfer_type, uint32_t ms);
+
+// Tells of devices that come and go from now on. The callback may wait, and use the device. With a
+// null one the call waits for one that runs, unless it comes from there.
+int32_t openusb_set_event_callback(openusb_handle_t, openusb_event, openusb_event_callback, void*);
+
+// Bus 0 means all. The list is null when there are no devices.
+int32_t openusb_get_devids_by_bus(openusb_handle_t, uint64_t bus, openusb_devid_t**, uint32_t*);
+void openusb_free_devid_list(openusb_devid_t*);
+
+// The raw descriptor is always null here: the library reads it. Indexes count from 0.
+int32_t openusb_parse_device_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw, uint16_t length,
+                                  usb_device_desc*);
+int32_t openusb_parse_config_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw, uint16_t length,
+                                  uint8_t config, usb_config_desc*);
+int32_t openusb_parse_interface_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw,
+                                     uint16_t length, uint8_t config, uint8_t interface,
+                                     uint8_t alternate, usb_interface_desc*);
+int32_t openusb_parse_endpoint_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw,
+                                    uint16_t length, uint8_t config, uint8_t interface,
+                                    uint8_t alternate, uint8_t endpoint, usb_endpoint_desc*);
+int32_t openusb_get_device_data(openusb_handle_t, openusb_devid_t, uint32_t flags,
+                                openusb_dev_data**);
+void openusb_free_device_data(openusb_dev_data*);
+
+int32_t openusb_open_device(openusb_handle_t, openusb_devid_t, uint32_t flags,
+                            openusb_dev_handle_t*);
+// Ends the transfers of the device first.
+int32_t openusb_close_device(openusb_dev_handle_t);
+int32_t openusb_get_configuration(openusb_dev_handle_t, uint8_t*);
+int32_t openusb_set_configuration(openusb_dev_handle_t, uint8_t);
+int32_t openusb_claim_interface(openusb_dev_handle_t, uint8_t interface, uint32_t flags);
+int32_t openusb_release_interface(openusb_dev_handle_t, uint8_t interface);
+int32_t openusb_is_interface_claimed(openusb_dev_handle_t, uint8_t interface); // 1 or 0
+int32_t openusb_get_altsetting(openusb_dev_handle_t, uint8_t interface, uint8_t*);
+int32_t openusb_set_altsetting(openusb_dev_handle_t, uint8_t interface, uint8_t);
+int32_t openusb_reset(openusb_dev_handle_t);
+
+int32_t openusb_xfer_aio(openusb_request_handle*);
+int32_t openusb_xfer_wait(openusb_request_handle*); // until its end; gives the request's status
+// Cancels the transfer of a request, from any thread; -8 when it has none.
+int32_t openusb_abort(openusb_request_handle*);
+}

@@ -1,0 +1,24 @@
+// Runs the tests of the USB cable. They need a fake system under them, which has to be loaded
+// before everything else: the program starts itself again with it.
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <unistd.h>
+
+#include "tests/support/second_process.h"
+
+int main(int a_argc, char** a_argv)
+{
+    if (getenv("LD_PRELOAD") == nullptr) {
+        setenv("LD_PRELOAD", USB_TESTS_PRELOAD, 1);
+        execv("/proc/self/exe", a_argv);
+        return EXIT_FAILURE;
+    }
+    int result = 0;
+    if (SecondProcess::RunRole(a_argc, a_argv, &result)) {
+        return result;
+    }
+    testing::InitGoogleTest(&a_argc, a_argv);
+    return RUN_ALL_TESTS();
+}

@@ -1,0 +1,266 @@
+// The library as its callers see it, loaded from its place, over the real libusb.
+
+#include "os/usb/os_copenusb.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <future>
+#include <random>
+
+#include "tests/openusb/fake_scanner.h"
+#include "tests/support/running_services.h"
+#include "tests/support/thread_count.h"
+#include "tests/support/wait_until.h"
+
+namespace {
+
+struct Request {
+    Request(openusb_dev_handle_t a_device, uint8_t a_endpoint, size_t a_length,
+            uint32_t a_timeout = UINT32_MAX)
+        : data(a_length, 'x')
+    {
+        bulk = {reinterpret_cast<uint8_t*>(data.data()),
+                static_cast<uint32_t>(a_length),
+                a_timeout,
+                0,
+                {},
+                nullptr};
+        handle = {a_device, 0, a_endpoint, USB_TYPE_BULK, {.bulk = &bulk}, nullptr, nullptr};
+    }
+    std::string Bytes() const { return data.substr(0, bulk.result.transferred_bytes); }
+
+    std::string data;
+    openusb_bulk_request bulk;
+    openusb_request_handle handle;
+};
+
+class OpenUsb : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        ASSERT_NE(0U, m_usb.Handle());
+        for (const openusb_event event : {USB_ATTACH, USB_REMOVE}) {
+            EXPECT_EQ(OPENUSB_SUCCESS,
+                      m_usb.openusb_set_event_callback(m_usb.Handle(), event, OnEvent, this));
+        }
+    }
+
+    static void OnEvent(openusb_handle_t, openusb_devid_t a_id, openusb_event a_event, void* a_self)
+    {
+        auto& self = *static_cast<OpenUsb*>(a_self);
+        (a_event == USB_ATTACH ? self.m_attached : self.m_removed) = a_id;
+    }
+
+    // Plugs the scanner in, and opens it.
+    openusb_dev_handle_t Open(FakeScanner& a_scanner)
+    {
+        m_attached = 0;
+        a_scanner.Plug();
+        EXPECT_TRUE(WaitUntil([&] { return m_attached != 0; }));
+        openusb_dev_handle_t device = 0;
+        EXPECT_EQ(OPENUSB_SUCCESS,
+                  m_usb.openusb_open_device(m_usb.Handle(), m_attached, 0, &device));
+        EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_claim_interface(device, 0, 0));
+        return device;
+    }
+
+    FakeBus m_bus;
+    RunningServices m_services;
+    std::atomic<openusb_devid_t> m_attached = 0;
+    std::atomic<openusb_devid_t> m_removed = 0;
+    COpenUsb m_usb;
+};
+
+TEST_F(OpenUsb, ListsNothingWithoutDevices)
+{
+    auto* ids = reinterpret_cast<openusb_devid_t*>(this);
+    uint32_t count = 9;
+    EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_get_devids_by_bus(m_usb.Handle(), 0, &ids, &count));
+    EXPECT_EQ(0U, count);
+    EXPECT_EQ(nullptr, ids);
+    EXPECT_EQ(OPENUSB_INVALID_HANDLE, m_usb.openusb_get_devids_by_bus(99, 0, &ids, &count));
+}
+
+TEST_F(OpenUsb, DescribesADevice)
+{
+    FakeScanner scanner(m_bus, {.vendor = 0xABCD, .product = 0x1234, .serialNumber = "A1324"});
+    const openusb_dev_handle_t device = Open(scanner);
+    const openusb_devid_t id = m_attached;
+
+    usb_device_desc description = {};
+    EXPECT_EQ(OPENUSB_SUCCESS,
+              m_usb.openusb_parse_device_desc(m_usb.Handle(), id, nullptr, 0, &description));
+    EXPECT_EQ(0xABCD, description.idVendor);
+    EXPECT_EQ(0x1234, description.idProduct);
+    usb_endpoint_desc endpoint = {};
+    const auto parse = [&](uint8_t a_endpoint) {
+        return m_usb.openusb_parse_endpoint_desc(m_usb.Handle(), id, nullptr, 0, 0, 0, 0,
+                                                 a_endpoint, &endpoint);
+    };
+    EXPECT_EQ(OPENUSB_SUCCESS, parse(1));
+    EXPECT_EQ(0x02, endpoint.bEndpointAddress);
+    EXPECT_EQ(512, endpoint.wMaxPacketSize);
+    EXPECT_EQ(OPENUSB_PARSE_ERROR, parse(3));
+
+    openusb_dev_data* data = nullptr;
+    ASSERT_EQ(OPENUSB_SUCCESS, m_usb.openusb_get_device_data(m_usb.Handle(), id, 0, &data));
+    ASSERT_NE(nullptr, data->serialnumber);
+    EXPECT_EQ(12, data->serialnumber->bLength);
+    EXPECT_EQ('4', data->serialnumber->wString[4]);
+    m_usb.openusb_free_device_data(data);
+
+    EXPECT_EQ(1, m_usb.openusb_is_interface_claimed(device, 0));
+    EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_release_interface(device, 0));
+    EXPECT_EQ(0, m_usb.openusb_is_interface_claimed(device, 0));
+    EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_close_device(device));
+    EXPECT_EQ(OPENUSB_INVALID_HANDLE, m_usb.openusb_close_device(device));
+}
+
+TEST_F(OpenUsb, MovesBytes)
+{
+    FakeScanner scanner(m_bus);
+    const openusb_dev_handle_t device = Open(scanner);
+    scanner.OnCommand([](const std::string& a_command) { return "heard " + a_command; });
+    Request command(device, 0x02, 4);
+    EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_xfer_wait(&command.handle));
+    EXPECT_EQ("xxxx", scanner.Written());
+
+    Request answer(device, 0x81, 100);
+    std::promise<int32_t> ended;
+    answer.handle.arg = &ended;
+    answer.handle.cb = [](openusb_request_handle* a_request) {
+        static_cast<std::promise<int32_t>*>(a_request->arg)
+            ->set_value(a_request->req.bulk->result.status);
+        return 0;
+    };
+    EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_xfer_aio(&answer.handle));
+    EXPECT_EQ(OPENUSB_SUCCESS, ended.get_future().get());
+    EXPECT_EQ("heard xxxx", answer.Bytes());
+
+    scanner.TakeOnly(512);
+    Request part(device, 0x02, 1000, 50);
+    EXPECT_EQ(OPENUSB_IO_TIMEOUT, m_usb.openusb_xfer_wait(&part.handle));
+    EXPECT_EQ(512U, part.bulk.result.transferred_bytes);
+}
+
+// Whatever ends a read that waits, it says what it was.
+TEST_F(OpenUsb, TellsWhyAReadEnded)
+{
+    FakeScanner scanner(m_bus);
+    const openusb_dev_handle_t device = Open(scanner);
+    const auto read = [&](const std::function<void(openusb_request_handle*)>& a_end) {
+        Request request(device, 0x81, 10);
+        auto result = std::async([&] { return m_usb.openusb_xfer_wait(&request.handle); });
+        EXPECT_TRUE(WaitUntil([&] { return scanner.Waiting() == 1; }));
+        a_end(&request.handle);
+        return result.get();
+    };
+    EXPECT_EQ(OPENUSB_IO_CANCELED, read([&](openusb_request_handle* a_request) {
+                  EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_abort(a_request));
+              }));
+    EXPECT_EQ(OPENUSB_IO_CANCELED, read([&](openusb_request_handle*) {
+                  EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_release_interface(device, 0));
+              }));
+    EXPECT_EQ(OPENUSB_UNKNOWN_DEVICE, read([&](openusb_request_handle*) { scanner.Unplug(); }));
+    EXPECT_TRUE(WaitUntil([&] { return m_removed == m_attached; }));
+
+    Request idle(device, 0x81, 10);
+    EXPECT_EQ(OPENUSB_BADARG, m_usb.openusb_abort(&idle.handle));
+    EXPECT_EQ(OPENUSB_UNKNOWN_DEVICE, m_usb.openusb_xfer_wait(&idle.handle));
+    EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_close_device(device));
+    EXPECT_EQ(OPENUSB_INVALID_HANDLE, m_usb.openusb_xfer_wait(&idle.handle));
+}
+
+TEST_F(OpenUsb, EndsWhatStillRuns)
+{
+    FakeScanner scanner(m_bus);
+    Open(scanner);
+    const int threads = CountThreads();
+    for (const bool closesDevice : {true, false}) {
+        auto usb = std::make_unique<COpenUsb>();
+        openusb_devid_t* ids = nullptr;
+        uint32_t count = 0;
+        usb->openusb_get_devids_by_bus(usb->Handle(), 0, &ids, &count);
+        ASSERT_EQ(1U, count);
+        openusb_dev_handle_t device = 0;
+        EXPECT_EQ(OPENUSB_SUCCESS, usb->openusb_open_device(usb->Handle(), ids[0], 0, &device));
+        usb->openusb_free_devid_list(ids);
+
+        Request request(device, 0x81, 10);
+        auto result = std::async([&] { return m_usb.openusb_xfer_wait(&request.handle); });
+        EXPECT_TRUE(WaitUntil([&] { return scanner.Waiting() == 1; }));
+        if (closesDevice) {
+            EXPECT_EQ(OPENUSB_SUCCESS, usb->openusb_close_device(device));
+        }
+        usb.reset();
+        EXPECT_EQ(OPENUSB_IO_CANCELED, result.get());
+    }
+    EXPECT_TRUE(AreThreadsDownTo(threads));
+}
+
+// A callback that waits holds up neither the transfers nor its own removal.
+TEST_F(OpenUsb, LetsACallbackUseTheDevice)
+{
+    FakeScanner scanner(m_bus);
+    struct Reader {
+        COpenUsb& usb;
+        std::atomic<int32_t> result;
+        std::string bytes;
+    } reader{m_usb, 1, ""};
+    m_usb.openusb_set_event_callback(
+        m_usb.Handle(), USB_ATTACH,
+        [](openusb_handle_t a_library, openusb_devid_t a_id, openusb_event, void* a_reader) {
+            auto& self = *static_cast<Reader*>(a_reader);
+            openusb_dev_handle_t device = 0;
+            self.usb.openusb_open_device(a_library, a_id, 0, &device);
+            Request request(device, 0x81, 10);
+            const int32_t result = self.usb.openusb_xfer_wait(&request.handle);
+            self.usb.openusb_set_event_callback(a_library, USB_ATTACH, nullptr, nullptr);
+            self.usb.openusb_close_device(device);
+            self.bytes = request.Bytes();
+            self.result = result;
+        },
+        &reader);
+    scanner.Plug();
+    EXPECT_TRUE(WaitUntil([&] { return scanner.Waiting() == 1; }));
+    scanner.Send("hello");
+    m_usb.openusb_set_event_callback(m_usb.Handle(), USB_ATTACH, nullptr, nullptr);
+    EXPECT_EQ(OPENUSB_SUCCESS, reader.result) << "the removal waits for the callback";
+    EXPECT_EQ("hello", reader.bytes);
+}
+
+TEST_F(OpenUsb, SurvivesAnyDescriptors)
+{
+    std::mt19937 random(7);
+    for (int round = 0; round < 40; ++round) {
+        std::string descriptors;
+        for (unsigned i = random() % 80; i > 0; --i) {
+            descriptors += static_cast<char>(random() % 3 == 0 ? random() : random() % 10);
+        }
+        if (round % 2 == 0) { // a good device, whose configuration is anything
+            descriptors.insert(0,
+                               "\x12\x01\x00\x02\x00\x00\x00\x40\x09\x12\x01\x00\x00\x01\x01"
+                               "\x02\x03\x01\x09\x02",
+                               20);
+        }
+        FakeScanner scanner(m_bus, {.descriptors = descriptors});
+        scanner.Plug();
+        openusb_devid_t* ids = nullptr;
+        uint32_t count = 0;
+        ASSERT_EQ(OPENUSB_SUCCESS,
+                  m_usb.openusb_get_devids_by_bus(m_usb.Handle(), 0, &ids, &count));
+        for (uint32_t i = 0; i < count; ++i) {
+            usb_device_desc device;
+            usb_endpoint_desc endpoint;
+            EXPECT_LE(m_usb.openusb_parse_device_desc(m_usb.Handle(), ids[i], nullptr, 0, &device),
+                      0);
+            EXPECT_LE(m_usb.openusb_parse_endpoint_desc(m_usb.Handle(), ids[i], nullptr, 0, 0, 0, 0,
+                                                        0, &endpoint),
+                      0);
+        }
+        m_usb.openusb_free_devid_list(ids);
+    }
+}
+
+} // namespace

@@ -1,0 +1,224 @@
+// Prints the vendor and product identifiers of the USB devices, for scripts and installers:
+//     brevant ["VENDOR,PRODUCT;VENDOR,PRODUCT..."]
+// The filter is hexadecimal, the output decimal.
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <dlfcn.h>
+#include <sched.h>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "openusb/openusb.h"
+
+namespace {
+
+constexpr std::string_view g_end = "@END@";
+constexpr size_t g_outputSize = 1024;
+constexpr size_t g_maximumPairs = 32;
+
+struct Ids {
+    uint16_t vendor;
+    uint16_t product;
+    bool operator==(const Ids&) const = default;
+};
+
+bool g_isDebugging = false;
+
+// Lines end as the scripts that read them expect.
+template <class... Args>
+void Say(const char* a_format, Args... a_args)
+{
+    fprintf(stderr, a_format, a_args...);
+    fputs("\r\n", stderr);
+    fflush(stderr);
+}
+template <class... Args>
+void Debug(const char* a_format, Args... a_args)
+{
+    if (g_isDebugging) {
+        Say(a_format, a_args...);
+    }
+}
+
+bool IsSwitchedOn(const char* a_name)
+{
+    const char* const value = getenv(a_name);
+    return value != nullptr && strcmp(value, "0") != 0;
+}
+
+uint16_t Hex(std::string_view a_digits)
+{
+    return static_cast<uint16_t>(strtoul(std::string(a_digits).c_str(), nullptr, 16));
+}
+
+std::vector<Ids> ReadFilter(const char* a_text)
+{
+    std::vector<Ids> filter;
+    std::string_view rest = a_text;
+    while (!rest.empty() && filter.size() < g_maximumPairs) {
+        if (rest.front() == ';') {
+            rest.remove_prefix(1);
+        }
+        const std::string_view pair = rest.substr(0, rest.find(';'));
+        const size_t comma = pair.find(',');
+        if (comma == std::string_view::npos) {
+            Say("brevant>>> discarding pair...<%s>", a_text);
+        } else {
+            filter.push_back({Hex(pair.substr(0, comma)), Hex(pair.substr(comma + 1))});
+        }
+        rest.remove_prefix(pair.size());
+    }
+    return filter;
+}
+
+// The library from its one place. It stays loaded when the process ends, unless a clean-up is
+// wanted: a library that hangs in its end must not hold an installer up.
+class OpenUsb {
+public:
+    explicit OpenUsb(bool a_cleansUp) : m_cleansUp(a_cleansUp) {}
+    ~OpenUsb()
+    {
+        if (m_isOpen && m_cleansUp) {
+            m_fini(m_handle);
+        }
+        if (m_library != nullptr && (m_cleansUp || !m_isOpen)) {
+            dlclose(m_library);
+        }
+    }
+    OpenUsb(const OpenUsb&) = delete;
+    OpenUsb& operator=(const OpenUsb&) = delete;
+
+    bool Open()
+    {
+        m_library = dlopen("/usr/local/lib/libopenusb.so", RTLD_LAZY);
+        if (m_library == nullptr) {
+            Debug("brevant>>> dlopen failed...");
+            return false;
+        }
+        if (!Find("openusb_init", m_init) || !Find("openusb_fini", m_fini) ||
+            !Find("openusb_free_devid_list", m_freeList) ||
+            !Find("openusb_get_devids_by_bus", m_getList) ||
+            !Find("openusb_parse_device_desc", m_describe)) {
+            Debug("brevant>>> dlsym failed...");
+            return false;
+        }
+        m_isOpen = m_init(0, &m_handle) == OPENUSB_SUCCESS;
+        if (!m_isOpen) {
+            Debug("brevant>>> openusb_init failed...");
+        }
+        return m_isOpen;
+    }
+
+    // Calls a_use with the identifiers of each device.
+    template <class Use>
+    bool ForEach(Use a_use)
+    {
+        openusb_devid_t* list = nullptr;
+        uint32_t count = 0;
+        if (m_getList(m_handle, 0, &list, &count) != OPENUSB_SUCCESS) {
+            Debug("brevant>>> openusb_get_devids_by_bus failed...");
+            return false;
+        }
+        Debug("brevant>>> u32NumDevices=%u (before)", count);
+        for (uint32_t i = 0; i < count; ++i) {
+            usb_device_desc device = {};
+            if (m_describe(m_handle, list[i], nullptr, 0, &device) != OPENUSB_SUCCESS) {
+                Say("brevant>>> openusb_parse_device_desc failed...");
+                continue;
+            }
+            Debug("%u>>> 0x%04x/0x%04x", i, device.idVendor, device.idProduct);
+            a_use(Ids{device.idVendor, device.idProduct});
+        }
+        if (list != nullptr) {
+            m_freeList(list);
+        }
+        return true;
+    }
+
+private:
+    template <class Function>
+    bool Find(const char* a_name, Function& a_function)
+    {
+        a_function = reinterpret_cast<Function>(dlsym(m_library, a_name));
+        return a_function != nullptr;
+    }
+
+    const bool m_cleansUp;
+    bool m_isOpen = false;
+    void* m_library = nullptr;
+    openusb_handle_t m_handle = 0;
+    decltype(&openusb_init) m_init = nullptr;
+    decltype(&openusb_fini) m_fini = nullptr;
+    decltype(&openusb_free_devid_list) m_freeList = nullptr;
+    decltype(&openusb_get_devids_by_bus) m_getList = nullptr;
+    decltype(&openusb_parse_device_desc) m_describe = nullptr;
+};
+
+// False when the devices can't be listed.
+bool List(const std::vector<Ids>& a_filter, bool a_cleansUp, std::string& a_output)
+{
+    OpenUsb usb(a_cleansUp);
+    unsigned kept = 0;
+    const auto add = [&](const Ids& a_device) {
+        if (a_device.vendor == 0 || a_device.product == 0 ||
+            (!a_filter.empty() && std::ranges::count(a_filter, a_device) == 0)) {
+            return;
+        }
+        const std::string entry =
+            std::to_string(a_device.vendor) + ',' + std::to_string(a_device.product) + ' ';
+        if (a_output.size() + entry.size() + g_end.size() < g_outputSize) {
+            a_output += entry;
+            kept++;
+        }
+    };
+    if (!usb.Open() || !usb.ForEach(add)) {
+        return false;
+    }
+    Debug("brevant>>> u32NumDevices=%u (after)", kept);
+    return true;
+}
+
+// Some USB libraries count on one processor.
+void StayOnFirstProcessor()
+{
+    cpu_set_t first;
+    CPU_ZERO(&first);
+    CPU_SET(0, &first);
+    const int result = sched_setaffinity(0, sizeof first, &first);
+    if (result != 0) {
+        Debug("brevant>>> sched_setaffinity failed (wer're going to keep going)...%d", result);
+    }
+    sched_yield();
+}
+
+} // namespace
+
+int main(int a_count, char** a_arguments)
+{
+    g_isDebugging = IsSwitchedOn("TAV_DEBUG");
+    Debug("brevant>>> debugger is on...");
+    const bool isFiltered = a_count > 1;
+    std::vector<Ids> filter;
+    if (isFiltered) {
+        Debug("brevant>>> filtering...<%s>", a_arguments[1]);
+        filter = ReadFilter(a_arguments[1]);
+    }
+    const bool cleansUp = IsSwitchedOn("TAV_BREVANT_CLEANUP");
+    if (cleansUp) {
+        Say("brevant>>> cleanup is on...");
+    }
+    StayOnFirstProcessor();
+
+    std::string output;
+    const bool isListed = List(filter, cleansUp, output);
+    const bool isNothing = output.empty();
+    output += g_end;
+    fwrite(output.data(), 1, output.size(), stdout);
+    fflush(stdout);
+    return isListed && !(isFiltered && isNothing) ? EXIT_SUCCESS : EXIT_FAILURE;
+}
