@@ -10,7 +10,7 @@ static constexpr int s_pages = 100;
 
 static void Batch_Session(benchmark::State& a_state)
 {
-    DeviceSession session({"sheets " + std::to_string(s_pages / 2 * 10)});
+    DeviceSession session({"sheets " + std::to_string(s_pages / 2 * 20)});
     std::ignore = session.Open();
     std::ignore = session.database.SetCurrentLongFromId(DB_ID_PAGECOUNT, s_pages / 2);
     for (const auto& [bin, isOn] : {std::pair{DB_BIN_BITONAL_FRONT, false},
@@ -38,11 +38,15 @@ static void Batch_Session(benchmark::State& a_state)
     a_state.counters["pages"] = static_cast<double>(images.size());
     a_state.counters["bytes"] = images.empty() ? 0 : std::stod(images.front()["imagesize"]);
 }
-BENCHMARK(Batch_Session)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
+BENCHMARK(Batch_Session)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime()
+    ->Iterations(1)
+    ->Repetitions(9);
 
 static void Batch_Simulator(benchmark::State& a_state)
 {
-    DeviceLibrary library("tav100", {"sheets " + std::to_string(s_pages / 2 * 10)});
+    DeviceLibrary library("tav100", {"sheets " + std::to_string(s_pages / 2 * 20)});
     library.Do("setconfig", "<sheetcount>" + std::to_string(s_pages / 2) + "</sheetcount>");
     const auto window = [](const std::string& a_side) {
         return "<cameraid>" + a_side +
@@ -65,4 +69,8 @@ static void Batch_Simulator(benchmark::State& a_state)
     a_state.counters["pages"] = static_cast<double>(pages);
     a_state.counters["bytes"] = std::stod(bytes);
 }
-BENCHMARK(Batch_Simulator)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
+BENCHMARK(Batch_Simulator)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime()
+    ->Iterations(1)
+    ->Repetitions(9);

@@ -18,16 +18,25 @@ using namespace std::chrono_literals;
 
 // ---- Images
 
+// Most callers pause before they ask again, and a fast scanner would stand still meanwhile: so an
+// image that is nearly there is awaited.
 EDEVSTS CDevScan::GetOutput(DevOutput* a_output)
 {
+    constexpr auto patience = 20ms;
     *a_output = {};
+    bool hasWaited = false;
     for (DevRecord record;;) {
         const DevSheet sheet = CheckSheet();
         if (sheet == DevSheet::UNDECIDED) {
             return DEV_STS_NOIMAGEAVAILABLE;
         }
         if (!m_images.Pop(&record)) {
-            return WithoutRecord();
+            const EDEVSTS status = WithoutRecord();
+            if (status != DEV_STS_NOIMAGEAVAILABLE || hasWaited || !m_images.Await(patience)) {
+                return status;
+            }
+            hasWaited = true;
+            continue;
         }
         switch (record.status) {
         case DEV_STS_SUCCESS:

@@ -38,7 +38,11 @@ void OsSyncGroupLock::Lock()
     timespec deadline{};
     clock_gettime(CLOCK_MONOTONIC, &deadline);
     deadline.tv_sec += 10; // nobody holds it for long, but a process may have been halted
+#ifdef __SANITIZE_THREAD__ // it doesn't know the other call
+    const int status = pthread_mutex_lock(&m_group.mutex);
+#else
     const int status = pthread_mutex_clocklock(&m_group.mutex, CLOCK_MONOTONIC, &deadline);
+#endif
     m_isHeld = status == 0 || status == EOWNERDEAD;
     if (status == EOWNERDEAD) {
         pthread_mutex_consistent(&m_group.mutex);

@@ -70,6 +70,7 @@ TEST(DeviceSession, ImagesStayInTheirFilesUntilTheyAreReleased)
 TEST(DeviceSession, ClosingInMidScanLeavesNothingBehind)
 {
     std::string log;
+    std::thread([] {}).join(); // with the first thread a sanitizer starts one of its own
     const int threads = CountThreads();
     {
         DeviceSession session({"sheets 500"});
