@@ -1,0 +1,160 @@
+// The door of the transport. What other programs call ends here, also their exceptions.
+
+#include "os/usb/os_cosusb.h"
+
+#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_devicebusy.h"
+#include "os/device/os_deviceconfig.h"
+#include "os/process/os_costhread.h"
+#include "os/usb/os_cosusbimpl.h"
+
+COsUsb::COsUsb(COsResource*, const char*, const char*, const char*, bool a_skipsClose,
+               EOSUSBMONITORMODE, const char*, const char*, int (*)(const char*, void*),
+               const void*, bool, char*, unsigned, bool)
+    : m_impl(OS_NEW(COsUsbImpl, this, a_skipsClose))
+{
+}
+
+COsUsb::~COsUsb() { OS_LOG_DEBUG("In ~COsUsb..."); }
+
+EOSSTS COsUsb::Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library)
+{
+    return Forward(m_impl, &COsUsbImpl::Init, a_wires, a_devices, a_settings, a_library);
+}
+
+EOSSTS COsUsb::FindFirstConnected(OsUsbFind* a_device, const char* a_group)
+{
+    return Forward(m_impl, &COsUsbImpl::FindFirst, a_device, a_group);
+}
+
+EOSSTS COsUsb::FindNextConnected(OsUsbFind* a_device, const char* a_group)
+{
+    return Forward(m_impl, &COsUsbImpl::FindNext, a_device, a_group);
+}
+
+EOSSTS COsUsb::FindFirstDeviceSelection(OsUsbFind* a_device)
+{
+    return Forward(m_impl, &COsUsbImpl::Selection, a_device, true);
+}
+
+EOSSTS COsUsb::FindNextDeviceSelection(OsUsbFind* a_device)
+{
+    return Forward(m_impl, &COsUsbImpl::Selection, a_device, false);
+}
+
+EOSSTS COsUsb::FindFirstConstraint(OsUsbFind* a_device)
+{
+    return Forward(m_impl, &COsUsbImpl::Constraint, a_device, true);
+}
+
+EOSSTS COsUsb::FindNextConstraint(OsUsbFind* a_device)
+{
+    return Forward(m_impl, &COsUsbImpl::Constraint, a_device, false);
+}
+
+EOSSTS COsUsb::LoadOsUsbOpen(const char* a_text, OsUsbOpen* a_request)
+{
+    return OsUsbReadOpen(a_text, a_request);
+}
+
+EOSSTS COsUsb::OpenAndLock(OsUsbOpen* a_request, bool)
+{
+    return Forward(m_impl, &COsUsbImpl::OpenAndLock, a_request);
+}
+
+void COsUsb::Close(bool a_isDisconnected, const char* a_file, long a_line)
+{
+    OS_LOG_DEBUG("usb>>> closing osusb...%d <%s@%ld>", a_isDisconnected, OsStrOr(a_file), a_line);
+    std::ignore = Forward(m_impl, &COsUsbImpl::Close, a_isDisconnected);
+}
+
+EOSSTS COsUsb::Ioctl(EOSUSBIOCTL a_code, unsigned char* a_command, unsigned a_commandSize,
+                     unsigned char* a_data, unsigned a_dataSize, unsigned* a_transferred,
+                     unsigned a_milliseconds)
+{
+    return Forward(m_impl, &COsUsbImpl::Ioctl,
+                   COsUsbImpl::Request{OsUsbIoctl(a_code), a_command, a_commandSize, a_data,
+                                       a_dataSize, a_milliseconds},
+                   a_transferred);
+}
+
+int COsUsb::SetTimeout(EOSUSBPIPE a_pipe, int a_milliseconds)
+{
+    return Forward(m_impl, &COsUsbImpl::SetPipeTimeout, a_pipe, a_milliseconds);
+}
+
+EOSSTS COsUsb::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
+                                EOSSTS (*a_function)(void*), void* a_context)
+{
+    return Forward(m_impl, &COsUsbImpl::RegisterCallback, a_pipe, a_kind, a_function, a_context);
+}
+
+EOSSTS COsUsb::Lock(int a_milliseconds)
+{
+    return Forward(m_impl, &COsUsbImpl::Lock, a_milliseconds);
+}
+
+EOSSTS COsUsb::Unlock() { return Forward(m_impl, &COsUsbImpl::Unlock); }
+int COsUsb::IsLocked() { return Forward(m_impl, &COsUsbImpl::IsLocked); }
+
+EOSSTS COsUsb::DeviceIsReady() { return Forward(m_impl, &COsUsbImpl::DeviceIsReady); }
+
+// Here the connection tells of itself.
+EOSSTS COsUsb::SetDeviceConnection(EOSUSBCONNECTION a_connection)
+{
+    const bool isKnown =
+        a_connection == OS_USBCONNECTION_CONNECTED || a_connection == OS_USBCONNECTION_DISCONNECTED;
+    OS_LOG(isKnown ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR, "usb>>> set device connection...%d",
+           a_connection);
+    return isKnown ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
+
+void COsUsb::SetSessionEndFlag() { Forward(m_impl, &COsUsbImpl::SetSessionEndFlag); }
+
+void COsUsb::SetDisconnectWontUnlock(bool a_keepsLock)
+{
+    Forward(m_impl, &COsUsbImpl::SetDisconnectWontUnlock, a_keepsLock);
+}
+
+// There is nobody to ask on this platform.
+EOSSTS COsUsb::RemoteControl(int, int, char*, EOSUSBPIPE, EOSUSBREMOTECONTROL, unsigned,
+                             unsigned char*)
+{
+    return OS_STS_SUCCESS;
+}
+
+const char* COsUsb::GetWire(const OsUsbFind* a_device)
+{
+    return ForwardOr("WIRE-???", m_impl, &COsUsbImpl::GetWire, a_device);
+}
+
+EOSSTS COsUsb::GnuGetInfo(unsigned long long, unsigned long long a_devid, OsUsbInfo* a_info)
+{
+    return Forward(m_impl, &COsUsbImpl::GnuGetInfo, a_devid, a_info);
+}
+
+int COsUsb::IsBusy(const char* a_folder) { return OsUsbIsBusy(a_folder); }
+
+char* COsUsb::DeviceConfig(const char* a_library, bool)
+{
+    return COsString::StrDup(OsUsbDeviceConfig(a_library).c_str(), OS_SOURCE, __LINE__);
+}
+
+bool COsUsb::IsInstallerRunning(int a_mask, unsigned long long* a_pid)
+{
+    enum : int { WIZARD = 1, REMOVAL = 2 };
+    uint64_t pid = 0;
+    const auto isRunning = [&](const char* a_names, const char* a_user) {
+        return COsThread::FindProcessByName(a_names, 0, &pid, 1, a_user) == OS_STS_SUCCESS;
+    };
+    const char* const user =
+        COsCfg::UseUsersFolder() != 0 ? COsCfg::GetText(OS_CFGTAG_USERNAME) : nullptr;
+    const bool isFound = ((a_mask & REMOVAL) != 0 && isRunning("UNWISE.EXE", nullptr)) ||
+                         ((a_mask & WIZARD) != 0 && isRunning("morvasetupwizard|morvas~1", user));
+    if (a_pid != nullptr) {
+        *a_pid = isFound ? pid : 0;
+    }
+    return isFound;
+}

@@ -1,0 +1,127 @@
+// COsUsb: finds, opens, locks and drives one scanner, on the USB cable or in the network.
+
+#pragma once
+
+#include "os/base/os_export.h"
+#include "os/base/os_object.h"
+#include "os/usb/os_usbioctl.h"
+#include "os/usb/os_usbopen.h"
+
+enum EOSUSBMONITORMODE : int {
+    OS_USBMONITORMODE_NONE = 0, // drives a scanner
+    OS_USBMONITORMODE_FILTER = 1,
+    OS_USBMONITORMODE_SERVICE = 2,
+    OS_USBMONITORMODE_CALLBACK = 3,
+    OS_USBMONITORMODE_NEWPNPLIST = 4,
+};
+
+enum EOSUSBCALLBACK : int {
+    OS_USBCALLBACK_UNDEFINED = 0,
+    OS_USBCALLBACK_INTERRUPT = 1,         // of a pipe: a packet of the interrupt pipe
+    OS_USBCALLBACK_CONNECTIONCHANGED = 2, // of the device
+    OS_USBCALLBACK_SIMULATION = 5,        // of a pipe: a SimulationCallback in its place
+    OS_USBCALLBACK_LAST = 9,
+};
+
+enum EOSUSBREMOTECONTROL : int {
+    OS_USBREMOTECONTROL_PAUSE = 1,
+    OS_USBREMOTECONTROL_RESUME = 2,
+};
+
+class COsResource;
+class COsFile;
+class COsThread;
+class COsUsb;
+class COsUsbImpl;
+
+// What a callback is told. Other programs know its size.
+struct OsUsbCallback {
+    uint32_t size;
+    EOSUSBPIPE eosusbpipe; // the interrupt pipe, or none for a change of the connection
+    EOSUSBCALLBACK eosusbcallback;
+    void* context;
+    uint32_t timeout;
+    uint32_t status; // 0: a packet came; 1: no more will come
+    uint8_t* data;
+    uint32_t datasize;
+    uint32_t received;
+    int32_t connection; // EOSUSBCONNECTION; 3: connected again while it was connected
+    COsUsb* owner;
+    uint8_t reserved[sizeof(void*) == 8 ? 280 : 300];
+};
+static_assert(sizeof(OsUsbCallback) == 344);
+
+// Stands for a pipe of a device library that simulates its scanner.
+using OsSimulationCallback = EOSSTS (*)(EOSUSBIOCTL a_code, unsigned long a_reserved, void* a_in,
+                                        unsigned long a_inSize, void* a_out,
+                                        unsigned long a_outSize, unsigned* a_transferred,
+                                        unsigned long a_milliseconds, OsUsbCallback* a_callback,
+                                        COsThread* a_thread);
+
+// Init, then FindFirstConnected and FindNextConnected, OpenAndLock, Ioctl, Close. Callbacks are
+// called while no lock is held, on the thread that found out; they may call anything here, but not
+// delete the object.
+class OS_EXPORT COsUsb {
+public:
+    // The first four tell of this process in pnp.list: what its device library serves, and the
+    // device. The last seven concern the device monitor.
+    COsUsb(COsResource* a_deviceConfig = nullptr, const char* a_deviceFileName = nullptr,
+           const char* a_friendlyName = nullptr, const char* a_serialNumber = nullptr,
+           bool a_skipsClose = false, EOSUSBMONITORMODE a_mode = OS_USBMONITORMODE_NONE,
+           const char* a_deviceConfigText = nullptr, const char* a_text = nullptr,
+           int (*a_callback)(const char*, void*) = nullptr, const void* a_context = nullptr,
+           bool a_flag = false, char* a_buffer = nullptr, unsigned a_size = 0,
+           bool a_lastFlag = false);
+    ~COsUsb();
+
+    // a_wires: EOSUSBWIRE bits. a_devices is a <devicelist>, a_settings may ask for simulation,
+    // then done by the loaded a_library.
+    EOSSTS Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library);
+    // Scanners that are there; a_group is "models", "flatbed" or empty. OS_STS_NOTHING at the end.
+    EOSSTS FindFirstConnected(OsUsbFind* a_device, const char* a_group);
+    EOSSTS FindNextConnected(OsUsbFind* a_device, const char* a_group);
+    EOSSTS FindFirstDeviceSelection(OsUsbFind* a_device);
+    EOSSTS FindNextDeviceSelection(OsUsbFind* a_device);
+    // What Init registered.
+    EOSSTS FindFirstConstraint(OsUsbFind* a_device);
+    EOSSTS FindNextConstraint(OsUsbFind* a_device);
+    EOSSTS LoadOsUsbOpen(const char* a_text, OsUsbOpen* a_request);
+    EOSSTS OpenAndLock(OsUsbOpen* a_request, bool a_locks);
+    void Close(bool a_isDisconnected, const char* a_file, long a_line);
+
+    // A time-out of 0 is that of the pipe.
+    EOSSTS Ioctl(EOSUSBIOCTL a_code, unsigned char* a_command, unsigned a_commandSize,
+                 unsigned char* a_data, unsigned a_dataSize, unsigned* a_transferred,
+                 unsigned a_milliseconds);
+    int SetTimeout(EOSUSBPIPE a_pipe, int a_milliseconds); // gives the one before
+    // A callback gets an OsUsbCallback. For pipe 0 or 13 it serves all pipes.
+    EOSSTS RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, EOSSTS (*a_function)(void*),
+                            void* a_context);
+
+    // Between processes. Locks count. a_milliseconds: -1 waits as long as the scanner is there.
+    EOSSTS Lock(int a_milliseconds);
+    EOSSTS Unlock();
+    int IsLocked();
+
+    EOSSTS DeviceIsReady(); // after a reconnection, events are read again from now on
+    EOSSTS SetDeviceConnection(EOSUSBCONNECTION a_connection);
+    void SetSessionEndFlag(); // no more news of the connection
+    void SetDisconnectWontUnlock(bool a_keepsLock);
+    EOSSTS RemoteControl(int a_vendor, int a_product, char* a_serialNumber, EOSUSBPIPE a_pipe,
+                         EOSUSBREMOTECONTROL a_request, unsigned a_size, unsigned char* a_data);
+
+    // "USBSCAN/2.0", "ETHER/TLS1.3"; of the current scanner with null. Valid until the thread's
+    // next call.
+    const char* GetWire(const OsUsbFind* a_device);
+    EOSSTS GnuGetInfo(unsigned long long a_handle, unsigned long long a_devid, OsUsbInfo* a_info);
+
+    static int IsBusy(const char* a_folder); // 1: somebody works with a scanner; -1: no such folder
+    static bool IsInstallerRunning(int a_mask, unsigned long long* a_pid);
+    static char* DeviceConfig(const char* a_library, bool a_wia); // a tracked block
+    static void WaitForWia(COsUsb*) {}
+    static const char* GetInfData(const char*, char*, unsigned) { return ""; }
+    static bool IsFileFlagSessionAware() { return false; }
+
+private:
+    OsPtr<COsUsbImpl> m_impl;
+};

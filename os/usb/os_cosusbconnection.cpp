@@ -1,0 +1,167 @@
+// The scanner goes and comes back. Whoever finds out says so here, with no lock held.
+
+#include "os/usb/os_cosusbimpl.h"
+
+void COsUsbImpl::Listen()
+{
+    if (!m_isListening) {
+        m_isListening = true;
+        m_usb->openusb_set_event_callback(m_usb->Handle(), USB_ATTACH, OnPlug, this);
+        m_usb->openusb_set_event_callback(m_usb->Handle(), USB_REMOVE, OnPlug, this);
+    }
+}
+
+void COsUsbImpl::OnPlug(openusb_handle_t, openusb_devid_t a_devid, openusb_event a_event,
+                        void* a_self)
+{
+    OS_LOG_DEBUG("USB Event (%s) Received for Dev Id %llu",
+                 a_event == USB_ATTACH ? "USB_ATTACH" : "USB_REMOVE",
+                 static_cast<unsigned long long>(a_devid));
+    auto& self = *static_cast<COsUsbImpl*>(a_self);
+    if (a_event == USB_ATTACH) {
+        self.OnAttach(a_devid);
+    } else if (self.m_devid == a_devid) {
+        self.OnLost(nullptr);
+    }
+}
+
+// The scanner has gone. Those who wait for it under T hear of it at once.
+void COsUsbImpl::OnLost(const OsUsbPort* a_port)
+{
+    m_isLost = true;
+    m_changed.NotifyAll();
+    {
+        const OsGuard guard(m_lock);
+        const bool isNews = m_isOpen && !m_isClosing && m_isConnected &&
+                            (a_port == nullptr || a_port == Port().get());
+        m_isLost = false;
+        if (!isNews) {
+            return;
+        }
+        OS_LOG_ERROR("!!! Device has been removed...");
+        Disconnect();
+        if (!m_interrupt.IsReading()) {
+            std::ignore = DeviceUnlock(true);
+        }
+    }
+    std::ignore = Tell(OS_USBCONNECTION_DISCONNECTED);
+}
+
+// Another scanner of the same model leaves ours alone.
+void COsUsbImpl::OnAttach(openusb_devid_t a_devid)
+{
+    {
+        const OsGuard guard(m_lock);
+        if (!m_isOpen || m_isConnected || !IsOurs(a_devid)) {
+            return;
+        }
+        m_info.devid = a_devid;
+        m_devid = a_devid;
+    }
+    std::ignore = Reconnect();
+}
+
+// The lock that this takes is given back as soon as the client has been told: he takes his own.
+EOSSTS COsUsbImpl::Reconnect()
+{
+    {
+        const OsGuard guard(m_lock);
+        if (m_isClosing || !m_isOpen || m_isConnected) {
+            return m_isConnected ? OS_STS_SUCCESS : OS_STS_DISCONNECTED;
+        }
+        OS_LOG_ERROR("!!! Device has been added...");
+        EOSSTS status = Open(true);
+        for (int waited = 0; status == OS_STS_BUSY && waited < 5000 && !m_isClosing;
+             waited += 100) {
+            Sleep(100);
+            status = Open(true);
+        }
+        if (status != OS_STS_SUCCESS) {
+            std::ignore = DeviceUnlock(true);
+            return status;
+        }
+    }
+    const EOSSTS told = Tell(OS_USBCONNECTION_CONNECTED);
+    const OsGuard guard(m_lock);
+    if (!m_isConnected) {
+        return OS_STS_DISCONNECTED;
+    }
+    if (told != OS_STS_SUCCESS) {
+        Disconnect();
+    }
+    // The network's pipes live from the lock on; they stay for the request that brought us here.
+    if (!m_request.nolock && !m_keepsLock && !IsNetwork()) {
+        std::ignore = DeviceUnlock(false);
+    }
+    return told;
+}
+
+EOSSTS COsUsbImpl::Tell(int a_connection)
+{
+    if (m_isSessionEnd) {
+        return OS_STS_SUCCESS;
+    }
+    OsUsbCallback record = {};
+    record.connection = a_connection;
+    const EOSSTS status = Call(OS_USBPIPE_LAST, OS_USBCALLBACK_CONNECTIONCHANGED, record);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("!!! OS_USBCALLBACK_CONNECTIONCHANGED callback failed...%d", status);
+    }
+    return status;
+}
+
+EOSSTS COsUsbImpl::Call(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, OsUsbCallback& a_record)
+{
+    OsGuard guard(m_callbackLock);
+    const Callback callback = m_callbacks[a_pipe][a_kind];
+    guard.Unlock();
+    if (callback.function == nullptr || m_isClosing) {
+        return OS_STS_SUCCESS;
+    }
+    a_record.size = sizeof a_record;
+    a_record.eosusbcallback = a_kind;
+    a_record.context = callback.context;
+    a_record.owner = m_owner;
+    OS_LOG_DEBUG("usb>>> InvokeCallback begin (%d %d)", a_pipe, a_kind);
+    const EOSSTS status = callback.function(&a_record);
+    OS_LOG_DEBUG("usb>>> InvokeCallback end   (%d %d) returned=%d", a_pipe, a_kind, status);
+    return status;
+}
+
+EOSSTS COsUsbImpl::DeviceIsReady()
+{
+    OS_LOG_DEBUG("usb>>> DeviceIsReady is being set to 1...");
+    m_isReady = true;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
+{
+    const Use use(*this);
+    if (use.port == nullptr) {
+        return OS_STS_DISCONNECTED;
+    }
+    const EOSSTS status = use.port->Read(OS_USBPIPE_INTERRUPT, a_data, a_size, a_read, 0, false);
+    // Another thread tells the client: this one may be joined by whoever holds T.
+    m_isLost = m_isLost || status == OS_STS_DISCONNECTED;
+    return status;
+}
+
+void COsUsbImpl::CancelReadEvent()
+{
+    if (const std::shared_ptr<OsUsbPort> port = Port()) {
+        port->Cancel(OS_USBPIPE_INTERRUPT);
+    }
+}
+
+void COsUsbImpl::TellEvent(uint8_t* a_data, unsigned a_size, unsigned a_read, bool a_isEnd)
+{
+    OsUsbCallback record = {};
+    record.eosusbpipe = OS_USBPIPE_INTERRUPT;
+    record.timeout = m_settings[OS_USBPIPE_INTERRUPT].timeout;
+    record.status = a_isEnd ? 1 : 0;
+    record.data = a_data;
+    record.datasize = a_size;
+    record.received = a_read;
+    std::ignore = Call(OS_USBPIPE_INTERRUPT, OS_USBCALLBACK_INTERRUPT, record);
+}

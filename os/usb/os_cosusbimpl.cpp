@@ -1,0 +1,319 @@
+// The transport's scanner: found, chosen, and let go.
+
+#include "os/usb/os_cosusbimpl.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/usb/os_usbdescriptors.h"
+
+static void OnDebug(openusb_handle_t, const char* a_format, va_list a_arguments)
+{
+    char text[1024];
+    vsnprintf(text, sizeof text, a_format, a_arguments);
+    OS_LOG_DEBUG("%s", text);
+}
+
+COsUsbImpl::COsUsbImpl(COsUsb* a_owner, bool a_skipsClose)
+    : m_owner(a_owner), m_skipsClose(a_skipsClose)
+{
+}
+
+COsUsbImpl::~COsUsbImpl()
+{
+    std::ignore = Close(false);
+    m_interrupt.Stop();
+}
+
+// The settings may ask for simulated scanners; only then is there no need for the USB library.
+EOSSTS COsUsbImpl::InitUsb(const char* a_settings)
+{
+    const bool isSimulation =
+        std::string(OsStrOr(a_settings)).find("<simulation>true</simulation>") != std::string::npos;
+    if (m_probe != nullptr) {
+        return OS_STS_SUCCESS;
+    }
+    if (!isSimulation) {
+        m_usb = std::make_unique<COpenUsb>();
+        if (m_usb->Handle() == 0) {
+            OS_LOG_ERROR("openusb_init failed...");
+            m_usb = nullptr;
+            return OS_STS_FAILED;
+        }
+        const bool isDebugging = g_poslog != nullptr && g_poslog->GetDebugLevel() > 0;
+        m_usb->openusb_set_debug(m_usb->Handle(), isDebugging ? 2 : 0, 0, OnDebug);
+    }
+    m_probe = OsMakeUsbProbe(m_usb.get());
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsUsbImpl::Init(int a_wires, const char* a_devices, const char* a_settings,
+                        COsFile* a_library)
+{
+    OS_LOG_DEBUG("usb>>> Init(%d,%p,%p,%p)", a_wires, a_devices, a_settings, a_library);
+    const OsGuard guard(m_lock);
+    if (m_isOpen) {
+        OS_LOG_ERROR("usb>>> device is already open...");
+        return OS_STS_FAILED;
+    }
+    if (a_wires < OS_USBWIRE_USB || a_wires > OS_USBWIRE_STATICIP + OS_USBWIRE_USB) {
+        OS_LOG_ERROR("usb>>> please specify one or more valid wires...%d", a_wires);
+        return OS_STS_FAILED;
+    }
+    EOSSTS status = InitUsb(a_settings);
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    if (a_devices != nullptr && !m_isRegistered) {
+        status = m_probe->RegisterDevicesForProbe(a_devices, a_settings);
+        if (status != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("usb>>> RegisterDevicesForProbe failed...");
+            return status;
+        }
+        m_isRegistered = true;
+    }
+    m_isSimulation = m_probe->IsSimulation();
+    return m_isSimulation && a_library != nullptr ? InitSimulation(a_library) : OS_STS_SUCCESS;
+}
+
+EOSSTS COsUsbImpl::InitSimulation(COsFile* a_library)
+{
+    if (!a_library->SharedLibraryInUse()) {
+        OS_LOG_ERROR("usb>>> osfile provided, but no library loaded...");
+        return OS_STS_FAILED;
+    }
+    void* const function = a_library->SharedLibraryGetProc("SimulationCallback");
+    if (function == nullptr) {
+        OS_LOG_ERROR("usb>>> SimulationCallback not found...");
+        return OS_STS_FAILED;
+    }
+    return RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_SIMULATION,
+                            reinterpret_cast<EOSSTS (*)(void*)>(function), nullptr);
+}
+
+EOSSTS COsUsbImpl::Give(bool (OsUsbProbeVariant::*a_get)(OsUsbFind*), OsUsbFind* a_device)
+{
+    const OsGuard guard(m_lock);
+    if (a_device == nullptr || m_probe == nullptr) {
+        OS_LOG_ERROR("usb>>> %s...",
+                     a_device == nullptr ? "a_posusbfind is null" : "must call init first");
+        return OS_STS_FAILED;
+    }
+    return (m_probe.get()->*a_get)(a_device) ? OS_STS_SUCCESS : OS_STS_NOTHING;
+}
+
+EOSSTS COsUsbImpl::GiveOfGroup(bool a_isFirst, OsUsbFind* a_device, const char* a_group)
+{
+    const std::string group = OsStrOr(a_group);
+    bool isThere = a_isFirst ? m_probe->GetFirst(a_device) : m_probe->GetNext(a_device);
+    while (isThere && !group.empty() && group != a_device->group) {
+        isThere = m_probe->GetNext(a_device);
+    }
+    return isThere ? OS_STS_SUCCESS : OS_STS_NOTHING;
+}
+
+EOSSTS COsUsbImpl::FindFirst(OsUsbFind* a_device, const char* a_group)
+{
+    const OsGuard guard(m_lock);
+    if (m_isOpen || a_device == nullptr || m_probe == nullptr) {
+        OS_LOG_ERROR("usb>>> %s...", m_isOpen              ? "device is already open"
+                                     : a_device == nullptr ? "a_posusbfind is null"
+                                                           : "must call init first");
+        return OS_STS_FAILED;
+    }
+    EOSSTS status = m_probe->Probe();
+    if (status == OS_STS_SUCCESS) {
+        m_isSimulation = m_probe->IsSimulation();
+        status = GiveOfGroup(true, a_device, a_group);
+    }
+    if (status == OS_STS_SUCCESS) {
+        Select(*a_device);
+    } else {
+        OS_LOG_DEBUG("usb>>> nothing found...");
+    }
+    return status;
+}
+
+EOSSTS COsUsbImpl::FindNext(OsUsbFind* a_device, const char* a_group)
+{
+    const OsGuard guard(m_lock);
+    if (!m_hasInfo || m_isOpen || a_device == nullptr) {
+        OS_LOG_ERROR("usb>>> %s...",
+                     m_isOpen ? "device is already open" : "must call FindFirst first");
+        return OS_STS_FAILED;
+    }
+    return GiveOfGroup(false, a_device, a_group);
+}
+
+void COsUsbImpl::Select(const OsUsbFind& a_device)
+{
+    m_info = {};
+    if (a_device.usbinfo != nullptr) {
+        m_info = *a_device.usbinfo;
+    }
+    m_info.device = a_device;
+    m_info.device.usbinfo = nullptr;
+    m_hasInfo = true;
+    m_isConnected = a_device.eosusbconnection == OS_USBCONNECTION_CONNECTED;
+    m_isNetwork = IsNetwork();
+    // As the search has it, in every process: the scanner itself may tell another number later.
+    char ids[9];
+    snprintf(ids, sizeof ids, "%04x%04x", a_device.vid & 0xFFFF, a_device.pid & 0xFFFF);
+    m_lockName = std::string("usb") + ids + a_device.serialnumber + ".lock";
+    std::replace(m_lockName.begin(), m_lockName.end(), '/', '_'); // it names a file, not a folder
+}
+
+EOSSTS COsUsbImpl::Selection(OsUsbFind* a_device, bool a_isFirst)
+{
+    return Give(a_isFirst ? &OsUsbProbeVariant::GetFirstOnline : &OsUsbProbeVariant::GetNextOnline,
+                a_device);
+}
+
+EOSSTS COsUsbImpl::Constraint(OsUsbFind* a_device, bool a_isFirst)
+{
+    return Give(a_isFirst ? &OsUsbProbeVariant::GetFirstFilter : &OsUsbProbeVariant::GetNextFilter,
+                a_device);
+}
+
+EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
+{
+    OS_LOG_DEBUG("usb>>> closing osusb...%d", a_isDisconnected);
+    if (m_skipsClose || !m_isOpen) {
+        return OS_STS_SUCCESS;
+    }
+    if (a_isDisconnected) {
+        const OsGuard guard(m_lock);
+        Disconnect();
+        return OS_STS_SUCCESS;
+    }
+    if (m_isClosing.exchange(true)) {
+        OS_LOG_DEBUG("usb>>> closing osusb (busy)...");
+        return OS_STS_BUSY;
+    }
+    m_isOpen = false;
+    m_changed.NotifyAll(); // who waits for the scanner gives up
+    if (m_usb != nullptr) {
+        m_usb->openusb_set_event_callback(m_usb->Handle(), USB_ATTACH, nullptr, nullptr);
+        m_usb->openusb_set_event_callback(m_usb->Handle(), USB_REMOVE, nullptr, nullptr);
+    }
+    m_interrupt.Stop();
+    {
+        const OsGuard guard(m_lock);
+        m_isListening = false;
+        std::ignore = DeviceUnlock(true); // while the scanner still hears us
+        Disconnect();
+    }
+    {
+        const OsGuard guard(m_portLock);
+        while (m_running > 0) {
+            m_idle.Wait(m_portLock);
+        }
+    }
+    const OsGuard guard(m_lock);
+    m_hasInfo = false;
+    if (!m_request.keep) {
+        m_request = {};
+    }
+    m_isClosing = false;
+    OS_LOG_DEBUG("usb>>> closing osusb: we are completely closed...");
+    return OS_STS_SUCCESS;
+}
+
+// The record and the request stay: the scanner may come back.
+void COsUsbImpl::Disconnect()
+{
+    std::shared_ptr<OsUsbPort> port;
+    {
+        const OsGuard guard(m_portLock);
+        port.swap(m_port);
+    }
+    if (port != nullptr) {
+        port->End();
+    }
+    m_isReady = false;
+    m_isConnected = false;
+}
+
+// A wait that lets others take T. What they may have changed is looked at again afterwards.
+void COsUsbImpl::Sleep(int a_milliseconds)
+{
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(a_milliseconds);
+    while (!m_isClosing && !m_isLost && m_changed.WaitUntil(m_lock, end)) {
+    }
+}
+
+EOSSTS COsUsbImpl::GnuGetInfo(uint64_t a_devid, OsUsbInfo* a_info)
+{
+    if (m_usb == nullptr || a_info == nullptr) {
+        OS_LOG_ERROR("usb>>> must call init first...");
+        return OS_STS_FAILED;
+    }
+    return OsUsbDescribe(*m_usb, a_devid, a_info);
+}
+
+EOSSTS COsUsbImpl::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
+                                    EOSSTS (*a_function)(void*), void* a_context)
+{
+    if (a_kind <= OS_USBCALLBACK_UNDEFINED || a_kind >= OS_USBCALLBACK_LAST) {
+        OS_LOG_ERROR("usb>>> unrecognized a_eosusbcallback...%d", a_kind);
+        return OS_STS_FAILED;
+    }
+    const bool isOfPipe =
+        a_kind == OS_USBCALLBACK_INTERRUPT || a_kind == 4 || a_kind == OS_USBCALLBACK_SIMULATION;
+    const OsGuard guard(m_callbackLock);
+    for (int pipe = 1; pipe <= OS_USBPIPE_LAST; ++pipe) {
+        const bool isMeant = !isOfPipe             ? pipe == OS_USBPIPE_LAST
+                             : OsUsbIsPipe(a_pipe) ? pipe == a_pipe
+                                                   : pipe != OS_USBPIPE_LAST;
+        if (isMeant) {
+            m_callbacks[pipe][a_kind] = {a_function, a_context};
+        }
+    }
+    return OS_STS_SUCCESS;
+}
+
+const char* COsUsbImpl::GetWire(const OsUsbFind* a_device)
+{
+    static thread_local char text[32];
+    OsUsbFind current = {};
+    int tls = 0;
+    if (a_device == nullptr) {
+        const OsGuard guard(m_lock);
+        if (!m_hasInfo) {
+            return "WIRE-???";
+        }
+        current = m_info.device;
+        const std::shared_ptr<OsUsbPort> port = Port();
+        tls = port == nullptr ? 0 : port->IsSecure();
+    } else {
+        current = *a_device;
+    }
+    if (current.eosusbwire == OS_USBWIRE_USB) {
+        const unsigned version = current.speed;
+        const bool isKnown = version == OS_USBVERSION_10 || version == OS_USBVERSION_11 ||
+                             version == OS_USBVERSION_20 || version == OS_USBVERSION_30;
+        if (isKnown) {
+            snprintf(text, sizeof text, "USBSCAN/%u.%u", version >> 8, version & 255);
+        } else {
+            snprintf(text, sizeof text, "USBSCAN/UNKNOWN(%u)", version);
+        }
+        return text;
+    }
+    const char* const name = current.eosusbwire == OS_USBWIRE_ETHER      ? "ETHER"
+                             : current.eosusbwire == OS_USBWIRE_WIFI     ? "WIFI"
+                             : current.eosusbwire == OS_USBWIRE_STATICIP ? "STATICIP"
+                                                                         : nullptr;
+    if (name == nullptr) {
+        snprintf(text, sizeof text, "UNKNOWN(%d)", current.eosusbwire);
+    } else if (tls == 0) {
+        snprintf(text, sizeof text, "%s", name);
+    } else if (tls == 303 || tls == 304) {
+        snprintf(text, sizeof text, "%s/TLS1.%d", name, tls - 301);
+    } else {
+        snprintf(text, sizeof text, "%s/TLS(%d)", name, tls);
+    }
+    return text;
+}

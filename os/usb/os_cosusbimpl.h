@@ -1,0 +1,200 @@
+// The inside of COsUsb.
+//
+//  thread                                   may wait for          calls the client
+//  C  callers: Lock, Open, Ioctl, Close     T, transfers          connection changes (T released)
+//  I  the interrupt thread                  its read, a request   events (no lock)
+//  H  the USB library: devices come and go  T                     connection changes (T released)
+//
+//  T  m_lock: the record of the scanner, its opening and closing, and the lock between processes
+//
+// What every thread has to see at once is atomic and written before T is taken. Waits under T let
+// it go meanwhile. Transfers don't take it: each holds the port, and counts as running.
+
+#pragma once
+
+#include <atomic>
+
+#include "os/base/os_mutex.h"
+#include "os/file/os_cosfile.h"
+#include "os/usb/os_copenusb.h"
+#include "os/usb/os_cosusb.h"
+#include "os/usb/os_usbdescriptors.h"
+#include "os/usb/os_usbinterrupt.h"
+#include "os/usb/os_usbport.h"
+#include "os/usb/os_usbprobe.h"
+
+class COsUsbImpl final : public OsUsbEvents {
+public:
+    static constexpr const char* ms_missing = "m_posusbimpl is null...";
+
+    COsUsbImpl(COsUsb* a_owner, bool a_skipsClose);
+    ~COsUsbImpl();
+
+    EOSSTS Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library);
+    EOSSTS FindFirst(OsUsbFind* a_device, const char* a_group);
+    EOSSTS FindNext(OsUsbFind* a_device, const char* a_group);
+    EOSSTS Selection(OsUsbFind* a_device, bool a_isFirst);
+    EOSSTS Constraint(OsUsbFind* a_device, bool a_isFirst);
+    EOSSTS OpenAndLock(OsUsbOpen* a_request);
+    EOSSTS Close(bool a_isDisconnected);
+
+    struct Request {
+        const OsUsbIoctlRow& row;
+        uint8_t* command;
+        unsigned commandSize;
+        uint8_t* data;
+        unsigned dataSize;
+        unsigned milliseconds;
+    };
+    EOSSTS Ioctl(const Request& a_request, unsigned* a_transferred);
+    int SetPipeTimeout(EOSUSBPIPE a_pipe, int a_milliseconds);
+    EOSSTS RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, EOSSTS (*a_function)(void*),
+                            void* a_context);
+
+    EOSSTS Lock(int a_milliseconds);
+    EOSSTS Unlock();
+    int IsLocked();
+    EOSSTS DeviceIsReady();
+    void SetSessionEndFlag() { m_isSessionEnd = true; }
+    void SetDisconnectWontUnlock(bool a_keepsLock) { m_keepsLock = a_keepsLock; }
+    const char* GetWire(const OsUsbFind* a_device);
+    EOSSTS GnuGetInfo(uint64_t a_devid, OsUsbInfo* a_info);
+
+    // Of the interrupt thread.
+    EOSSTS ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read) override;
+    void CancelReadEvent() override;
+    bool IsOnline() const override { return m_isConnected && m_isReady && !m_isLost; }
+    void TellEvent(uint8_t* a_data, unsigned a_size, unsigned a_read, bool a_isEnd) override;
+
+private:
+    struct Callback {
+        EOSSTS (*function)(void*) = nullptr;
+        void* context = nullptr;
+    };
+    struct PipeSettings {
+        std::atomic<unsigned> timeout = 120000;
+        std::atomic<uint64_t> retry = 0; // kept for the caller; the network's pipes use it
+    };
+    class Use; // of the port, by a transfer
+
+    // Search.
+    EOSSTS InitUsb(const char* a_settings) OS_REQUIRES(m_lock);
+    EOSSTS InitSimulation(COsFile* a_library) OS_REQUIRES(m_lock);
+    EOSSTS Give(bool (OsUsbProbeVariant::*a_get)(OsUsbFind*), OsUsbFind* a_device);
+    EOSSTS GiveOfGroup(bool a_isFirst, OsUsbFind* a_device, const char* a_group)
+        OS_REQUIRES(m_lock);
+    void Select(const OsUsbFind& a_device) OS_REQUIRES(m_lock);
+
+    // Opening.
+    EOSSTS TakeRequest(OsUsbOpen* a_request) OS_REQUIRES(m_lock);
+    void ChoosePipes() OS_REQUIRES(m_lock);
+    EOSSTS Open(bool a_isAgain) OS_REQUIRES(m_lock);
+    EOSSTS OpenPort() OS_REQUIRES(m_lock);
+    EOSSTS FindDevid() OS_REQUIRES(m_lock);
+    void Listen() OS_REQUIRES(m_lock);
+    EOSSTS LockForOpen(bool a_isAgain) OS_REQUIRES(m_lock);
+    bool LocksItself() const OS_REQUIRES(m_lock);
+    void Disconnect() OS_REQUIRES(m_lock);
+    std::shared_ptr<OsUsbPort> Port();
+    void SetPort(std::shared_ptr<OsUsbPort> a_port);
+
+    // The lock between processes.
+    EOSSTS DeviceLock(int a_milliseconds) OS_REQUIRES(m_lock);
+    EOSSTS DeviceUnlock(bool a_isForced) OS_REQUIRES(m_lock);
+    EOSSTS LockFile(int a_milliseconds) OS_REQUIRES(m_lock);
+    void MarkLock() OS_REQUIRES(m_lock);
+
+    // Coming and going.
+    static void OnPlug(openusb_handle_t, openusb_devid_t a_devid, openusb_event a_event,
+                       void* a_self);
+    void OnAttach(openusb_devid_t a_devid);
+    void OnLost(const OsUsbPort* a_port); // that somebody used; null: the one of now
+    EOSSTS Reconnect();
+    bool IsOurs(openusb_devid_t a_devid) OS_REQUIRES(m_lock);
+    EOSSTS Tell(int a_connection);
+    EOSSTS Call(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, OsUsbCallback& a_record);
+
+    // Requests.
+    EOSSTS Transfer(const Request& a_request, unsigned* a_transferred);
+    EOSSTS Simulate(const Request& a_request, unsigned* a_transferred);
+    void Cancel(EOSUSBPIPE a_pipe);
+    unsigned DefaultTimeout(EOSUSBPIPE a_pipe) const;
+    EOSSTS SetTimeout(const Request& a_request, unsigned* a_transferred);
+    EOSSTS SetRetry(const Request& a_request, unsigned* a_transferred);
+    EOSSTS GiveChunkSize(const Request& a_request, unsigned* a_transferred);
+    EOSSTS GiveDeviceInfo(const Request& a_request, unsigned* a_transferred);
+    EOSSTS Reset(const Request& a_request);
+    void CalculateMaxChunkSize() OS_REQUIRES(m_lock);
+
+    void Sleep(int a_milliseconds) OS_REQUIRES(m_lock); // lets the others in
+    bool IsNetwork() const OS_REQUIRES(m_lock);
+
+    COsUsb* const m_owner;
+    const bool m_skipsClose;
+    std::array<PipeSettings, OS_USBPIPE_LAST> m_settings;
+
+    std::atomic<bool> m_isOpen = false;      // also while the scanner is away
+    std::atomic<bool> m_isConnected = false; // written under T
+    std::atomic<bool> m_isLost = false;      // somebody knows, and waits for T to say so
+    std::atomic<bool> m_isClosing = false;
+    std::atomic<bool> m_isReady = false;
+    std::atomic<bool> m_isSessionEnd = false;
+    std::atomic<bool> m_keepsLock = false;
+    std::atomic<bool> m_isSimulation = false;
+    std::atomic<bool> m_isNetwork = false;
+    std::atomic<unsigned> m_maxChunk = 0;
+    std::atomic<openusb_devid_t> m_devid = 0; // of the scanner that is open
+
+    OsMutex m_lock;
+    OsCondition m_changed;
+    std::unique_ptr<COpenUsb> m_usb; // from Init to the end
+    std::unique_ptr<OsUsbProbeVariant> m_probe OS_GUARDED_BY(m_lock);
+    bool m_isRegistered OS_GUARDED_BY(m_lock) = false;
+    bool m_hasInfo OS_GUARDED_BY(m_lock) = false;
+    OsUsbInfo m_info OS_GUARDED_BY(m_lock); // the current scanner
+    std::string m_lockName OS_GUARDED_BY(m_lock);
+    OsUsbOpen m_request OS_GUARDED_BY(m_lock) = {};
+    OsUsbPipes m_pipes OS_GUARDED_BY(m_lock) = {};
+    bool m_isListening OS_GUARDED_BY(m_lock) = false;
+
+    COsFile m_lockFile OS_GUARDED_BY(m_lock);
+    COsFile m_lockMark OS_GUARDED_BY(m_lock); // shows the lock to people who debug
+    bool m_isLockDisabled OS_GUARDED_BY(m_lock) = false;
+    int m_lockCount OS_GUARDED_BY(m_lock) = 0;
+
+    OsMutex m_portLock; // guards what follows; never held for long
+    OsCondition m_idle;
+    std::shared_ptr<OsUsbPort> m_port OS_GUARDED_BY(m_portLock);
+    int m_running OS_GUARDED_BY(m_portLock) = 0;
+
+    OsMutex m_callbackLock;
+    std::array<std::array<Callback, OS_USBCALLBACK_LAST>, OS_USBPIPE_LAST + 1>
+        m_callbacks OS_GUARDED_BY(m_callbackLock);
+
+    OsUsbInterrupt m_interrupt{*this}; // its thread uses all of the above
+};
+
+// Holds the port, and counts, so that a close waits for whoever still works with it.
+class COsUsbImpl::Use {
+public:
+    explicit Use(COsUsbImpl& a_usb) : m_usb(a_usb)
+    {
+        const OsGuard guard(m_usb.m_portLock);
+        port = m_usb.m_port;
+        m_usb.m_running++;
+    }
+    ~Use()
+    {
+        port.reset(); // perhaps the last one to have it
+        const OsGuard guard(m_usb.m_portLock);
+        m_usb.m_running--;
+        m_usb.m_idle.NotifyAll();
+    }
+    Use(const Use&) = delete;
+    Use& operator=(const Use&) = delete;
+
+    std::shared_ptr<OsUsbPort> port;
+
+private:
+    COsUsbImpl& m_usb;
+};

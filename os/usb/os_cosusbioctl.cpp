@@ -1,0 +1,322 @@
+// The requests of a device library to its scanner.
+
+#include <algorithm>
+#include <cstring>
+
+#include "os/base/os_bytes.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/usb/os_cosusbimpl.h"
+#include "os/usb/os_usbcable.h"
+#include "os/usb/os_usbtrace.h"
+
+static EOSSTS Refuse(const char* a_what, int a_value)
+{
+    OS_LOG_ERROR("usb>>> %s...%d", a_what, a_value);
+    return OS_STS_FAILED;
+}
+
+EOSSTS COsUsbImpl::Ioctl(const Request& a_request, unsigned* a_transferred)
+{
+    unsigned ignored = 0;
+    unsigned& transferred = a_transferred == nullptr ? ignored : *a_transferred;
+    transferred = 0;
+    if (!m_isOpen) {
+        OS_LOG_ERROR("%s", ms_missing);
+        return OS_STS_FAILED;
+    }
+    if (a_request.dataSize > m_maxChunk) {
+        return Refuse("ioctl data size exceeds max chunk size",
+                      static_cast<int>(a_request.dataSize));
+    }
+    const bool isCancel = a_request.row.action == OsUsbAction::CANCEL;
+    if (m_isLost && !isCancel) {
+        OnLost(Port().get());
+    }
+    if (!m_isConnected && !isCancel && m_isNetwork) {
+        std::ignore = Reconnect();
+    }
+    if (!m_isConnected && !isCancel) {
+        OS_LOG_ERROR("usb>>> device is offline...");
+        return OS_STS_DISCONNECTED;
+    }
+    switch (a_request.row.action) {
+    case OsUsbAction::READ:
+    case OsUsbAction::READVARIABLE:
+    case OsUsbAction::WRITE:
+    case OsUsbAction::CONTROL:
+        return Transfer(a_request, &transferred);
+    case OsUsbAction::INTERRUPT:
+        // A packet of the cable has 8 bytes.
+        return a_request.data == nullptr || a_request.dataSize < 8
+                   ? Refuse("the OsUsbInterrupt structure has invalid data in it",
+                            static_cast<int>(a_request.dataSize))
+                   : m_interrupt.Read(a_request.data, a_request.dataSize);
+    case OsUsbAction::CANCEL:
+        Cancel(a_request.row.pipe);
+        return OS_STS_SUCCESS;
+    case OsUsbAction::TIMEOUT:
+        return SetTimeout(a_request, &transferred);
+    case OsUsbAction::RETRY:
+        return SetRetry(a_request, &transferred);
+    case OsUsbAction::CHUNKSIZE:
+        return GiveChunkSize(a_request, &transferred);
+    case OsUsbAction::RESET:
+        return Reset(a_request);
+    case OsUsbAction::SCANBEGIN: {
+        const OsGuard guard(m_lock);
+        CalculateMaxChunkSize();
+        transferred = 8;
+        return OS_STS_SUCCESS;
+    }
+    case OsUsbAction::DEVICEINFO:
+        return GiveDeviceInfo(a_request, &transferred);
+    case OsUsbAction::MINIMUM: // nobody asks for it
+        transferred = a_request.dataSize;
+        return a_request.data != nullptr && a_request.dataSize != 4
+                   ? Refuse("minimumdataxfer must be 4 bytes in size",
+                            static_cast<int>(a_request.dataSize))
+                   : OS_STS_SUCCESS;
+    case OsUsbAction::REFUSE:
+        break;
+    }
+    return Refuse("Unrecognized a_eosusbioctl", a_request.row.code);
+}
+
+EOSSTS COsUsbImpl::Transfer(const Request& a_request, unsigned* a_transferred)
+{
+    const EOSUSBPIPE pipe = a_request.row.pipe;
+    const bool isControl = a_request.row.action == OsUsbAction::CONTROL;
+    if (isControl && (a_request.command == nullptr || a_request.commandSize < 8 ||
+                      OsReadNumber<uint16_t>(a_request.command + 6) > a_request.dataSize)) {
+        return Refuse("a control transfer needs a setup packet, and room for its data",
+                      static_cast<int>(a_request.dataSize));
+    }
+    if (!isControl && a_request.data == nullptr) {
+        return Refuse("a transfer needs data", pipe);
+    }
+    OsUsbTraceRequest(a_request, static_cast<int>(m_settings[pipe].timeout));
+    if (m_isSimulation) {
+        return Simulate(a_request, a_transferred);
+    }
+    const long forced = m_isNetwork ? 0
+                        : pipe == OS_USBPIPE_BULKIN
+                            ? COsCfg::GetLong(OS_CFGTAG_FORCE_USB_BULK_IN_TIMEOUT, 0)
+                        : pipe == OS_USBPIPE_BULKOUT || pipe == OS_USBPIPE_BULKOUTINTERRUPT
+                            ? COsCfg::GetLong(OS_CFGTAG_FORCE_USB_BULK_OUT_TIMEOUT, 0)
+                            : 0;
+    const unsigned timeout = forced != 0                   ? static_cast<unsigned>(forced)
+                             : a_request.milliseconds != 0 ? a_request.milliseconds
+                                                           : m_settings[pipe].timeout.load();
+    EOSSTS status = OS_STS_DISCONNECTED;
+    const OsUsbPort* port = nullptr;
+    {
+        const Use use(*this);
+        port = use.port.get();
+        if (port != nullptr) {
+            status =
+                isControl
+                    ? use.port->Control(a_request.command, a_request.data, a_transferred, timeout)
+                : a_request.row.action == OsUsbAction::WRITE
+                    ? use.port->Write(pipe, a_request.data, a_request.dataSize, a_transferred,
+                                      timeout)
+                    : use.port->Read(pipe, a_request.data, a_request.dataSize, a_transferred,
+                                     timeout, a_request.row.action == OsUsbAction::READVARIABLE);
+        }
+    }
+    if (status == OS_STS_SUCCESS) {
+        OsUsbTraceResult(a_request, *a_transferred);
+        return status;
+    }
+    OS_LOG_ERROR("usb>>> %s failed: %d", a_request.row.name, status);
+    if (status == OS_STS_CANCELLED && !m_isClosing && !m_isConnected) {
+        status = OS_STS_DISCONNECTED; // the end of the connection has cancelled it
+    }
+    if (status == OS_STS_CANCELLED) {
+        *a_transferred = 0;
+    } else if (status == OS_STS_DISCONNECTED && port != nullptr) {
+        OnLost(port);
+    }
+    return status;
+}
+
+EOSSTS COsUsbImpl::Simulate(const Request& a_request, unsigned* a_transferred)
+{
+    OsGuard guard(m_callbackLock);
+    const Callback callback = m_callbacks[a_request.row.pipe][OS_USBCALLBACK_SIMULATION];
+    guard.Unlock();
+    if (callback.function == nullptr) {
+        return Refuse("no simulation for pipe", a_request.row.pipe);
+    }
+    const bool isWrite = a_request.row.action == OsUsbAction::WRITE;
+    void* const in = isWrite ? a_request.data : a_request.command;
+    const auto simulate =
+        reinterpret_cast<OsSimulationCallback>(reinterpret_cast<void*>(callback.function));
+    return simulate(a_request.row.code, 0, in, isWrite ? a_request.dataSize : a_request.commandSize,
+                    isWrite ? nullptr : a_request.data, isWrite ? 0 : a_request.dataSize,
+                    a_transferred, a_request.milliseconds, nullptr, nullptr);
+}
+
+void COsUsbImpl::Cancel(EOSUSBPIPE a_pipe)
+{
+    if (a_pipe == OS_USBPIPE_INTERRUPT) {
+        m_interrupt.Cancel();
+    } else if (const std::shared_ptr<OsUsbPort> port = Port()) {
+        port->Cancel(a_pipe);
+    }
+}
+
+int COsUsbImpl::SetPipeTimeout(EOSUSBPIPE a_pipe, int a_milliseconds)
+{
+    OS_LOG_DEBUG("usb>>> COsUsbImpl::SetTimeout(%d,%d)", a_pipe, a_milliseconds);
+    if (!OsUsbIsPipe(a_pipe)) {
+        return 0;
+    }
+    const OsGuard guard(m_lock);
+    if (!m_hasInfo) {
+        OS_LOG_ERROR("usb>>> COsUsbImpl::SetTimeout: must call init first...");
+        return 0;
+    }
+    return static_cast<int>(
+        m_settings[a_pipe].timeout.exchange(static_cast<unsigned>(a_milliseconds)));
+}
+
+// In the network a value of another size changes nothing, and is no failure.
+EOSSTS COsUsbImpl::SetTimeout(const Request& a_request, unsigned* a_transferred)
+{
+    const bool isRight = (a_request.command == nullptr || a_request.commandSize == 4) &&
+                         (a_request.data == nullptr || a_request.dataSize == 4);
+    if (!isRight) {
+        const EOSSTS status = Refuse("timeout values must be exactly four bytes in size",
+                                     static_cast<int>(a_request.commandSize));
+        return m_isNetwork ? OS_STS_SUCCESS : status;
+    }
+    const unsigned timeout = a_request.command == nullptr
+                                 ? DefaultTimeout(a_request.row.pipe)
+                                 : OsReadNumber<uint32_t>(a_request.command);
+    const unsigned before = m_settings[a_request.row.pipe].timeout.exchange(timeout);
+    if (a_request.data != nullptr) {
+        OsWriteNumber<uint32_t>(a_request.data, before);
+        *a_transferred = 4;
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsUsbImpl::SetRetry(const Request& a_request, unsigned* a_transferred)
+{
+    const bool isRight = (a_request.command == nullptr || a_request.commandSize == 8) &&
+                         (a_request.data == nullptr || a_request.dataSize == 8);
+    if (!isRight) {
+        const EOSSTS status = Refuse("retry values must be exactly eight bytes in size",
+                                     static_cast<int>(a_request.commandSize));
+        return m_isNetwork ? OS_STS_SUCCESS : status;
+    }
+    std::atomic<uint64_t>& retry = m_settings[a_request.row.pipe].retry;
+    retry = a_request.command == nullptr ? 0 : OsReadNumber<uint64_t>(a_request.command);
+    if (a_request.data != nullptr) {
+        OsWriteNumber<uint64_t>(a_request.data, retry);
+    }
+    *a_transferred = 8;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsUsbImpl::GiveChunkSize(const Request& a_request, unsigned* a_transferred)
+{
+    constexpr unsigned packetSizeIsMeant = 63; // by a buffer of this size
+    if (a_request.data == nullptr) {
+        *a_transferred = a_request.dataSize;
+        return OS_STS_SUCCESS;
+    }
+    OsGuard guard(m_lock);
+    if (a_request.row.code == OS_USBIOCTL_GETCHUNKSIZEBULKOUT &&
+        a_request.dataSize == packetSizeIsMeant) {
+        const int speed = m_info.device.speed;
+        const unsigned size = IsNetwork()                 ? 0
+                              : speed <= OS_USBVERSION_11 ? 64
+                              : speed == OS_USBVERSION_20 ? 512
+                                                          : 1024;
+        OsWriteNumber<uint32_t>(a_request.data, size);
+        return OS_STS_SUCCESS;
+    }
+    const unsigned control = IsNetwork() ? 4096 : m_info.u32MaxCtrlXfer;
+    guard.Unlock();
+    const unsigned size = a_request.row.pipe == OS_USBPIPE_CONTROL     ? control
+                          : a_request.row.pipe == OS_USBPIPE_INTERRUPT ? 8
+                                                                       : m_maxChunk.load();
+    if (a_request.dataSize != 4 && a_request.dataSize != 8) {
+        return Refuse("getchunksize data return must be 4 or 8 bytes in size",
+                      static_cast<int>(a_request.dataSize));
+    }
+    std::memset(a_request.data, 0, a_request.dataSize);
+    OsWriteNumber<uint32_t>(a_request.data, size);
+    *a_transferred = a_request.dataSize;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsUsbImpl::GiveDeviceInfo(const Request& a_request, unsigned* a_transferred)
+{
+    constexpr unsigned enough = 8192;
+    if (a_request.data == nullptr || a_request.dataSize == 0) {
+        *a_transferred = enough;
+        return OS_STS_SUCCESS;
+    }
+    OsGuard guard(m_lock);
+    OsUsbFind device = m_info.device;
+    guard.Unlock();
+    device.complete = true;
+    std::string text = COsDeviceList::CreateDeviceList(device);
+    for (size_t at = text.find("\n\t"); at != std::string::npos; at = text.find("\n\t", at + 1)) {
+        text.erase(at + 1, 1); // it stands alone, not in a list
+    }
+    const EOSSTS status =
+        OsStrGive(reinterpret_cast<char*>(a_request.data), a_request.dataSize, text);
+    *a_transferred = status == OS_STS_SUCCESS ? static_cast<unsigned>(text.size() + 1) : 0;
+    return status;
+}
+
+// A scanner that hangs is taken as if it were plugged in again.
+EOSSTS COsUsbImpl::Reset(const Request& a_request)
+{
+    const bool isMeant =
+        a_request.command != nullptr && a_request.commandSize == 1 && a_request.command[0] == 1;
+    const Use use(*this);
+    if (isMeant && !m_isNetwork && use.port != nullptr) {
+        OS_LOG_ERROR("usb>>> IOCTL_RESET_PIPE is running for the scanlld...");
+        static_cast<OsUsbCable&>(*use.port).ResetInterface();
+    }
+    return OS_STS_SUCCESS;
+}
+
+unsigned COsUsbImpl::DefaultTimeout(EOSUSBPIPE a_pipe) const
+{
+    if (!m_isNetwork) {
+        return 120000;
+    }
+    const EOSCFGTAG tag = a_pipe == OS_USBPIPE_BULKOUT ? OS_CFGTAG_FORCE_NET_TIMEOUT_BULK_OUT_WRITE
+                          : a_pipe == OS_USBPIPE_CONTROL || a_pipe == OS_USBPIPE_INTERRUPT
+                              ? OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ
+                              : OS_CFGTAG_FORCE_NET_TIMEOUT_BULK_IN_READ;
+    return static_cast<unsigned>(COsCfg::GetLong(tag, 10000));
+}
+
+void COsUsbImpl::CalculateMaxChunkSize()
+{
+    constexpr unsigned kib = 1024;
+    long chunk = 0;
+    if (IsNetwork()) {
+        chunk = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_CHUNK_SOCKET, 0);
+        chunk = chunk == 0 ? 1024 * kib : chunk & 0x7FFFFFFF;
+    } else {
+        const bool hasBothSides = m_pipes[OS_USBPIPE_IMAGEFRONT].endpoint != 0 &&
+                                  m_pipes[OS_USBPIPE_IMAGEREAR].endpoint != 0;
+        chunk = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_CHUNK_USB, 0);
+        chunk = chunk != 0                                ? chunk
+                : m_info.device.speed <= OS_USBVERSION_11 ? 256 * kib
+                : hasBothSides                            ? 2048 * kib
+                                                          : 4096 * kib;
+    }
+    OS_LOG_DEBUG("usb>>> chunk size...%ld", chunk);
+    m_maxChunk = static_cast<unsigned>(chunk);
+    m_info.device.sizetMaxChunkSize = m_maxChunk;
+}

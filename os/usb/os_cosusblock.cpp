@@ -1,0 +1,143 @@
+// One process at a time works with a scanner: a lock file between the processes of this computer,
+// and the lock that some scanners give themselves.
+
+#include "os/config/os_coscfg.h"
+#include "os/usb/os_cosusbimpl.h"
+
+static std::string PathIn(const std::string& a_folder, const std::string& a_name)
+{
+    return a_folder + "/" + a_name;
+}
+
+EOSSTS COsUsbImpl::Lock(int a_milliseconds)
+{
+    EOSSTS status;
+    {
+        const OsGuard guard(m_lock);
+        status = DeviceLock(a_milliseconds);
+    }
+    if (status == OS_STS_DISCONNECTED && m_isLost) {
+        OnLost(nullptr);
+    }
+    return status;
+}
+
+EOSSTS COsUsbImpl::Unlock()
+{
+    const OsGuard guard(m_lock);
+    return DeviceUnlock(false);
+}
+
+int COsUsbImpl::IsLocked()
+{
+    const OsGuard guard(m_lock);
+    OS_LOG_DEBUG("ResourceUnlock: device lock test (ref=%d)...", m_lockCount);
+    return m_hasInfo ? m_lockCount : 0;
+}
+
+// Waits, with T let go, as long as the scanner is there.
+EOSSTS COsUsbImpl::LockFile(int a_milliseconds)
+{
+    if (!m_lockFile.IsOpen()) {
+        const std::string folder = COsCfg::GetText(OS_CFGTAG_DEVICE_DIRECTORY_LEGACY);
+        const std::string path = PathIn(folder, m_lockName);
+        std::ignore = COsFile::Create(folder.c_str()); // perhaps it is there
+        const EOSSTS status = m_lockFile.Open(path.c_str(), OS_FILEOPEN_ALWAYS,
+                                              OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
+        if (status != OS_STS_SUCCESS) {
+            OS_LOG_ERROR(
+                "usb>>> COsUsbImpl::DeviceLock: device lock deviceLock failed to open Lock "
+                "file...%s %d",
+                path.c_str(), status);
+            m_isLockDisabled = true;
+            return OS_STS_FAILED;
+        }
+    }
+    const int interval =
+        static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_DEVICE_LOCK_INTERVAL, 250));
+    EOSSTS status = m_lockFile.Lock(0, 1, 0, "devicelock.timed", true, false);
+    for (int waited = 0; status == OS_STS_BUSY && (a_milliseconds < 0 || waited < a_milliseconds);
+         waited += interval) {
+        Sleep(interval);
+        if (m_lockCount > 0) {
+            return OS_STS_SUCCESS; // another thread of ours has it meanwhile
+        }
+        if (m_isClosing || m_isLost || !m_isConnected) {
+            return OS_STS_FAILED;
+        }
+        status = m_lockFile.Lock(0, 1, 0, "devicelock.timed", true, false);
+    }
+    return status;
+}
+
+void COsUsbImpl::MarkLock()
+{
+    if (COsCfg::GetEnvLong("TAV_DEBUGUSB", 0) != 1) {
+        return;
+    }
+    std::string folder = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
+    if (folder.find("device") != std::string::npos) {
+        folder += "/..";
+    }
+    std::ignore = m_lockMark.Open(PathIn(folder, m_lockName).c_str(), OS_FILEOPEN_TEMPORARY,
+                                  OS_FILEACCESS_WRITE, OS_FILESHARE_NONE);
+}
+
+EOSSTS COsUsbImpl::DeviceLock(int a_milliseconds)
+{
+    if (!m_hasInfo || m_isLockDisabled) {
+        OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: %s...",
+                     m_hasInfo ? "device lock has been disabled"
+                               : "device lock called with no device (this is okay)");
+        return OS_STS_SUCCESS;
+    }
+    EOSSTS status = m_lockCount > 0 ? OS_STS_SUCCESS : LockFile(a_milliseconds);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: device lock failed...%d", status);
+        return status;
+    }
+    m_lockCount++;
+    OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: device locked (ref=%d)...%s", m_lockCount,
+                 m_lockName.c_str());
+    if (m_lockCount == 1) {
+        MarkLock();
+    }
+    const std::shared_ptr<OsUsbPort> port = Port();
+    if (port == nullptr) {
+        return OS_STS_SUCCESS; // it is being opened
+    }
+    status = port->Claim();
+    if (status != OS_STS_SUCCESS) {
+        std::ignore = DeviceUnlock(m_lockCount == 1);
+    }
+    return status;
+}
+
+EOSSTS COsUsbImpl::DeviceUnlock(bool a_isForced)
+{
+    OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceUnlock: device unlocked (ref=%d, force=%d)...",
+                 m_lockCount, a_isForced);
+    if (!a_isForced && m_lockCount != 1) {
+        m_lockCount -= m_lockCount > 1 ? 1 : 0;
+        return OS_STS_SUCCESS;
+    }
+    m_lockCount = 0;
+    EOSSTS status = OS_STS_SUCCESS;
+    const std::shared_ptr<OsUsbPort> port = Port(); // none: who has gone isn't told
+    if (port != nullptr) {
+        // Releasing the interface would end the read that waits for an event.
+        if (IsNetwork() || !m_interrupt.IsReading()) {
+            const EOSSTS released = port->Release();
+            status = status == OS_STS_SUCCESS ? released : status;
+        }
+    }
+    if (m_lockFile.IsOpen()) {
+        const EOSSTS unlocked = m_lockFile.Unlock(0, 1);
+        status = status == OS_STS_SUCCESS ? unlocked : status;
+        std::ignore = m_lockFile.Close(); // the next scanner has another file
+    }
+    if (m_lockMark.IsOpen()) {
+        std::ignore = m_lockMark.Close();
+    }
+    return status;
+}

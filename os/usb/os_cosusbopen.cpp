@@ -1,0 +1,217 @@
+// Opens the chosen scanner, for the first time or after it came back.
+
+#include <cstring>
+
+#include "os/config/os_coscfg.h"
+#include "os/usb/os_cosusbimpl.h"
+#include "os/usb/os_usbcable.h"
+#include "os/usb/os_usbdescriptors.h"
+
+EOSSTS COsUsbImpl::OpenAndLock(OsUsbOpen* a_request)
+{
+    const OsGuard guard(m_lock);
+    if (!m_hasInfo) {
+        OS_LOG_ERROR("usb>>> must call GetFirst first...");
+        return OS_STS_FAILED;
+    }
+    if (m_isOpen && (a_request != nullptr || m_isConnected)) {
+        OS_LOG_ERROR("usb>>> device is already open...");
+        return OS_STS_FAILED;
+    }
+    if (a_request != nullptr) {
+        const EOSSTS status = TakeRequest(a_request);
+        if (status != OS_STS_SUCCESS) {
+            return status;
+        }
+    }
+    return Open(a_request == nullptr);
+}
+
+EOSSTS COsUsbImpl::TakeRequest(OsUsbOpen* a_request)
+{
+    if (a_request->pvHandle == nullptr) {
+        OS_LOG_ERROR(
+            "usb>>> must set OsUsbOpen.pvHandle to the appropriate OsUsbFind structure...");
+        return OS_STS_FAILED;
+    }
+    const OsUsbFind& chosen = *a_request->pvHandle;
+    Select(chosen);
+    if (strcmp(chosen.group, "models") == 0 || strcmp(chosen.group, "flatbed") == 0) {
+        a_request->mainmodel = *chosen.group == 'm';
+    }
+    if (a_request->device.eosusbwire == OS_USBWIRE_UNDEFINED) {
+        a_request->device = m_info.device;
+    }
+    m_request = *a_request;
+    m_request.pvHandle = nullptr; // the caller's
+    ChoosePipes();
+    return OS_STS_SUCCESS;
+}
+
+// Events are read by those who monitor the buttons, or by those who ask the others to pause.
+static bool IsNeeded(const OsUsbPipeEntry& a_entry, const OsUsbOpen& a_request)
+{
+    const auto has = [&](unsigned a_flag) { return (a_entry.flags & a_flag) != 0; };
+    if (a_entry.eosusbpipe != OS_USBPIPE_INTERRUPT && !has(OS_USBPIPEFLAGS_BULKINTERRUPT)) {
+        return true;
+    }
+    const bool isMonitor = a_request.monitorbuttonevents;
+    if (has(OS_USBPIPEFLAGS_MONITORBUTTONEVENTS)) {
+        return isMonitor;
+    }
+    if (has(OS_USBPIPEFLAGS_NOTMONITORBUTTONEVENTS)) {
+        return !isMonitor;
+    }
+    return has(OS_USBPIPEFLAGS_PAUSE) || isMonitor;
+}
+
+void COsUsbImpl::ChoosePipes()
+{
+    m_pipes = {};
+    for (const OsUsbPipeEntry& entry : m_request.pipes) {
+        if (!OsUsbIsPipe(entry.eosusbpipe)) {
+            return;
+        }
+        if (IsNeeded(entry, m_request)) {
+            m_pipes[entry.eosusbpipe] = entry;
+        } else {
+            OS_LOG_DEBUG("Removing interrupt line (we don't need it)...%d", entry.eosusbpipe);
+        }
+    }
+}
+
+// A scanner that gives a lock itself has to be open for it.
+bool COsUsbImpl::LocksItself() const
+{
+    for (const OsUsbPipeEntry& entry : m_request.pipes) {
+        if (entry.eosusbpipe == OS_USBPIPE_LOCKIN || entry.eosusbpipe == OS_USBPIPE_LOCKOUT) {
+            return true;
+        }
+    }
+    return false;
+}
+
+EOSSTS COsUsbImpl::LockForOpen(bool a_isAgain)
+{
+    if (m_request.nolock) {
+        return OS_STS_SUCCESS;
+    }
+    EOSSTS status = DeviceLock(a_isAgain ? 0 : m_request.locktimeout);
+    for (int attempt = 1; status == OS_STS_BUSY && !a_isAgain && attempt < 6; ++attempt) {
+        OS_LOG_DEBUG("usb>>> unable to acquire device lock...<busy>");
+        Sleep(1000);
+        status = m_isClosing ? OS_STS_FAILED : DeviceLock(m_request.locktimeout);
+    }
+    return status;
+}
+
+EOSSTS COsUsbImpl::Open(bool a_isAgain)
+{
+    m_isLost = false;
+    const bool locksFirst = !IsNetwork() && !LocksItself();
+    EOSSTS status = locksFirst ? LockForOpen(a_isAgain) : OS_STS_SUCCESS;
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("usb>>> unable to acquire device lock...<%d>", status);
+        return status;
+    }
+    if (!m_isSimulation) {
+        status = OpenPort();
+    }
+    if (status == OS_STS_SUCCESS && !locksFirst) {
+        status = LockForOpen(a_isAgain);
+    }
+    m_isConnected = status == OS_STS_SUCCESS;
+    if (status == OS_STS_SUCCESS) {
+        CalculateMaxChunkSize();
+        const bool hasEvents = m_pipes[OS_USBPIPE_INTERRUPT].endpoint != 0;
+        status = hasEvents ? m_interrupt.Start() : OS_STS_SUCCESS;
+    }
+    if (status != OS_STS_SUCCESS) {
+        std::ignore = DeviceUnlock(a_isAgain ? m_lockCount == 1 : true);
+        Disconnect();
+        return status;
+    }
+    m_isOpen = true;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsUsbImpl::OpenPort()
+{
+    if (m_info.device.eosusbwire != OS_USBWIRE_USB) {
+        OS_LOG_ERROR("unrecognized eosusbwire...%d", m_info.device.eosusbwire);
+        return OS_STS_FAILED;
+    }
+    EOSSTS status = FindDevid();
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    Listen(); // before the opening: nobody tells twice that it has gone
+    const bool isLimited = COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB16K, 0) != 0;
+    auto port = std::make_shared<OsUsbCable>(*m_usb);
+    status = port->Open(m_request, isLimited ? 16384 : 0, &m_info, &m_pipes);
+    if (status == OS_STS_SUCCESS) {
+        SetPort(std::move(port));
+    }
+    return status;
+}
+
+// The lists of the scanner service don't know the numbers of our USB library.
+EOSSTS COsUsbImpl::FindDevid()
+{
+    openusb_devid_t* list = nullptr;
+    uint32_t count = 0;
+    if (m_usb == nullptr) {
+        return OS_STS_FAILED;
+    }
+    if (m_info.devid == 0 &&
+        m_usb->openusb_get_devids_by_bus(m_usb->Handle(), 0, &list, &count) == OPENUSB_SUCCESS) {
+        for (uint32_t i = 0; i < count && m_info.devid == 0; ++i) {
+            m_info.devid = IsOurs(list[i]) ? list[i] : 0;
+        }
+        m_usb->openusb_free_devid_list(list);
+    }
+    if (m_info.devid == 0) {
+        OS_LOG_ERROR("usb>>> the scanner isn't on the cable...%04x/%04x", m_info.device.vid,
+                     m_info.device.pid);
+        return OS_STS_FAILED;
+    }
+    m_devid = m_info.devid;
+    return OS_STS_SUCCESS;
+}
+
+// The same model, and the same number when both tell one that says something.
+bool COsUsbImpl::IsOurs(openusb_devid_t a_devid)
+{
+    usb_device_desc device;
+    if (m_usb->openusb_parse_device_desc(m_usb->Handle(), a_devid, nullptr, 0, &device) !=
+            OPENUSB_SUCCESS ||
+        device.idVendor != m_info.device.vid || device.idProduct != m_info.device.pid) {
+        return false;
+    }
+    const auto isKnown = [](const char* a_number) {
+        return a_number[strspn(a_number, "0")] != '\0';
+    };
+    OsUsbInfo info;
+    return !isKnown(m_info.device.serialnumber) ||
+           OsUsbDescribe(*m_usb, a_devid, &info) != OS_STS_SUCCESS ||
+           !isKnown(info.device.serialnumber) ||
+           strcmp(info.device.serialnumber, m_info.device.serialnumber) == 0;
+}
+
+std::shared_ptr<OsUsbPort> COsUsbImpl::Port()
+{
+    const OsGuard guard(m_portLock);
+    return m_port;
+}
+
+void COsUsbImpl::SetPort(std::shared_ptr<OsUsbPort> a_port)
+{
+    const OsGuard guard(m_portLock);
+    m_port = std::move(a_port);
+}
+
+bool COsUsbImpl::IsNetwork() const
+{
+    const int wire = m_info.device.eosusbwire;
+    return wire == OS_USBWIRE_ETHER || wire == OS_USBWIRE_WIFI || wire == OS_USBWIRE_STATICIP;
+}

@@ -1,0 +1,90 @@
+#include "os/usb/os_cosusbprobelegacy.h"
+
+#include <cstdlib>
+
+#include "os/base/text/os_strgive.h"
+#include "os/device/os_deviceelements.h"
+
+EOSSTS COsUsbProbeLegacy::Load(const char* a_deviceList, Devices* a_devices)
+{
+    const EOSSTS status = OsReadDevices(OsStrOr(a_deviceList), a_devices);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("DispatchLoadAndDispatch failed...<%s>", OsStrOr(a_deviceList));
+    }
+    return status;
+}
+
+EOSSTS COsUsbProbeLegacy::Search(const Devices& a_registered, Devices* a_found)
+{
+    openusb_devid_t* list = nullptr;
+    uint32_t count = 0;
+    const int32_t result =
+        m_usb == nullptr ? OPENUSB_INVALID_HANDLE
+                         : m_usb->openusb_get_devids_by_bus(m_usb->Handle(), 0, &list, &count);
+    if (result != OPENUSB_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> probe: Couldn't get device id list...%d", result);
+        return OS_STS_FAILED;
+    }
+    for (uint32_t i = 0; i < count; ++i) {
+        Add(list[i], a_registered, a_found);
+    }
+    m_usb->openusb_free_devid_list(list);
+    return OS_STS_SUCCESS;
+}
+
+// As each of the models that it may be. When nothing was registered, any device is a scanner.
+void COsUsbProbeLegacy::Add(openusb_devid_t a_devid, const Devices& a_registered, Devices* a_found)
+{
+    usb_device_desc description;
+    const int32_t result =
+        m_usb->openusb_parse_device_desc(m_usb->Handle(), a_devid, nullptr, 0, &description);
+    if (result != OPENUSB_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> probe: Unable to parse device descriptor %llu: %s",
+                     static_cast<unsigned long long>(a_devid), m_usb->openusb_strerror(result));
+        return;
+    }
+    const auto add = [&](OsUsbFind a_device) {
+        m_infos[a_devid].devid = a_devid;
+        a_device.usbinfo = &m_infos[a_devid];
+        OsSetField(a_device.serialnumber, "0000000000000000");
+        a_device.revision = 0;
+        a_device.speed = OS_USBVERSION_20;
+        a_found->push_back(a_device);
+    };
+    if (a_registered.empty()) {
+        OsUsbFind device = {};
+        device.eosusbwire = OS_USBWIRE_USB;
+        OsSetField(device.group, "models");
+        OsSetField(device.devicetype, "adf");
+        device.vid = description.idVendor;
+        device.pid = description.idProduct;
+        add(device);
+    }
+    for (const OsUsbFind& model : a_registered) {
+        if (model.eosusbwire == OS_USBWIRE_USB && model.vid == description.idVendor &&
+            model.pid == description.idProduct && IsServed(model, a_devid)) {
+            add(model);
+        }
+    }
+}
+
+// Some models are told apart by the range of their serial numbers. A device without one passes.
+bool COsUsbProbeLegacy::IsServed(const OsUsbFind& a_model, openusb_devid_t a_devid) const
+{
+    const char* const minimum = a_model.minimumserialnumber;
+    const char* const maximum = a_model.maximumserialnumber;
+    if (*minimum == '\0' && *maximum == '\0') {
+        return true;
+    }
+    OsUsbInfo info;
+    std::ignore = OsUsbDescribe(*m_usb, a_devid, &info);
+    const char* const text = info.device.serialnumber;
+    const long long number = atoll(text);
+    if (*text == '\0' || ((*minimum == '\0' || number >= atoll(minimum)) &&
+                          (*maximum == '\0' || number <= atoll(maximum)))) {
+        return true;
+    }
+    OS_LOG_ERROR("usbpnp>>> the serial number is out of range...<%s> <%s> <%s>", minimum, text,
+                 maximum);
+    return false;
+}

@@ -1,0 +1,25 @@
+// COsUsbProbeLegacy: looks for scanners on the USB cable itself, without the scanner service.
+
+#pragma once
+
+#include <map>
+
+#include "os/device/os_usbprobevariant.h"
+#include "os/usb/os_usbdescriptors.h"
+
+class COsUsbProbeLegacy final : public OsUsbProbeVariant {
+public:
+    // Null: only simulated scanners can be found.
+    explicit COsUsbProbeLegacy(const COpenUsb* a_usb) : m_usb(a_usb) {}
+    bool Online(OsUsbFind*, COsFile*) override { return false; } // the cable tells of itself
+
+private:
+    EOSSTS Load(const char* a_deviceList, Devices* a_devices) override;
+    EOSSTS Search(const Devices& a_registered, Devices* a_found) override;
+    void Add(openusb_devid_t a_devid, const Devices& a_registered, Devices* a_found);
+    bool IsServed(const OsUsbFind& a_model, openusb_devid_t a_devid) const;
+
+    const COpenUsb* m_usb;
+    // What the records of found scanners point to, for the life of the transport.
+    std::map<openusb_devid_t, OsUsbInfo> m_infos;
+};

@@ -1,0 +1,195 @@
+// Transfers on the cable: cut into pieces, each waited for, and ended from anywhere.
+
+#include "os/usb/os_usbcable.h"
+
+#include <algorithm>
+
+#include "os/base/os_bytes.h"
+#include "os/usb/os_usbdescriptors.h"
+
+OsUsbCable::~OsUsbCable()
+{
+    if (m_device != 0) {
+        OS_LOG_DEBUG("usb>>> CloseDevice=%llu", static_cast<unsigned long long>(m_device));
+        m_usb.openusb_close_device(m_device);
+    }
+}
+
+// On the thread that ends all transfers: it must not wait.
+int32_t OsUsbCable::OnEnd(openusb_request_handle* a_request)
+{
+    Pipe& pipe = *static_cast<Pipe*>(a_request->arg);
+    const OsGuard guard(pipe.lock);
+    pipe.hasEnded = true;
+    pipe.ended.NotifyAll();
+    return 0;
+}
+
+// A transfer that has begun. The caller's buffer belongs to it until it has ended, also when the
+// caller's thread is cancelled meanwhile.
+class OsUsbCable::Flight {
+public:
+    Flight(const COpenUsb& a_usb, Pipe& a_pipe) : m_usb(a_usb), m_pipe(a_pipe) {}
+    ~Flight()
+    {
+        const OsNoCancel whole;
+        const OsGuard guard(m_pipe.lock);
+        if (!m_pipe.hasEnded) {
+            m_usb.openusb_abort(&m_pipe.request);
+            Wait();
+        }
+    }
+    Flight(const Flight&) = delete;
+    Flight& operator=(const Flight&) = delete;
+
+    void Land()
+    {
+        const OsGuard guard(m_pipe.lock);
+        Wait();
+    }
+
+private:
+    void Wait() OS_REQUIRES(m_pipe.lock)
+    {
+        while (!m_pipe.hasEnded) {
+            m_pipe.ended.Wait(m_pipe.lock);
+        }
+    }
+
+    const COpenUsb& m_usb;
+    Pipe& m_pipe;
+};
+
+EOSSTS OsUsbCable::Run(Pipe& a_pipe, const openusb_request_result& a_result)
+{
+    const auto isCancelled = [&] { return a_pipe.isCancelled || m_isEnding; };
+    if (isCancelled()) {
+        return OS_STS_CANCELLED;
+    }
+    {
+        const OsGuard guard(a_pipe.lock);
+        a_pipe.hasEnded = false;
+    }
+    int32_t result = m_usb.openusb_xfer_aio(&a_pipe.request);
+    if (result == OPENUSB_SUCCESS) {
+        Flight flight(m_usb, a_pipe);
+        if (isCancelled()) { // it came before there was anything to end
+            m_usb.openusb_abort(&a_pipe.request);
+        }
+        flight.Land();
+        result = a_result.status;
+    } else {
+        const OsGuard guard(a_pipe.lock);
+        a_pipe.hasEnded = true;
+        if (result != OPENUSB_UNKNOWN_DEVICE) {
+            return OsUsbFailed(m_usb, "openusb_xfer_aio", result);
+        }
+    }
+    switch (result) {
+    case OPENUSB_SUCCESS:
+        return OS_STS_SUCCESS;
+    case OPENUSB_IO_TIMEOUT:
+        return OS_STS_TIMEOUT;
+    case OPENUSB_IO_CANCELED:
+        return OS_STS_CANCELLED;
+    case OPENUSB_UNKNOWN_DEVICE:
+        return OS_STS_DISCONNECTED;
+    default:
+        OS_LOG_ERROR("Unhandled IO Status: %d (we're going to report it as offline)", result);
+        return OS_STS_DISCONNECTED;
+    }
+}
+
+EOSSTS OsUsbCable::MoveChunk(Pipe& a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_moved,
+                             unsigned a_milliseconds)
+{
+    const auto run = [&](auto& a_request, auto*& a_place) {
+        a_request.payload = a_data;
+        a_request.length = a_size;
+        a_request.timeout = a_milliseconds == 0 ? UINT32_MAX : a_milliseconds;
+        a_place = &a_request;
+        const EOSSTS status = Run(a_pipe, a_request.result);
+        *a_moved = a_request.result.transferred_bytes;
+        return status;
+    };
+    if (a_pipe.isInterrupt) {
+        openusb_intr_request request = {};
+        return run(request, a_pipe.request.req.intr);
+    }
+    openusb_bulk_request request = {};
+    return run(request, a_pipe.request.req.bulk);
+}
+
+// Moves bytes until the device has no more, or takes no more.
+EOSSTS OsUsbCable::Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_moved,
+                        unsigned a_milliseconds)
+{
+    Pipe& pipe = m_pipes[a_pipe];
+    *a_moved = 0;
+    pipe.isCancelled = false;
+    if (pipe.endpoint == 0) {
+        OS_LOG_ERROR("usb>>> the device has no pipe %d...", a_pipe);
+        return OS_STS_FAILED;
+    }
+    for (;;) {
+        const unsigned chunk = std::min(a_size - *a_moved, m_chunk);
+        unsigned moved = 0;
+        const EOSSTS status = MoveChunk(pipe, a_data + *a_moved, chunk, &moved, a_milliseconds);
+        *a_moved += moved;
+        if (status != OS_STS_SUCCESS || moved < chunk || *a_moved == a_size) {
+            return status;
+        }
+    }
+}
+
+EOSSTS OsUsbCable::Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
+                        unsigned a_milliseconds, bool)
+{
+    return Move(a_pipe, a_data, a_size, a_read, a_milliseconds);
+}
+
+// A device that is busy gets some more time, for what it has not taken yet.
+EOSSTS OsUsbCable::Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size,
+                         unsigned* a_written, unsigned a_milliseconds)
+{
+    EOSSTS status = OS_STS_TIMEOUT;
+    *a_written = 0;
+    for (int attempt = 0; status == OS_STS_TIMEOUT && attempt < 3; ++attempt) {
+        unsigned written = 0;
+        status = Move(a_pipe, const_cast<uint8_t*>(a_data) + *a_written, a_size - *a_written,
+                      &written, a_milliseconds);
+        *a_written += written;
+    }
+    return status;
+}
+
+EOSSTS OsUsbCable::Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_moved,
+                           unsigned a_milliseconds)
+{
+    openusb_ctrl_request request = {};
+    request.setup = {a_setup[0], a_setup[1], OsReadNumber<uint16_t>(a_setup + 2),
+                     OsReadNumber<uint16_t>(a_setup + 4)};
+    request.payload = a_data;
+    request.length = OsReadNumber<uint16_t>(a_setup + 6);
+    request.timeout = a_milliseconds == 0 ? UINT32_MAX : a_milliseconds;
+    Pipe& pipe = m_pipes[OS_USBPIPE_CONTROL];
+    pipe.isCancelled = false;
+    pipe.request.req.ctrl = &request;
+    const EOSSTS status = Run(pipe, request.result);
+    *a_moved = request.result.transferred_bytes;
+    return status;
+}
+
+void OsUsbCable::Cancel(EOSUSBPIPE a_pipe)
+{
+    m_pipes[a_pipe].isCancelled = true;
+    m_usb.openusb_abort(&m_pipes[a_pipe].request);
+}
+
+void OsUsbCable::End()
+{
+    m_isEnding = true;
+    for (Pipe& pipe : m_pipes) {
+        m_usb.openusb_abort(&pipe.request);
+    }
+}

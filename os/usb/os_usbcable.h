@@ -1,0 +1,75 @@
+// A scanner that is open on the USB cable, and the transfers on its pipes.
+
+#pragma once
+
+#include <atomic>
+
+#include "os/base/os_mutex.h"
+#include "os/usb/os_usbdescriptors.h"
+#include "os/usb/os_usbport.h"
+
+class OsUsbCable final : public OsUsbPort {
+public:
+    explicit OsUsbCable(const COpenUsb& a_usb) : m_usb(a_usb) {}
+    ~OsUsbCable() override;
+    OsUsbCable(const OsUsbCable&) = delete;
+    OsUsbCable& operator=(const OsUsbCable&) = delete;
+
+    // Opens the device and takes its interface. Fills in what the device says of itself, and leaves
+    // those of the pipes that it has. a_chunk: bytes in one transfer at most; 0: as the device
+    // says.
+    EOSSTS Open(const OsUsbOpen& a_request, unsigned a_chunk, OsUsbInfo* a_info,
+                OsUsbPipes* a_pipes);
+
+    EOSSTS Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
+                unsigned a_milliseconds, bool a_isVariable) override;
+    EOSSTS Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size, unsigned* a_written,
+                 unsigned a_milliseconds) override;
+    EOSSTS Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_moved,
+                   unsigned a_milliseconds) override;
+    void Cancel(EOSUSBPIPE a_pipe) override;
+    void End() override;
+    bool HasPipe(EOSUSBPIPE a_pipe) const override { return m_pipes[a_pipe].endpoint != 0; }
+
+    EOSSTS Claim() override; // the interface
+    EOSSTS Release() override;
+    void ResetInterface(); // as if the device had been plugged in again
+
+private:
+    struct Pipe {
+        uint8_t endpoint = 0; // with its direction; 0: there is none
+        bool isInterrupt = false;
+        std::atomic<bool> isCancelled = false;
+        openusb_request_handle request = {};
+        OsMutex lock;
+        bool hasEnded OS_GUARDED_BY(lock) = true;
+        OsCondition ended;
+    };
+    class Flight;
+
+    EOSSTS CheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t a_devid,
+                            usb_config_desc* a_configuration) const;
+    EOSSTS OpenDevice(openusb_devid_t a_devid);
+    EOSSTS Configure(const OsUsbOpen& a_request);
+    EOSSTS SetAlternate(uint8_t a_alternate);
+    EOSSTS FindEndpoints(openusb_devid_t a_devid, const usb_config_desc& a_configuration,
+                         uint8_t a_alternate, OsUsbPipes* a_pipes);
+    void Match(const usb_endpoint_desc& a_endpoint, OsUsbPipes* a_pipes);
+    EOSSTS ResetPipes(const OsUsbPipes& a_pipes);
+    void ResetDevice();
+
+    static int32_t OnEnd(openusb_request_handle* a_request);
+    EOSSTS Run(Pipe& a_pipe, const openusb_request_result& a_result);
+    EOSSTS Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_moved,
+                unsigned a_milliseconds);
+    EOSSTS MoveChunk(Pipe& a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_moved,
+                     unsigned a_milliseconds);
+
+    const COpenUsb& m_usb;
+    openusb_dev_handle_t m_device = 0;
+    uint8_t m_configuration = 0;
+    uint8_t m_interface = 0;
+    unsigned m_chunk = 0;
+    std::atomic<bool> m_isEnding = false;
+    std::array<Pipe, OS_USBPIPE_LAST> m_pipes;
+};

@@ -1,0 +1,260 @@
+// Opens a scanner on the cable: its configuration, its interface, and the pipes that it has.
+
+#include "os/base/os_costime.h"
+#include "os/base/os_deadline.h"
+#include "os/config/os_coscfg.h"
+#include "os/usb/os_usbcable.h"
+#include "os/usb/os_usbdescriptors.h"
+
+static void Pause() { COsTime::Sleep(100, OS_SOURCE, __LINE__); }
+
+EOSSTS OsUsbCable::Open(const OsUsbOpen& a_request, unsigned a_chunk, OsUsbInfo* a_info,
+                        OsUsbPipes* a_pipes)
+{
+    m_configuration = a_request.configuration;
+    m_interface = a_request.interface;
+    usb_config_desc configuration = {};
+    EOSSTS status = CheckDescriptors(a_request, a_info->devid, &configuration);
+    if (status == OS_STS_SUCCESS) {
+        status = OpenDevice(a_info->devid);
+    }
+    if (status == OS_STS_SUCCESS) {
+        status = Configure(a_request);
+    }
+    if (status == OS_STS_SUCCESS) {
+        status = Claim();
+    }
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    const long reset = COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB_RESET, 0);
+    const bool wantsReset =
+        ((*a_pipes)[OS_USBPIPE_BULKIN].flags & OS_USBPIPEFLAGS_OPENUSBRESET) != 0;
+    if (reset >= 2 || (reset == 1 && wantsReset)) {
+        ResetInterface();
+    }
+    status = SetAlternate(a_request.alternate);
+    if (status == OS_STS_SUCCESS) {
+        status = OsUsbDescribe(m_usb, a_info->devid, a_info);
+    }
+    if (status == OS_STS_SUCCESS) {
+        status = FindEndpoints(a_info->devid, configuration, a_request.alternate, a_pipes);
+    }
+    const unsigned maximum = a_info->u32MaxBulkXfer == 0 ? INT32_MAX : a_info->u32MaxBulkXfer;
+    m_chunk = a_chunk == 0 ? maximum : a_chunk;
+    return status == OS_STS_SUCCESS ? ResetPipes(*a_pipes) : status;
+}
+
+EOSSTS OsUsbCable::CheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t a_devid,
+                                    usb_config_desc* a_configuration) const
+{
+    const openusb_handle_t library = m_usb.Handle();
+    usb_device_desc device;
+    int32_t result = m_usb.openusb_parse_device_desc(library, a_devid, nullptr, 0, &device);
+    if (result != OPENUSB_SUCCESS) {
+        return OsUsbFailed(m_usb, "openusb_parse_device_desc", result);
+    }
+    if (m_configuration == 0 || m_configuration > device.bNumConfigurations) {
+        OS_LOG_ERROR("usb>>> bad configuration...%d >= %d", m_configuration,
+                     device.bNumConfigurations);
+        return OS_STS_FAILED;
+    }
+    const auto index = static_cast<uint8_t>(m_configuration - 1);
+    result = m_usb.openusb_parse_config_desc(library, a_devid, nullptr, 0, index, a_configuration);
+    if (result != OPENUSB_SUCCESS) {
+        return OsUsbFailed(m_usb, "openusb_parse_config_desc", result);
+    }
+    usb_interface_desc interface;
+    result = m_usb.openusb_parse_interface_desc(library, a_devid, nullptr, 0, index, m_interface,
+                                                a_request.alternate, &interface);
+    if (result != OPENUSB_SUCCESS) {
+        return OsUsbFailed(m_usb, "openusb_parse_interface_desc", result);
+    }
+    if (interface.bNumEndpoints == 0) {
+        OS_LOG_ERROR("usb>>> no endponts...%d %d %d", m_configuration, m_interface,
+                     a_request.alternate);
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+// A device that was just plugged in may need some time.
+EOSSTS OsUsbCable::OpenDevice(openusb_devid_t a_devid)
+{
+    const OsDeadline deadline(
+        static_cast<unsigned>(COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB_OPEN_TIMEOUT, 0)));
+    int32_t result = m_usb.openusb_open_device(m_usb.Handle(), a_devid, 0, &m_device);
+    while (result == OPENUSB_IO_TIMEOUT && deadline.Slice() > 0) {
+        Pause();
+        result = m_usb.openusb_open_device(m_usb.Handle(), a_devid, 0, &m_device);
+    }
+    return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
+                                     : OsUsbFailed(m_usb, "openusb_open_device", result);
+}
+
+EOSSTS OsUsbCable::Configure(const OsUsbOpen& a_request)
+{
+    uint8_t current = 0;
+    int32_t result = m_usb.openusb_get_configuration(m_device, &current);
+    if (result != OPENUSB_SUCCESS) {
+        return OsUsbFailed(m_usb, "openusb_get_configuration", result);
+    }
+    if (COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB_SET_CONFIGURATION, 0) == 0 || current > 1) {
+        return OS_STS_SUCCESS;
+    }
+    if (current != a_request.configuration) {
+        result = m_usb.openusb_set_configuration(m_device, 0);
+        if (result != OPENUSB_SUCCESS) {
+            std::ignore = OsUsbFailed(m_usb, "openusb_set_configuration", result); // goes on
+        }
+    }
+    result = m_usb.openusb_set_configuration(m_device, a_request.configuration);
+    return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
+                                     : OsUsbFailed(m_usb, "openusb_set_configuration", result);
+}
+
+EOSSTS OsUsbCable::Claim()
+{
+    if (m_usb.openusb_is_interface_claimed(m_device, m_interface) == 1) {
+        return OS_STS_SUCCESS;
+    }
+    const int32_t result = m_usb.openusb_claim_interface(m_device, m_interface, 0);
+    return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
+                                     : OsUsbFailed(m_usb, "openusb_claim_interface", result);
+}
+
+EOSSTS OsUsbCable::Release()
+{
+    const int32_t result = m_usb.openusb_release_interface(m_device, m_interface);
+    return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
+                                     : OsUsbFailed(m_usb, "openusb_release_interface", result);
+}
+
+// Whether a step works or not, the next one is tried.
+void OsUsbCable::ResetInterface()
+{
+    const auto report = [this](const char* a_step, int32_t a_result) {
+        OS_LOG_DEBUG("usb>>> %s...%d %d", a_step, a_result, m_interface);
+        Pause();
+    };
+    Pause();
+    report("ReleaseInterface", m_usb.openusb_release_interface(m_device, m_interface));
+    report("SetConfiguration", m_usb.openusb_set_configuration(m_device, 0));
+    report("SetConfiguration", m_usb.openusb_set_configuration(m_device, m_configuration));
+    report("ClaimInterface", m_usb.openusb_claim_interface(m_device, m_interface, 0));
+}
+
+void OsUsbCable::ResetDevice()
+{
+    const int32_t result = m_usb.openusb_reset(m_device);
+    if (result != OPENUSB_SUCCESS) {
+        std::ignore = OsUsbFailed(m_usb, "openusb_reset", result); // goes on
+    }
+}
+
+EOSSTS OsUsbCable::SetAlternate(uint8_t a_alternate)
+{
+    if (COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB_SET_ALT_SETTING, 0) == 0) {
+        return OS_STS_SUCCESS;
+    }
+    uint8_t current = 0;
+    int32_t result = m_usb.openusb_get_altsetting(m_device, m_interface, &current);
+    if (result != OPENUSB_SUCCESS) {
+        std::ignore = OsUsbFailed(m_usb, "openusb_get_altsetting", result); // it counts as 0
+    }
+    if (current == a_alternate) {
+        return OS_STS_SUCCESS;
+    }
+    result = m_usb.openusb_set_altsetting(m_device, m_interface, a_alternate);
+    return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
+                                     : OsUsbFailed(m_usb, "openusb_set_altsetting", result);
+}
+
+EOSSTS OsUsbCable::FindEndpoints(openusb_devid_t a_devid, const usb_config_desc& a_configuration,
+                                 uint8_t a_alternate, OsUsbPipes* a_pipes)
+{
+    const auto index = static_cast<uint8_t>(m_configuration - 1);
+    for (uint8_t i = 0; i < a_configuration.bNumInterfaces; ++i) {
+        usb_interface_desc interface;
+        int32_t result = m_usb.openusb_parse_interface_desc(m_usb.Handle(), a_devid, nullptr, 0,
+                                                            index, i, a_alternate, &interface);
+        if (result != OPENUSB_SUCCESS) {
+            return OsUsbFailed(m_usb, "openusb_parse_interface_desc", result);
+        }
+        for (uint8_t j = 0; j < interface.bNumEndpoints; ++j) {
+            usb_endpoint_desc endpoint;
+            result = m_usb.openusb_parse_endpoint_desc(m_usb.Handle(), a_devid, nullptr, 0, index,
+                                                       i, a_alternate, j, &endpoint);
+            if (result != OPENUSB_SUCCESS) {
+                return OsUsbFailed(m_usb, "openusb_parse_endpoint_desc", result);
+            }
+            Match(endpoint, a_pipes);
+        }
+    }
+    for (Pipe& pipe : m_pipes) {
+        pipe.request = {
+            .dev = m_device,
+            .interface = m_interface,
+            .endpoint = pipe.endpoint,
+            .type = &pipe == &m_pipes[OS_USBPIPE_CONTROL] ? USB_TYPE_CONTROL
+                    : pipe.isInterrupt                    ? USB_TYPE_INTERRUPT
+                                                          : USB_TYPE_BULK,
+            .req = {},
+            .cb = OnEnd,
+            .arg = &pipe,
+        };
+    }
+    return OS_STS_SUCCESS;
+}
+
+// Gives an endpoint to the pipes that ask for its number. Events of the device may come on a bulk
+// pipe; they are then read as those of the interrupt pipe are.
+void OsUsbCable::Match(const usb_endpoint_desc& a_endpoint, OsUsbPipes* a_pipes)
+{
+    enum : uint8_t { BULK = 2, INTERRUPT = 3, IN = 0x80 };
+    const uint8_t type = a_endpoint.bmAttributes & 3;
+    const bool isIn = (a_endpoint.bEndpointAddress & IN) != 0;
+    if (type != BULK && type != INTERRUPT) {
+        OS_LOG_ERROR("usb>>> transfer_type...UNSUPPORTED, %s, %d", isIn ? "in" : "out",
+                     a_endpoint.bEndpointAddress & 15);
+        return;
+    }
+    OsUsbPipeEntry& interrupt = (*a_pipes)[OS_USBPIPE_INTERRUPT];
+    OsUsbPipeEntry& bulkInterrupt = (*a_pipes)[OS_USBPIPE_BULKINTERRUPT];
+    for (const OsUsbPipeEntry& entry : *a_pipes) {
+        const EOSUSBPIPE pipe = entry.eosusbpipe;
+        const bool isOurs = OsUsbIsPipe(pipe) && entry.endpoint != 0 &&
+                            (entry.endpoint & 15) == (a_endpoint.bEndpointAddress & 15) &&
+                            isIn != OsUsbIsOutPipe(pipe);
+        const bool isEvents = pipe == OS_USBPIPE_INTERRUPT || pipe == OS_USBPIPE_BULKINTERRUPT;
+        if (!isOurs || pipe == OS_USBPIPE_CONTROL || (type == INTERRUPT && !isEvents) ||
+            (type == BULK && pipe == OS_USBPIPE_INTERRUPT)) {
+            continue;
+        }
+        m_pipes[isEvents ? OS_USBPIPE_INTERRUPT : pipe].endpoint = a_endpoint.bEndpointAddress;
+        if (isEvents) {
+            m_pipes[OS_USBPIPE_INTERRUPT].isInterrupt = type == INTERRUPT;
+            if (pipe == OS_USBPIPE_BULKINTERRUPT) {
+                interrupt = bulkInterrupt;
+                interrupt.eosusbpipe = OS_USBPIPE_INTERRUPT;
+            }
+            bulkInterrupt = {};
+            return;
+        }
+    }
+}
+
+EOSSTS OsUsbCable::ResetPipes(const OsUsbPipes& a_pipes)
+{
+    if (a_pipes[OS_USBPIPE_BULKINTERRUPT].endpoint != 0) {
+        OS_LOG_ERROR("usb>>> unrecognized pipe...%d", OS_USBPIPE_BULKINTERRUPT);
+        return OS_STS_FAILED;
+    }
+    const long reset = COsCfg::GetLong(OS_CFGTAG_FORCE_USB_RESET, 0);
+    const bool resetsDevice =
+        reset == 2 || (reset != 0 && COsCfg::GetLong(OS_CFGTAG_FORCE_USB_RESET32, 0) == 2);
+    if (resetsDevice) {
+        ResetDevice();
+    }
+    return OS_STS_SUCCESS;
+}

@@ -1,0 +1,154 @@
+#include "os/usb/os_usbinterrupt.h"
+
+#include <chrono>
+
+using std::chrono::steady_clock;
+
+EOSSTS OsUsbInterrupt::Start()
+{
+    if (m_thread.GetState() == OS_THREADSTATE_RUNNING && !m_isStopping) {
+        return OS_STS_SUCCESS;
+    }
+    Stop(); // one that has ended by itself
+    m_isStopping = false;
+    const EOSSTS status =
+        m_thread.Start("InterruptThread", OsThreadMethod<&OsUsbInterrupt::Run>, this);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("event>>> the InterruptThread failed to start...%d", status);
+    }
+    return status;
+}
+
+void OsUsbInterrupt::Stop()
+{
+    {
+        const OsGuard guard(m_lock);
+        m_isStopping = true;
+        m_changed.NotifyAll();
+    }
+    EndRead();
+    if (m_thread.GetState() == OS_THREADSTATE_RUNNING) {
+        OS_LOG_DEBUG("usb>>> kill off the interrupt thread...");
+        std::ignore = m_thread.Stop(true, 70000);
+    }
+}
+
+EOSSTS OsUsbInterrupt::Read(uint8_t* a_data, unsigned a_size)
+{
+    if (m_isStopping || m_thread.GetState() != OS_THREADSTATE_RUNNING) {
+        OS_LOG_ERROR("usb>>> the Interrupt Thread isn't running...");
+        return OS_STS_FAILED;
+    }
+    const OsGuard guard(m_lock);
+    if (m_isReading) {
+        OS_LOG_ERROR("usb>>> an interrupt request is already running...");
+        return OS_STS_FAILED;
+    }
+    m_data = a_data;
+    m_size = a_size;
+    m_isCancelled = false;
+    m_isReading = true;
+    m_changed.NotifyAll();
+    return OS_STS_SUCCESS;
+}
+
+void OsUsbInterrupt::Cancel()
+{
+    if (!m_isReading) {
+        OS_LOG_DEBUG("no device to cancel...");
+        return;
+    }
+    m_isCancelled = true;
+    EndRead();
+}
+
+// The buffer is the caller's again afterwards, unless the thread hangs in his own callback. A read
+// that had not quite begun hears only of the next cancel.
+void OsUsbInterrupt::EndRead()
+{
+    if (m_threadId == COsThread::GetThreadId()) {
+        return;
+    }
+    const auto end = steady_clock::now() + std::chrono::seconds(5);
+    while (m_isReading && steady_clock::now() < end) {
+        m_events.CancelReadEvent();
+        const OsGuard guard(m_lock);
+        m_changed.NotifyAll();
+        if (m_isReading) {
+            m_changed.WaitUntil(m_lock, steady_clock::now() + std::chrono::milliseconds(50));
+        }
+    }
+    if (m_isReading) {
+        OS_LOG_ERROR("usb>>> timed out waiting for the interrupt to cancel");
+    }
+}
+
+void OsUsbInterrupt::Run()
+{
+    m_threadId = COsThread::GetThreadId();
+    while (WaitForRequest()) {
+        EOSSTS status = ReadOne();
+        while (status == OS_STS_SUCCESS && !m_isCancelled && !m_isStopping) {
+            status = ReadOne();
+        }
+        // A cancel that nobody here has asked for comes from the end of the connection.
+        const bool isOffline = status == OS_STS_DISCONNECTED || status == OS_STS_CANCELLED;
+        if (isOffline && !m_isCancelled && WaitUntilOnline()) {
+            continue;
+        }
+        const bool hasFailed = !isOffline && !m_isCancelled && !m_isStopping;
+        Finish();
+        if (hasFailed) {
+            OS_LOG_ERROR("usb>>> InterruptThread unknown error...%d", status);
+            m_events.TellEvent(nullptr, 0, 0, true);
+            break;
+        }
+    }
+    Finish();
+    OS_LOG_DEBUG("usb>>> InterruptThread exiting...");
+}
+
+bool OsUsbInterrupt::WaitForRequest()
+{
+    const OsGuard guard(m_lock);
+    while (!m_isReading && !m_isStopping) {
+        m_changed.Wait(m_lock);
+    }
+    return !m_isStopping;
+}
+
+EOSSTS OsUsbInterrupt::ReadOne()
+{
+    OsGuard guard(m_lock);
+    uint8_t* const data = m_data;
+    const unsigned size = m_size;
+    guard.Unlock();
+    unsigned read = 0;
+    const EOSSTS status = m_isCancelled ? OS_STS_CANCELLED : m_events.ReadEvent(data, size, &read);
+    if (status == OS_STS_SUCCESS && read > 0) {
+        m_events.TellEvent(data, size, read, false);
+    }
+    return status;
+}
+
+// False when somebody wants no more events meanwhile.
+bool OsUsbInterrupt::WaitUntilOnline()
+{
+    OS_LOG_ERROR("usb>>> InterruptThread offline...");
+    const OsGuard guard(m_lock);
+    while (!m_events.IsOnline()) {
+        if (m_isCancelled || m_isStopping) {
+            return false;
+        }
+        m_changed.WaitUntil(m_lock, steady_clock::now() + std::chrono::milliseconds(100));
+    }
+    OS_LOG_ERROR("usb>>> InterruptThread online again...");
+    return true;
+}
+
+void OsUsbInterrupt::Finish()
+{
+    const OsGuard guard(m_lock);
+    m_isReading = false;
+    m_changed.NotifyAll();
+}

@@ -1,0 +1,339 @@
+// The transport with a scanner on the cable.
+
+#include "os/usb/os_cosusb.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <filesystem>
+#include <future>
+
+#include "os/base/os_bytes.h"
+#include "tests/openusb/fake_scanner.h"
+#include "tests/support/running_services.h"
+#include "tests/support/thread_count.h"
+#include "tests/support/wait_until.h"
+
+namespace {
+
+constexpr const char* s_devices =
+    "<devicelist><device><group>models</group><devicetype>adf</devicetype><model>tav100</model>"
+    "<usb><vid>0x1209</vid><pid>0x0001</pid></usb></device></devicelist>";
+
+constexpr const char* s_request =
+    "<osusbopen><configuration>1</configuration><interface>0</interface><alternate>0</alternate>"
+    "<pipe><eosusbpipe>OS_USBPIPE_BULKIN</eosusbpipe><endpoint>1</endpoint></pipe>"
+    "<pipe><eosusbpipe>os_usbpipe_bulkout</eosusbpipe><endpoint>2</endpoint></pipe>"
+    "<pipe><eosusbpipe>6</eosusbpipe><endpoint>3</endpoint><flag>OS_USBPIPEFLAGS_PAUSE</flag></"
+    "pipe>"
+    "</osusbopen>";
+
+// A device library, as far as it talks to its scanner.
+class Client {
+public:
+    Client()
+    {
+        usb.RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED, OnCallback,
+                             this);
+        usb.RegisterCallback(OS_USBPIPE_INTERRUPT, OS_USBCALLBACK_INTERRUPT, OnCallback, this);
+    }
+
+    EOSSTS Open(int a_lockTimeout = 0)
+    {
+        OsUsbFind device;
+        EOSSTS status = usb.Init(OS_USBWIRE_USB, s_devices, nullptr, nullptr);
+        if (status == OS_STS_SUCCESS) {
+            status = usb.FindFirstConnected(&device, "models");
+        }
+        OsUsbOpen request = {};
+        if (status == OS_STS_SUCCESS) {
+            status = usb.LoadOsUsbOpen(s_request, &request);
+        }
+        request.pvHandle = &device;
+        request.locktimeout = a_lockTimeout;
+        return status == OS_STS_SUCCESS ? usb.OpenAndLock(&request, true) : status;
+    }
+    EOSSTS Write(std::string a_text)
+    {
+        return usb.Ioctl(OS_USBIOCTL_BULKOUT, nullptr, 0, reinterpret_cast<uint8_t*>(a_text.data()),
+                         static_cast<unsigned>(a_text.size()), &moved, 0);
+    }
+    EOSSTS Read(size_t a_size, std::string* a_text, unsigned a_milliseconds = 0)
+    {
+        a_text->resize(a_size);
+        const EOSSTS status =
+            usb.Ioctl(OS_USBIOCTL_BULKIN, nullptr, 0, reinterpret_cast<uint8_t*>(a_text->data()),
+                      static_cast<unsigned>(a_size), &moved, a_milliseconds);
+        a_text->resize(moved);
+        return status;
+    }
+    EOSSTS WaitForEvents()
+    {
+        return usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, events, sizeof events, nullptr, 0);
+    }
+
+    static EOSSTS OnCallback(void* a_record)
+    {
+        const auto& record = *static_cast<OsUsbCallback*>(a_record);
+        auto& self = *static_cast<Client*>(record.context);
+        EXPECT_EQ(&self.usb, record.owner);
+        if (record.eosusbcallback == OS_USBCALLBACK_CONNECTIONCHANGED) {
+            self.connection = record.connection;
+        } else if (record.status == 0) {
+            self.buttons += record.data[0];
+        }
+        if (self.onConnection != nullptr && record.connection != 0) {
+            self.onConnection(record.connection);
+        }
+        return OS_STS_SUCCESS;
+    }
+
+    COsUsb usb;
+    unsigned moved = 0;
+    uint8_t events[8] = {};
+    std::atomic<int> connection = 0;
+    std::atomic<int> buttons = 0;
+    std::function<void(int)> onConnection;
+};
+
+class UsbTransport : public testing::Test {
+protected:
+    FakeBus m_bus;
+    FakeScanner m_scanner{m_bus};
+    RunningServices m_services;
+};
+
+TEST_F(UsbTransport, FindsOpensAndReads)
+{
+    Client client;
+    EXPECT_EQ(OS_STS_NOTHING, client.Open());
+    m_scanner.Plug();
+    const std::string image(100000, 'i');
+    m_scanner.OnCommand(
+        [&](const std::string& a_command) { return a_command == "scan" ? image : "what?"; });
+    ASSERT_EQ(OS_STS_SUCCESS, client.Open());
+    EXPECT_TRUE(m_scanner.IsClaimed());
+    EXPECT_EQ(1, client.usb.IsLocked());
+    EXPECT_STREQ("USBSCAN/2.0", client.usb.GetWire(nullptr));
+
+    std::string read;
+    EXPECT_EQ(OS_STS_SUCCESS, client.Write("scan"));
+    EXPECT_EQ(4U, client.moved);
+    EXPECT_EQ(OS_STS_SUCCESS, client.Read(image.size(), &read));
+    EXPECT_EQ(image, read);
+    EXPECT_EQ(7U, m_scanner.Reads()) << "16 KiB at a time";
+
+    m_scanner.Send("short");
+    EXPECT_EQ(OS_STS_SUCCESS, client.Read(100, &read));
+    EXPECT_EQ("short", read);
+    EXPECT_EQ(OS_STS_TIMEOUT, client.Read(100, &read, 20));
+
+    client.usb.Close(false, __FILE__, __LINE__);
+    EXPECT_FALSE(m_scanner.IsClaimed());
+    EXPECT_EQ(OS_STS_FAILED, client.Read(100, &read));
+    EXPECT_EQ(OS_STS_SUCCESS, client.Open()) << "again";
+}
+
+// What a busy scanner took is not sent twice, and what it gave before a time-out isn't lost.
+TEST_F(UsbTransport, GoesOnAfterATimeOut)
+{
+    m_scanner.Plug();
+    Client client;
+    ASSERT_EQ(OS_STS_SUCCESS, client.Open());
+    std::string text;
+    for (int i = 0; i < 5000; ++i) {
+        text += std::to_string(i) + ' ';
+    }
+    const uint8_t timeout[4] = {50};
+    EXPECT_EQ(OS_STS_SUCCESS,
+              client.usb.Ioctl(OS_USBIOCTL_TIMEOUTBULKOUT, const_cast<uint8_t*>(timeout), 4,
+                               nullptr, 0, nullptr, 0));
+    m_scanner.TakeOnly(16384 + 512);
+    auto written = std::async([&] { return client.Write(text); });
+    EXPECT_TRUE(WaitUntil([&] { return m_scanner.Written().size() == 16384 + 512; }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(70));
+    m_scanner.TakeOnly(SIZE_MAX);
+    EXPECT_EQ(OS_STS_SUCCESS, written.get());
+    EXPECT_EQ(text, m_scanner.Written());
+
+    m_scanner.TakeOnly(0);
+    EXPECT_EQ(OS_STS_TIMEOUT, client.Write("nobody takes it"));
+    EXPECT_EQ(0U, client.moved);
+}
+
+TEST_F(UsbTransport, CancelsWhatWaits)
+{
+    m_scanner.Plug();
+    Client client;
+    ASSERT_EQ(OS_STS_SUCCESS, client.Open());
+    const auto cancel = [&](EOSUSBIOCTL a_code) {
+        return client.usb.Ioctl(a_code, nullptr, 0, nullptr, 0, nullptr, 0);
+    };
+    EXPECT_EQ(OS_STS_SUCCESS, cancel(OS_USBIOCTL_CANCELIOBULKIN)) << "nothing to cancel";
+    for (int round = 0; round < 20; ++round) {
+        std::string read;
+        auto status = std::async([&] { return client.Read(100, &read); });
+        EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 1; }));
+        EXPECT_EQ(OS_STS_SUCCESS, cancel(OS_USBIOCTL_CANCELIOBULKIN));
+        EXPECT_EQ(OS_STS_CANCELLED, status.get());
+    }
+    ASSERT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
+    EXPECT_EQ(OS_STS_FAILED, client.WaitForEvents()) << "one at a time";
+    EXPECT_EQ(OS_STS_SUCCESS, cancel(OS_USBIOCTL_CANCELIOINTERRUPT));
+    EXPECT_EQ(0, m_scanner.Waiting());
+    EXPECT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
+}
+
+TEST_F(UsbTransport, HearsButtonsAndSurvivesItsCable)
+{
+    m_scanner.Plug();
+    Client client;
+    ASSERT_EQ(OS_STS_SUCCESS, client.Open());
+    ASSERT_EQ(OS_STS_SUCCESS, client.usb.DeviceIsReady());
+    ASSERT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
+    m_scanner.Press("\x05-button");
+    EXPECT_TRUE(WaitUntil([&] { return client.buttons == 5; }));
+
+    std::string read;
+    auto status = std::async([&] { return client.Read(100, &read); });
+    EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 2; }));
+    m_scanner.Unplug();
+    EXPECT_EQ(OS_STS_DISCONNECTED, status.get());
+    EXPECT_TRUE(WaitUntil([&] { return client.connection == OS_USBCONNECTION_DISCONNECTED; }));
+    EXPECT_EQ(OS_STS_DISCONNECTED, client.Write("are you there?"));
+
+    // Another one of the model is none of our business.
+    FakeScanner stranger(m_bus, {.serialNumber = "9999"});
+    stranger.Plug();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_EQ(OS_USBCONNECTION_DISCONNECTED, client.connection);
+
+    // The client takes his lock where he hears that it is back.
+    client.onConnection = [&](int a_connection) {
+        EXPECT_EQ(OS_USBCONNECTION_CONNECTED, a_connection);
+        EXPECT_EQ(OS_STS_SUCCESS, client.usb.Lock(0));
+        EXPECT_EQ(OS_STS_SUCCESS, client.usb.DeviceIsReady());
+    };
+    m_scanner.Plug();
+    EXPECT_TRUE(WaitUntil([&] { return client.connection == OS_USBCONNECTION_CONNECTED; }));
+    m_scanner.Send("welcome back");
+    EXPECT_EQ(OS_STS_SUCCESS, client.Read(100, &read));
+    EXPECT_EQ("welcome back", read);
+    m_scanner.Press("\x02-button");
+    EXPECT_TRUE(WaitUntil([&] { return client.buttons == 7; })) << "still listening";
+    client.onConnection = nullptr;
+}
+
+TEST_F(UsbTransport, IsUsedByOneAtATime)
+{
+    m_scanner.Plug();
+    Client first, second;
+    ASSERT_EQ(OS_STS_SUCCESS, first.Open());
+    ASSERT_EQ(OS_STS_SUCCESS, first.usb.Lock(0));
+    EXPECT_EQ(2, first.usb.IsLocked());
+    EXPECT_EQ(1, COsUsb::IsBusy(nullptr));
+
+    OsUsbFind device;
+    ASSERT_EQ(OS_STS_SUCCESS, second.usb.Init(OS_USBWIRE_USB, s_devices, nullptr, nullptr));
+    ASSERT_EQ(OS_STS_SUCCESS, second.usb.FindFirstConnected(&device, nullptr));
+    EXPECT_EQ(OS_STS_BUSY, second.usb.Lock(0));
+
+    auto waiting = std::async([&] { return second.usb.Lock(-1); });
+    EXPECT_EQ(OS_STS_SUCCESS, first.usb.Unlock());
+    EXPECT_EQ(std::future_status::timeout, waiting.wait_for(std::chrono::milliseconds(300)));
+    first.usb.Close(false, __FILE__, __LINE__);
+    EXPECT_EQ(OS_STS_SUCCESS, waiting.get());
+    EXPECT_EQ(OS_STS_SUCCESS, second.usb.Unlock());
+    EXPECT_EQ(OS_STS_SUCCESS, second.usb.Unlock()) << "once too often";
+    EXPECT_EQ(0, COsUsb::IsBusy(nullptr));
+}
+
+// A wait for a scanner ends when it is unplugged, or when the transport is closed.
+TEST_F(UsbTransport, WaitsOnlyForAScannerThatIsThere)
+{
+    m_scanner.Plug();
+    for (const bool closes : {false, true}) {
+        Client client, owner;
+        ASSERT_EQ(OS_STS_SUCCESS, client.Open());
+        while (client.usb.IsLocked() > 0) {
+            ASSERT_EQ(OS_STS_SUCCESS, client.usb.Unlock());
+        }
+        ASSERT_EQ(OS_STS_SUCCESS, owner.Open());
+        auto waiting = std::async([&] { return client.usb.Lock(-1); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        if (closes) {
+            client.usb.Close(false, __FILE__, __LINE__);
+        } else {
+            m_scanner.Unplug();
+        }
+        EXPECT_NE(OS_STS_SUCCESS, waiting.get());
+        m_scanner.Unplug();
+        m_scanner.Plug();
+    }
+}
+
+TEST_F(UsbTransport, LeavesNothingBehind)
+{
+    m_scanner.Plug();
+    const auto files = [] {
+        const std::filesystem::directory_iterator open("/proc/self/fd");
+        return std::distance(begin(open), end(open));
+    };
+    {
+        Client client;
+        ASSERT_EQ(OS_STS_SUCCESS, client.Open());
+    }
+    const int threads = CountThreads();
+    const auto before = files();
+    for (int round = 0; round < 300; ++round) {
+        Client client;
+        ASSERT_EQ(OS_STS_SUCCESS, client.Open()) << round;
+        ASSERT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
+        m_scanner.Send("page");
+        std::string read;
+        EXPECT_EQ(OS_STS_SUCCESS, client.Read(4, &read));
+        if (round % 3 == 0) {
+            client.usb.Close(false, __FILE__, __LINE__);
+        }
+    }
+    EXPECT_EQ(before, files());
+    EXPECT_TRUE(AreThreadsDownTo(threads));
+    EXPECT_EQ(0, COsUsb::IsBusy(nullptr));
+    EXPECT_FALSE(m_scanner.IsClaimed());
+}
+
+TEST_F(UsbTransport, RefusesWhatMakesNoSense)
+{
+    m_scanner.Plug();
+    Client client;
+    OsUsbFind device = {};
+    EXPECT_EQ(OS_STS_FAILED, client.usb.FindFirstConnected(&device, nullptr)) << "before Init";
+    EXPECT_EQ(OS_STS_FAILED, client.usb.Init(0, s_devices, nullptr, nullptr));
+    EXPECT_EQ(OS_STS_FAILED, client.usb.Init(18, s_devices, nullptr, nullptr));
+    ASSERT_EQ(OS_STS_SUCCESS, client.Open());
+
+    uint8_t data[64] = {};
+    uint8_t setup[8] = {0xC0, 1, 0, 0, 0, 0, 65, 0};
+    const auto ioctl = [&](int a_code, uint8_t* a_command, unsigned a_commandSize,
+                           unsigned a_dataSize) {
+        return client.usb.Ioctl(static_cast<EOSUSBIOCTL>(a_code), a_command, a_commandSize, data,
+                                a_dataSize, &client.moved, 0);
+    };
+    for (const int code : {-1, 0, 20, 35, 53, 54, 9999}) {
+        EXPECT_EQ(OS_STS_FAILED, ioctl(code, nullptr, 0, 4)) << code;
+    }
+    EXPECT_EQ(OS_STS_FAILED, ioctl(OS_USBIOCTL_CONTROL, setup, 8, sizeof data));
+    EXPECT_EQ(OS_STS_FAILED, ioctl(OS_USBIOCTL_CONTROL, setup, 7, sizeof data));
+    EXPECT_EQ(OS_STS_FAILED, ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, 7));
+    EXPECT_EQ(OS_STS_FAILED, ioctl(OS_USBIOCTL_TIMEOUTBULKIN, setup, 3, 4));
+    EXPECT_EQ(OS_STS_FAILED, ioctl(OS_USBIOCTL_BULKIN, nullptr, 0, 5 << 20));
+
+    EXPECT_EQ(OS_STS_SUCCESS, ioctl(OS_USBIOCTL_TIMEOUTBULKIN, nullptr, 0, 4));
+    EXPECT_EQ(120000U, OsReadNumber<uint32_t>(data));
+    EXPECT_EQ(OS_STS_SUCCESS, ioctl(OS_USBIOCTL_GETCHUNKSIZEBULKOUT, nullptr, 0, 63));
+    EXPECT_EQ(512U, OsReadNumber<uint32_t>(data));
+    EXPECT_EQ(OS_STS_SUCCESS, ioctl(OS_USBIOCTL_GETCHUNKSIZEBULKIN, nullptr, 0, 8));
+    EXPECT_EQ(4U << 20, OsReadNumber<uint64_t>(data));
+}
+
+} // namespace
