@@ -120,20 +120,8 @@ void CDev::AllowNotifyImageAvailable(bool a_isAllowed) { m_events->AllowImages(a
 std::string CDev::GetReportInquiry() { return m_events->GetInquiry(); }
 bool CDev::IsOnline() { return m_events->IsOnline(); }
 
-// ---- Single tasks, and texts
+// ---- Texts
 
-EDEVSTS CDev::GetConfig(EDBID_FIRMWARE a_part, EDBID a_id)
-{
-    return m_device->GetConfig(a_part, a_id);
-}
-EDEVSTS CDev::GetCartridgeDetected()
-{
-    return m_device->Do(m_database.GetFirmware(), "getcartridgedetected");
-}
-std::string CDev::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
-{
-    return m_device->ScannerEntry(a_part, a_task);
-}
 std::string CDev::GetLastErrorText() { return m_messages->GetLastError(); }
 void CDev::SetLastErrorText(const char* a_text) { m_messages->SetLastError(OsStrOr(a_text)); }
 EDEVSTS CDev::GetDeviceStatusCallback() { return m_capabilities->GetStatus(); }

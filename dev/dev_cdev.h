@@ -106,10 +106,28 @@ public:
     void SkipSendingEvent(bool a_isSkipping); // all but buttons, offline and online
     void AllowNotifyImageAvailable(bool a_isAllowed);
 
-    // Single tasks of the device library.
-    EDEVSTS GetConfig(EDBID_FIRMWARE a_part, EDBID a_id); // into the database
-    EDEVSTS GetCartridgeDetected();
-    std::string ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task); // gives the reply
+    // dev_cdevservice.cpp: single tasks of the device library. What they call XML are elements of
+    // the device's own, which go there as they are.
+    std::string ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task); // any; gives the reply
+    EDEVSTS GetConfig(EDBID_FIRMWARE a_part, EDBID a_id);                // into the database
+    EDEVSTS GetCartridgeDetected();                                      // the same
+    EDEVSTS SetupBegin(bool a_isForScan);
+    void SetupEnd(bool a_isCancelled);
+    EDEVSTS Sortappconfig(const char* a_xml);
+    EDEVSTS Appinput(const char* a_xml);
+    EDEVSTS SetSortingFeature(const char* a_xml);
+    EDEVSTS SetOcpButtons(const char* a_xml);
+    int GetOcpButton();                // the one that was pressed, or 0
+    std::string GetConsumableMeters(); // XML; empty when there are none
+    EDEVSTS SetConsumableMeter(const char* a_xml);
+    EDEVSTS ResetConsumableMeter(const char* a_xml);
+    EDEVSTS GetMeter(EDBID_FIRMWARE a_part, EDBID a_id); // into the database
+    EDEVSTS SetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
+    void ClearMeters();
+    bool SetUpdateMeters(bool a_isWanted); // they were changed; gives what it was
+    EDEVSTS DownloadBegin(const char* a_file, unsigned a_size); // firmware
+    EDEVSTS DownloadRun();
+    EDEVSTS DownloadEnd();
 
     // Words and texts for people.
     static const char* GetLexiconStatus(EDEVSTS a_status);
@@ -151,4 +169,5 @@ private:
     EDBID_FIRMWARE m_main = DB_ID_FIRMWARE_ENUM_ADF; // the device that a session needs
     bool m_isOnlyRegistered = false;                 // another driver of the system scans
     bool m_isIncomplete = false;                     // the session waits for its device
+    bool m_isUpdatingMeters = false;                 // for whoever keeps them next
 };

@@ -167,6 +167,23 @@ EDEVSTS CDevDevice::Do(EDBID_FIRMWARE a_part, const char* a_command, const char*
               [&](COsXmlTask& a_task) { a_task.AddArgumentCheck(a_element, a_value.c_str()); });
 }
 
+EDEVSTS CDevDevice::DoXml(EDBID_FIRMWARE a_part, const std::string& a_xml)
+{
+    constexpr size_t envelope = 0x1000;
+    COsXmlTask task(nullptr, a_xml.size() + envelope);
+    task.StartTask(0, 0, nullptr);
+    task.AddPassThrough(a_xml.c_str(), a_xml.size(), 0);
+    task.FinalizeTask();
+    return Dispatch(a_part, ScannerEntry(a_part, &task));
+}
+
+CDevDevice::Elements CDevDevice::Xml(const char* a_xml)
+{
+    return [text = std::string(OsStrOr(a_xml))](COsXmlTask& a_task) {
+        a_task.AddPassThrough(text.c_str(), text.size(), 0);
+    };
+}
+
 EDEVSTS CDevDevice::PassThrough(EDBID_FIRMWARE a_part, const char* a_command,
                                 const Elements& a_elements)
 {

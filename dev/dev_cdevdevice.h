@@ -45,6 +45,9 @@ public:
     // With one element, whose value may be any text.
     EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const char* a_element,
                const std::string& a_value);
+    // What a caller has written himself: a whole task, or what stands in one.
+    EDEVSTS DoXml(EDBID_FIRMWARE a_part, const std::string& a_xml);
+    static Elements Xml(const char* a_xml);
     // For the part of the scanner's software that speaks with its applications.
     EDEVSTS PassThrough(EDBID_FIRMWARE a_part, const char* a_command, const Elements& a_elements);
 

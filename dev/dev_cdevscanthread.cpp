@@ -229,11 +229,7 @@ bool CDevScan::DoRequests()
         std::ignore = device.ImageEnd(m_plan.part, record.text); // else it goes with the scan
     }
     for (DevRecord record; m_inputs.Pop(&record);) {
-        COsXmlTask task(nullptr, record.text.size() + 0x1000);
-        task.StartTask(0, 0, nullptr);
-        task.AddPassThrough(record.text.c_str(), record.text.size(), 0);
-        task.FinalizeTask();
-        if (!OsXmlReply(device.ScannerEntry(DB_ID_FIRMWARE_ENUM_ADF, &task)).IsSuccess()) {
+        if (device.DoXml(DB_ID_FIRMWARE_ENUM_ADF, record.text) != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("ScanThread: the scanner refused a message...");
             return false;
         }

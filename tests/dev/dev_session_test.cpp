@@ -39,7 +39,7 @@ TEST(DeviceSession, ScansBothSidesOfEachSheetAndBeginsAgain)
         EXPECT_EQ(session.device.ScanStatisticsGetSheetCount(),
                   "Sheet " + std::to_string(3 + 3 * scan) + " : Rear");
         DevOutput output;
-        EXPECT_EQ(session.device.GetOutput(&output), DEV_STS_ENDOFJOB); // and not "ask again"
+        EXPECT_EQ(session.Next(&output), DEV_STS_ENDOFJOB); // and not "ask again" for ever
         session.device.ScanEnd();
         session.device.ResourceEnd();
     }
@@ -192,6 +192,22 @@ TEST(DeviceSession, OpensWhenTheScannerComesLater)
     EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
 }
 
+// A second library speaks for the flatbed beside the feeder.
+TEST(DeviceSession, AFlatbedStandsBesideTheFeeder)
+{
+    DeviceSession session({"flatbed"}, "tav900");
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    EXPECT_TRUE(session.database.ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON));
+    ASSERT_EQ(
+        session.database.SetCurrentLongFromId(DB_ID_PAPERSOURCE, DB_ID_PAPERSOURCE_ENUM_FLATBED),
+        DB_STS_SUCCESS);
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    std::vector<ScannedImage> images;
+    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    ASSERT_EQ(images.size(), 1u);
+    EXPECT_EQ(images[0]["cameraid"], "flatbed");
+}
+
 TEST(DeviceSession, AFailedSessionCanBeTriedAgain)
 {
     DeviceSession session({"on sessionbegin 1 answer busy"});
@@ -325,4 +341,37 @@ TEST(DeviceSession, SomeCapabilitiesAreTheScannersOwn)
     const int before = CountOf(session.Log(), "<id>timedate</id>");
     session.database.GetCurrentStringFromId(DB_ID_TIMEDATE);
     EXPECT_EQ(CountOf(session.Log(), "<id>timedate</id>"), before);
+}
+
+TEST(DeviceSession, SingleTasksReachTheScanner)
+{
+    DeviceSession session;
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    CDev& device = session.device;
+    struct Case {
+        std::function<EDEVSTS()> act;
+        const char* told;
+    };
+    const Case cases[] = {
+        {[&] { return device.Sortappconfig("<a>1</a>"); },
+         "passthroughtesselin success <sortappconfig><a>1</a></sortappconfig>"},
+        {[&] { return device.Appinput("<a>2</a>"); },
+         "passthroughtesselin success <appinput><a>2</a></appinput>"},
+        {[&] { return device.SetSortingFeature("<sortsizeconfig><a>3</a></sortsizeconfig>"); },
+         "sortsizeconfig success <a>3</a>"},
+        {[&] { return device.SetOcpButtons("<a>4</a>"); },
+         "setocpbuttons success <language>en_usa</language><a>4</a>"},
+        {[&] { return device.DownloadBegin("/tmp/a<b", 5); },
+         "<filename><![CDATA[/tmp/a<b]]></filename><datasize>5</datasize>"},
+        {[&] { return device.SetupBegin(false); },
+         "setupbegin success <setupscan>false</setupscan>"},
+    };
+    for (const Case& test : cases) {
+        EXPECT_EQ(test.act(), DEV_STS_SUCCESS) << test.told;
+        EXPECT_EQ(CountOf(session.Log(), test.told), 1) << test.told << session.Log();
+    }
+    EXPECT_EQ(OsXmlElement(device.GetConsumableMeters(), "feedroller"), "1200");
+    EXPECT_EQ(device.GetOcpButton(), 0);
+    session.Control("button 7");
+    EXPECT_EQ(device.GetOcpButton(), 7);
 }

@@ -15,7 +15,7 @@ std::string ScannedImage::operator[](const char* a_element) const
     return OsXmlElement(report, a_element);
 }
 
-DeviceSession::DeviceSession(const std::vector<std::string>& a_lines)
+DeviceSession::DeviceSession(const std::vector<std::string>& a_lines, const char* a_model)
     : device(&database,
              {.offerRecord = [this](auto... a_record) { return assistant.Offer(a_record...); }}),
       assistant(device), m_log(Tree().Path("simulator.log"))
@@ -25,6 +25,8 @@ DeviceSession::DeviceSession(const std::vector<std::string>& a_lines)
     const std::string opt = Tree().Path("opt");
     std::filesystem::remove_all(opt);
     std::filesystem::create_directory_symlink(stage.parent_path().parent_path().parent_path(), opt);
+
+    g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODEL_DIRECTORY_REAL, a_model);
 
     std::ignore = database.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal);
     std::vector<DbSimulation::Inquiry>& flags = database.GetSimulation()->inquiries;

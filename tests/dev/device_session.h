@@ -21,7 +21,8 @@ struct ScannedImage {
 class DeviceSession : public RunningServices {
 public:
     // Each line is one for the simulator (simulator/README.md).
-    explicit DeviceSession(const std::vector<std::string>& a_lines = {});
+    explicit DeviceSession(const std::vector<std::string>& a_lines = {},
+                           const char* a_model = "tav100");
 
     EDEVSTS Open();  // and begins the session
     EDEVSTS Begin(); // sends the settings, and begins a scan

@@ -1,0 +1,168 @@
+// Single tasks of the device library, for commands beside a scan.
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdev.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_messages.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/document/os_xmlelement.h"
+
+static constexpr EDBID_FIRMWARE s_feeder = DB_ID_FIRMWARE_ENUM_ADF;
+static constexpr EDBID_FIRMWARE s_flatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
+
+std::string CDev::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
+{
+    return m_device->ScannerEntry(a_part, a_task);
+}
+
+EDEVSTS CDev::GetConfig(EDBID_FIRMWARE a_part, EDBID a_id)
+{
+    return m_device->GetConfig(a_part, a_id);
+}
+
+EDEVSTS CDev::GetCartridgeDetected()
+{
+    return m_device->Do(m_database.GetFirmware(), "getcartridgedetected");
+}
+
+// ---- Set-up by the caller
+
+EDEVSTS CDev::SetupBegin(bool a_isForScan)
+{
+    const char* const value = a_isForScan ? "true" : "false";
+    const EDEVSTS status = m_device->Do(s_feeder, "setupbegin", "setupscan", value);
+    return status == DEV_STS_SUCCESS && m_device->HasFlatbed()
+               ? m_device->Do(s_flatbed, "setupbegin", "setupscan", value)
+               : status;
+}
+
+void CDev::SetupEnd(bool a_isCancelled)
+{
+    for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
+        if (m_device->IsLoaded(part)) {
+            std::ignore = // it has ended in any case
+                m_device->Do(part, "setupend", "cancel", a_isCancelled ? "true" : "false");
+        }
+    }
+}
+
+EDEVSTS CDev::Sortappconfig(const char* a_xml)
+{
+    return m_device->PassThrough(s_feeder, "sortappconfig", CDevDevice::Xml(a_xml));
+}
+
+EDEVSTS CDev::Appinput(const char* a_xml)
+{
+    return m_device->PassThrough(s_feeder, "appinput", CDevDevice::Xml(a_xml));
+}
+
+EDEVSTS CDev::SetSortingFeature(const char* a_xml)
+{
+    return IsOnline() ? m_device->DoXml(s_feeder, OsStrOr(a_xml)) : DEV_STS_FAIL;
+}
+
+// ---- The operator's panel
+
+EDEVSTS CDev::SetOcpButtons(const char* a_xml)
+{
+    const EDBID_FIRMWARE part = m_database.GetFirmware();
+    return m_device->Do(part, "setocpbuttons", [&](COsXmlTask& a_task) {
+        a_task.AddArgument("language", m_database.ConfigUseLanguage(true, part));
+        CDevDevice::Xml(a_xml)(a_task);
+    });
+}
+
+int CDev::GetOcpButton()
+{
+    if (!m_database.ConfigEnumExists("papersource", "adf", DB_CONFIGTARGET_COMMON)) {
+        return 0;
+    }
+    if (const EDEVSTS status = ResourceLock(); status != DEV_STS_SUCCESS) {
+        OS_LOG_ERROR("CDevImpl::Failed to lock resource %d", status);
+        return 0;
+    }
+    m_database.ConfigSetNumber("ocpbutton", 0, DB_CONFIGTARGET_COMMON); // a reply may lack it
+    const EDEVSTS status = m_device->Do(s_feeder, "getocpbutton");
+    ResourceUnlock();
+    return status == DEV_STS_SUCCESS
+               ? static_cast<int>(m_database.ConfigGetNumber("ocpbutton", DB_CONFIGTARGET_COMMON))
+               : 0;
+}
+
+// ---- Meters
+
+std::string CDev::GetConsumableMeters()
+{
+    COsXmlTask task(nullptr, 0);
+    task.StartTask(0, 0, nullptr);
+    task.StartCommand("getconsumablemeters", 1);
+    task.FinalizeCommand("getconsumablemeters");
+    task.FinalizeTask();
+    return IsOnline() ? OsXmlElement(ScannerEntry(s_feeder, &task), "reportconsumablemeters") : "";
+}
+
+EDEVSTS CDev::SetConsumableMeter(const char* a_xml)
+{
+    return IsOnline() ? m_device->Do(s_feeder, "setconsumablemeter", CDevDevice::Xml(a_xml))
+                      : DEV_STS_FAIL;
+}
+
+EDEVSTS CDev::ResetConsumableMeter(const char* a_xml)
+{
+    return IsOnline() ? m_device->Do(s_feeder, "resetconsumablemeter", CDevDevice::Xml(a_xml))
+                      : DEV_STS_FAIL;
+}
+
+EDEVSTS CDev::GetMeter(EDBID_FIRMWARE a_part, EDBID a_id)
+{
+    return m_device->GetMeter(a_part, a_id);
+}
+
+EDEVSTS CDev::SetMeter(EDBID_FIRMWARE a_part, EDBID a_id)
+{
+    m_isUpdatingMeters = true;
+    return m_device->SetMeter(a_part, a_id);
+}
+
+bool CDev::SetUpdateMeters(bool a_isWanted)
+{
+    return std::exchange(m_isUpdatingMeters, a_isWanted);
+}
+
+void CDev::ClearMeters()
+{
+    std::ignore = m_database.SetCurrentStringFromId(DB_ID_METERFIRSTSCAN, ""); // it logs
+    for (const EDBID meter :
+         {DB_ID_METERPAGECOUNT, DB_ID_METERLAMPFRONT, DB_ID_METERLAMPREAR, DB_ID_METERPOWER,
+          DB_ID_METERTRANSPORT, DB_ID_METERREAREXIT, DB_ID_METERTRAY}) {
+        if (m_database.IsIdSupported(meter)) {
+            std::ignore = m_database.SetCurrentLongFromId(meter, 0); // it logs
+        }
+    }
+}
+
+// ---- Firmware
+
+EDEVSTS CDev::DownloadBegin(const char* a_file, unsigned a_size)
+{
+    return m_device->Do(m_database.GetFirmware(), "downloadbegin", [&](COsXmlTask& a_task) {
+        a_task.StartCommand("datafile", 2);
+        a_task.AddArgumentCheck("filename", a_file);
+        a_task.AddArgument("datasize", a_size);
+        a_task.AddArgument("dataoffset", 0);
+        a_task.FinalizeCommand("datafile");
+    });
+}
+
+EDEVSTS CDev::DownloadRun()
+{
+    MessageProc(DEV_DLG_FIRMWAREDOWNLOAD, DEV_MSG_DOWNLOADING);
+    const EDEVSTS status = m_device->Do(m_database.GetFirmware(), "downloadrun");
+    MessageProc(DEV_DLG_FIRMWAREDOWNLOAD,
+                status == DEV_STS_SUCCESS ? DEV_MSG_SUCCESS : DEV_MSG_FAIL);
+    return status;
+}
+
+EDEVSTS CDev::DownloadEnd() { return m_device->Do(m_database.GetFirmware(), "downloadend"); }
