@@ -18,8 +18,8 @@ class CDbDatum;
 class CDevEvents;
 class COsXmlTask;
 
-// Any thread may send a task. While it waits it holds the lock of that library and no other, so
-// whoever calls may hold the driver's and the database's only where these let go of it.
+// Any thread may send a task, and waits for those that others have sent to the same library. The
+// database's lock is let go of meanwhile: what a reply reports is stored when the library is free.
 class CDevDevice {
 public:
     using Elements = std::function<void(COsXmlTask& a_task)>; // writes what stands in a task

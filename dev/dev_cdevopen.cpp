@@ -182,6 +182,9 @@ void CDev::SessionBounce()
 
 void CDev::ApplyNews()
 {
+    if (!m_device->IsAnyLoaded()) {
+        return; // and the database may be empty
+    }
     const DevNews news = m_events->TakeNews();
     if (!news.wire.empty()) {
         m_database.SetWire(s_feeder, news.wire.c_str());

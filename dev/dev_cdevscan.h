@@ -117,6 +117,8 @@ private:
     EDEVSTS AwaitLamps();
     EDEVSTS FetchImages(Progress* a_progress);
     bool DoRequests();
+
+    // dev_cdevscanimage.cpp
     bool TakeOutput(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
     bool TakeImage(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
     void DeliverImage(EDEVSTS a_status, const std::string& a_report);

@@ -133,8 +133,11 @@ EDEVSTS CDevScan::WithoutRecord()
         return DEV_STS_DISCONNECTED;
     }
     if (m_thread.GetState() != OS_THREADSTATE_RUNNING && m_images.Count() == 0) {
-        const EDEVSTS last = m_lastPushed; // whoever asks again hears it again
-        return last == DEV_STS_SUCCESS || last == DEV_STS_ENDOFSHEET ? DEV_STS_FAIL : last;
+        // Whoever asks again hears it again, unless he would take it for a reason to go on asking.
+        const EDEVSTS last = m_lastPushed;
+        const bool isEnd = last != DEV_STS_SUCCESS && last != DEV_STS_ENDOFSHEET &&
+                           last != DEV_STS_BUSY && last != DEV_STS_NOIMAGEAVAILABLE;
+        return isEnd ? last : DEV_STS_FAIL;
     }
     if (m_isAwaitingCaller.exchange(false)) {
         Wake(); // the next sheet

@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "drv/drv_cdrvassistant.h"
-#include "os/document/os_cosxmltask.h"
+#include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "tests/dev/device_session.h"
 #include "tests/support/thread_count.h"
@@ -65,6 +65,56 @@ TEST(DeviceSession, ImagesStayInTheirFilesUntilTheyAreReleased)
               OsXmlElement(first.text, "imagesize"));
     std::ignore = session.device.ImageEnd(file);
     EXPECT_TRUE(WaitUntil([&] { return !std::filesystem::exists(file); }));
+}
+
+TEST(DeviceSession, CopiesAreKeptForWhoeverLooksForAFault)
+{
+    DeviceSession session({"sheets 1"});
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    session.database.GetDebugSettings()->imagesToApplication = "on";
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
+    const std::filesystem::path folder =
+        std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/images";
+    int copies = 0;
+    for (const auto& copy : std::filesystem::directory_iterator(folder)) {
+        copies += copy.path().extension() == ".tif" && copy.file_size() > 0 ? 1 : 0;
+    }
+    EXPECT_EQ(copies, 2);
+}
+
+// How many images the scanner may hold decides how much memory it needs.
+TEST(DeviceSession, TheCacheFollowsTheSettings)
+{
+    struct Case {
+        const char* forced;
+        bool isTwoSided;
+        bool isPreview;
+        const char* count;
+    };
+    constexpr Case cases[] = {{"0", true, false, "6"},
+                              {"0", false, false, "3"},
+                              {"5", false, false, "5"},
+                              {"5", true, false, "10"},
+                              {"5", true, true, "4"}};
+    DeviceSession session({"sheets 100"});
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    for (const auto& [forced, isTwoSided, isPreview, count] : cases) {
+        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_IMAGE_CACHE_SIZE, forced);
+        std::ignore = session.database.SetCurrentLongFromId(
+            DB_ID_INPUTDOCUMENT, isTwoSided ? DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED
+                                            : DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
+        std::ignore = session.database.SetCurrentLongFromId(
+            DB_ID_PREVIEWMODE,
+            isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE : DB_ID_PREVIEWMODE_ENUM_FALSE);
+        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+        DevOutput output;
+        ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
+        session.device.ScanEnd();
+        const std::string log = session.Log();
+        EXPECT_EQ(OsXmlElement(log.substr(log.rfind("<imagebuffercount>")), "imagebuffercount"),
+                  count);
+    }
 }
 
 TEST(DeviceSession, ClosingInMidScanLeavesNothingBehind)
