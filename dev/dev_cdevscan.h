@@ -127,6 +127,7 @@ private:
     void Count(const std::string& a_report, Progress* a_progress);
     bool IsBlank(const std::string& a_report) const;
     EDEVSTS EjectParkedSheet();
+    void TellEnd(EDEVSTS a_status);
     void Finish(EDEVSTS a_status, const Progress& a_progress, const DevCounts& a_before,
                 const OsTimeRecord& a_start);
     void TellOther(bool a_isBeginning);

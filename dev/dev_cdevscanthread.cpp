@@ -35,6 +35,7 @@ EDEVSTS CDevScan::Push(const DevRecord& a_record)
 {
     if (a_record.status == DEV_STS_DISCONNECTED) {
         m_stopReason.store(DEV_STS_DISCONNECTED); // which the caller gets when the queue is empty
+        m_parts.events.SetConnected(m_plan.part, false); // a device library may only answer so
     }
     m_lastPushed.store(a_record.status);
     const auto& offer = m_parts.driver.offerRecord;
@@ -260,35 +261,32 @@ static bool IsOtherError(EDEVSTS a_status)
     return std::ranges::find(none, a_status) == std::end(none);
 }
 
-void CDevScan::Finish(EDEVSTS a_status, const Progress& a_progress, const DevCounts& a_before,
-                      const OsTimeRecord& a_start)
+void CDevScan::TellEnd(EDEVSTS a_status)
 {
-    const bool isOnline = m_parts.events.IsOnline();
-    const EDEVSTS status = isOnline ? a_status : DEV_STS_DISCONNECTED;
-    OS_LOG(OS_LOGFLAG_DATA, "Exiting thread... edevsts=%d", status);
-    switch (status) {
-    case DEV_STS_FAIL:
-        m_parts.messages.SetLastError("Unknown Error");
-        break;
+    switch (a_status) {
     case DEV_STS_PAPERJAM:
         m_parts.messages.SetLastError("Paper Jam");
-        m_parts.events.Set(DEV_EVENT_PAPERJAM);
-        break;
+        return m_parts.events.Set(DEV_EVENT_PAPERJAM);
     case DEV_STS_DOUBLEDOCUMENT:
         m_parts.messages.SetLastError("Multi-Page Paper Feed Detected");
-        m_parts.events.Set(DEV_EVENT_MULTIFEED);
+        return m_parts.events.Set(DEV_EVENT_MULTIFEED);
+    case DEV_STS_FAIL:
+        m_parts.messages.SetLastError("Unknown Error");
         break;
     default:
         break;
     }
-    const bool isTold = status == DEV_STS_PAPERJAM || status == DEV_STS_DOUBLEDOCUMENT ||
-                        (status == DEV_STS_ENDOFJOB && m_hasImage);
-    if (!isTold) {
+    if (a_status != DEV_STS_ENDOFJOB || !m_hasImage) {
         m_parts.events.Set(DEV_EVENT_IMAGEAVAILABLE); // the caller fetches the status
     }
-    if (isOnline && status == DEV_STS_DISCONNECTED) {
-        m_parts.events.Set(DEV_EVENT_DEVICEOFFLINE); // which no callback has told
-    }
+}
+
+void CDevScan::Finish(EDEVSTS a_status, const Progress& a_progress, const DevCounts& a_before,
+                      const OsTimeRecord& a_start)
+{
+    const EDEVSTS status = m_parts.events.IsOnline() ? a_status : DEV_STS_DISCONNECTED;
+    OS_LOG(OS_LOGFLAG_DATA, "Exiting thread... edevsts=%d", status);
+    TellEnd(status);
     m_printerIndex += m_counts.image > a_before.image ? 1 : 0;
     StorePrinterIndex();
 

@@ -100,7 +100,8 @@ TEST(DeviceSession, TheCacheFollowsTheSettings)
     DeviceSession session({"sheets 100"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     for (const auto& [forced, isTwoSided, isPreview, count] : cases) {
-        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_IMAGE_CACHE_SIZE, forced);
+        std::ignore =
+            g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_IMAGE_CACHE_SIZE, forced);
         std::ignore = session.database.SetCurrentLongFromId(
             DB_ID_INPUTDOCUMENT, isTwoSided ? DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED
                                             : DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
@@ -303,7 +304,7 @@ TEST(DeviceSession, MarksTheLastImageOfASheet)
 
 TEST(DeviceSession, TheDriverAnswersTheScannersQuestion)
 {
-    DeviceSession session({"sheets 2", "pace 300"}); // time for the answer
+    DeviceSession session({"sheets 2", "on getoutput 4 delay 1000"}); // time for the answer
     const std::string question = session.Tree().Path("question.xml");
     InstalledTree::Write(question,
                          "<task bytes='0' id='1' reply='1'><reportstatus><status>useraction"

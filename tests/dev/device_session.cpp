@@ -26,7 +26,7 @@ DeviceSession::DeviceSession(const std::vector<std::string>& a_lines, const char
     std::filesystem::remove_all(opt);
     std::filesystem::create_directory_symlink(stage.parent_path().parent_path().parent_path(), opt);
 
-    g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODEL_DIRECTORY_REAL, a_model);
+    std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODEL_DIRECTORY_REAL, a_model);
 
     std::ignore = database.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal);
     std::vector<DbSimulation::Inquiry>& flags = database.GetSimulation()->inquiries;
