@@ -13,20 +13,8 @@
 class CDatabase;
 
 // While it lives, the values that this thread stores are the scanner's own: none is sent back.
-class DpFromScanner {
-public:
-    DpFromScanner() { CDbDatum::SetDbState(DB_STATE_DEVICEEXCHANGE); }
-    ~DpFromScanner()
-    {
-        if (!m_wasSet) {
-            CDbDatum::ClearDbState(DB_STATE_DEVICEEXCHANGE);
-        }
-    }
-    DpFromScanner(const DpFromScanner&) = delete;
-    DpFromScanner& operator=(const DpFromScanner&) = delete;
-
-private:
-    const bool m_wasSet = CDbDatum::TestDbState(DB_STATE_DEVICEEXCHANGE);
+struct DpFromScanner : CDbDoing {
+    DpFromScanner() : CDbDoing(DB_STATE_DEVICEEXCHANGE) {}
 };
 
 // Decodes one reply.

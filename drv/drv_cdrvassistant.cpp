@@ -23,8 +23,8 @@ bool CDrvAssistant::Offer(EDEVSTS a_status, const char* a_text, const char* a_de
         OsXmlElement(*a_deviceText == '\0' ? text : std::string(a_deviceText), "useraction");
     if (!action.empty() && !action.starts_with("show")) {
         OS_LOG_DEBUG("assistant: send user action");
-        const std::string answer = "\t<userinput>\n\t\t<useraction>" + action +
-                                   "</useraction>\n</userinput>\n";
+        const std::string answer =
+            "\t<userinput>\n\t\t<useraction>" + action + "</useraction>\n</userinput>\n";
         std::ignore = m_device.ImageQueuePush(true, DEV_STS_USERINPUT, answer.c_str()); // it logs
     }
     return true;

@@ -183,6 +183,27 @@ private:
     std::array<Callback, DB_CALLBACK_LAST> m_callbacks = {};
 };
 
+// Somebody does that while it lives; whoever did so before goes on.
+class CDbDoing {
+public:
+    explicit CDbDoing(EDBSTATE a_state) : m_state(a_state), m_wasSet(CDbDatum::TestDbState(a_state))
+    {
+        CDbDatum::SetDbState(m_state);
+    }
+    ~CDbDoing()
+    {
+        if (!m_wasSet) {
+            CDbDatum::ClearDbState(m_state);
+        }
+    }
+    CDbDoing(const CDbDoing&) = delete;
+    CDbDoing& operator=(const CDbDoing&) = delete;
+
+private:
+    const EDBSTATE m_state;
+    const bool m_wasSet;
+};
+
 // A change on its way through the capabilities: whoever they set meanwhile starts no other one.
 class CDbPass {
 public:

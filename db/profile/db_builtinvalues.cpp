@@ -18,10 +18,8 @@
 #include "os/file/resource/os_cosresource.h"
 
 // While it lives, read-only and disabled capabilities take values, too.
-class DbProfileState {
-public:
-    DbProfileState() { CDbDatum::SetDbState(DB_STATE_PROFILE); }
-    ~DbProfileState() { CDbDatum::ClearDbState(DB_STATE_PROFILE); }
+struct DbProfileState : CDbDoing {
+    DbProfileState() : CDbDoing(DB_STATE_PROFILE) {}
 };
 
 // ---- Reading

@@ -1,0 +1,82 @@
+// CDriver: the driver behind DriverEntry, from its opening task to its last.
+
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdev.h"
+#include "drv/drv_cdrvassistant.h"
+#include "drv/drv_cdrvcommandfsm.h"
+#include "drv/drv_cdrvdispatch.h"
+#include "drv/drv_cdrvgui.h"
+#include "drv/drv_pnpfilter.h"
+#include "os/base/os_mutex.h"
+#include "os/document/os_cosxmltask.h"
+
+enum EDRVSCANTYPE : int {
+    DRV_SCANTYPE_SCAN = 1,
+    DRV_SCANTYPE_PREVIEW = 2,    // that the settings window asks for
+    DRV_SCANTYPE_COLORLEARN = 3, // tells the scanner which colors count
+};
+
+class CDriver {
+public:
+    CDriver();
+    ~CDriver() { Close(); }
+    CDriver(const CDriver&) = delete;
+    CDriver& operator=(const CDriver&) = delete;
+
+    // Does a task, one after the other; only the driver's events can be asked for at any time. True
+    // when it was the driver's last. The reply holds until the thread's next task.
+    bool DriverEntry(const char* a_task, const char** a_reply);
+    CDevData* GetDevData() { return m_device.GetDevData(); }
+
+    // ---- For commands and the settings window, which hold the task lock.
+    OsRecursiveMutex& TaskLock() OS_LOCK_CHECK(lock_returned(m_taskLock)) { return m_taskLock; }
+    void Close(); // the scanner, and all that still runs
+
+    // drv_cdriverscan.cpp. After a failure the reply says what it was.
+    EOSSTS ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart = false);
+    EDEVSTS GetOutput(DevOutput* a_output);
+    void ScanEnd();
+    void FinishScan(); // also lets go of the scanner
+    void SetGotImage() { m_hasImage = true; }
+    bool NeedRescanFromFlatbed();
+
+private:
+    void PnpChange(const std::string& a_list);
+    bool CheckForGetEvent(const char* a_task, const char** a_reply);
+    bool Do(const char* a_task) OS_REQUIRES(m_taskLock);
+    const char* TakeScanner(const char* a_task, bool* a_isTaken) OS_REQUIRES(m_taskLock);
+    void Answer(const char* a_status)
+    {
+        m_database.CreateTaskReportStatus(a_status, nullptr, true);
+    }
+
+    bool DeleteOldPages();
+    EDEVSTS StartScan(bool a_isFlatbedRestart);
+    bool IsTellingUser();
+    void TellUser(EDEVMSG a_message, const char* a_text = nullptr);
+    void TellUserOnce(const char* a_error, const char* a_label);
+    EDEVSTS HandOut(DevOutput* a_output);
+    bool WriteEncrypted(const std::string& a_image, const std::string& a_profile);
+    EDEVSTS EndOfPaper(EDEVSTS a_status);
+
+    OsRecursiveMutex m_taskLock; // around every task but the query for events
+    COsXmlTask m_events{"ReportEventReply", 0x10000};
+
+    CDatabase m_database;
+    DrvPnpFilter m_pnpFilter;
+    CDev m_device;
+    CDrvGui m_gui;
+    CDrvAssistant m_assistant;
+    CDrvCommandFsm m_fsm;
+    CDrvDispatch m_dispatch;
+
+    bool m_isLockedByCaller = false; // <resourcelock> came: the caller now locks by itself
+    bool m_hasImage = false;         // this scan has brought one
+    int m_encryptedPages = 0;        // of this scan
+    std::optional<DevOutput> m_kept; // an image whose encrypted copy couldn't be written yet
+};

@@ -1,0 +1,265 @@
+// The driver's part of a scan: what the user is told, and what becomes of images on their way out.
+
+#include <array>
+#include <cstdio>
+
+#include "drv/drv_cdriver.h"
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
+#include "os/image/os_cosimage.h"
+
+// ---- The begin
+
+// Encrypted pages of an earlier scan. Whoever still reads one must be done first.
+bool CDriver::DeleteOldPages()
+{
+    const std::string pages = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/tmp*.pdf";
+    std::ignore =
+        COsFile::Delete(pages.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true); // perhaps none
+    if (COsFile::Exists(pages.c_str())) {
+        OS_LOG_ERROR("CDriver::ScanBegin: failed to delete <%s>, returning busy...", pages.c_str());
+        return false;
+    }
+    return true;
+}
+
+EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
+{
+    m_hasImage = false;
+    m_encryptedPages = 0;
+    m_kept.reset();
+    CDatabase::ClearDbState(DB_STATE_ASSISTANT);
+    if (!DeleteOldPages()) {
+        Answer("busy");
+        return OS_STS_DEVICEBUSY;
+    }
+
+    const bool isPreview = a_kind == DRV_SCANTYPE_PREVIEW;
+    if (!isPreview) {
+        m_database.NotifyResetAll();
+    }
+    m_device.ScanEnd();
+    std::ignore = m_database.SetCurrentLongFromId(
+        DB_ID_PREVIEWMODE, isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE : DB_ID_PREVIEWMODE_ENUM_FALSE,
+        true); // perhaps the model has no preview
+    if (a_kind == DRV_SCANTYPE_COLORLEARN) {
+        CDatabase::SetDbState(DB_STATE_COLORLEARNING);
+    }
+    m_assistant.ScanBegin();
+    m_gui.Action(DRV_GUIACTION_SETSTATE, {.value = DRV_GUISTATE_SCANNING});
+
+    const EDEVSTS status = StartScan(a_isFlatbedRestart);
+    if (status == DEV_STS_SUCCESS) {
+        // The settings window scans without a command.
+        if (m_fsm.GetCurrentState() == DRV_STATE_UI && m_fsm.CheckValidState("<scanbegin>")) {
+            m_fsm.ChangeState(OS_STS_SUCCESS);
+        }
+        return OS_STS_SUCCESS;
+    }
+    Answer(CDev::GetLexiconStatus(status));
+    if (status != DEV_STS_CANCEL) {
+        const std::string text = m_database.LabelGet("messageerror", "failed to start scan...");
+        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERANDWAITFOROK,
+                     {.dialog = DEV_DLG_MESSAGE, .message = DEV_MSG_ERROR, .text = text.c_str()});
+    }
+    m_gui.Action(DRV_GUIACTION_SETSTATE, {.value = DRV_GUISTATE_IDLE});
+    ScanEnd();
+    return OS_STS_FAILED;
+}
+
+// The user may cancel while the scanner is set up, and while it starts.
+EDEVSTS CDriver::StartScan(bool a_isFlatbedRestart)
+{
+    EDEVSTS status = m_device.SetAttributes(false, a_isFlatbedRestart);
+    if (status != DEV_STS_SUCCESS) {
+        OS_LOG_DEBUG("SetAttributes failed...%d", status);
+        return status;
+    }
+    if (!m_gui.Is(DRV_GUIACTION_REQUESTCANCELPRESSED)) {
+        status = m_device.ScanBegin();
+    }
+    if (status != DEV_STS_SUCCESS) {
+        OS_LOG_DEBUG("ScanBegin failed...%d", status);
+        return status;
+    }
+    if (m_gui.Is(DRV_GUIACTION_REQUESTCANCELPRESSED)) {
+        OS_LOG_DEBUG("Cancel detected...");
+        return DEV_STS_CANCEL;
+    }
+    return DEV_STS_SUCCESS;
+}
+
+// ---- The end
+
+void CDriver::ScanEnd()
+{
+    m_assistant.ScanEnd();
+    m_device.ScanEnd();
+    std::ignore = m_database.SetCurrentLongFromId(
+        DB_ID_PREVIEWIMAGEACQUIRE, DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE, true); // if it is one
+    m_gui.Action(DRV_GUIACTION_RESETFLAGS);
+    m_database.SetEncryptionProfile("");
+}
+
+// While the settings window is open the scanner stays the caller's.
+void CDriver::FinishScan()
+{
+    ScanEnd();
+    m_gui.Action(DRV_GUIACTION_UPDATEVALUES);
+    const bool isWindowOpen = m_gui.Is(DRV_GUIACTION_GETUIVISIBLE);
+    if (!isWindowOpen || m_device.IsOnline()) {
+        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERCLEAR, {.dialog = DEV_DLG_SCANNING});
+    }
+    if (!isWindowOpen) {
+        m_device.ResourceEnd();
+    }
+    m_device.AllowNotifyImageAvailable(false);
+}
+
+// ---- What comes in between
+
+EDEVSTS CDriver::GetOutput(DevOutput* a_output)
+{
+    EDEVSTS status = DEV_STS_SUCCESS;
+    if (m_kept) {
+        *a_output = std::move(*m_kept);
+        m_kept.reset();
+    } else {
+        status = m_device.GetOutput(a_output);
+    }
+    switch (status) {
+    case DEV_STS_SUCCESS:
+        return HandOut(a_output);
+    case DEV_STS_BUSY:
+        return DEV_STS_NOIMAGEAVAILABLE;
+    case DEV_STS_NOIMAGEAVAILABLE:
+    case DEV_STS_CANCEL:
+    case DEV_STS_COVEROPEN:
+    case DEV_STS_DISCONNECTED:
+    case DEV_STS_ECDOCUSTOMLEARNFAIL:
+    case DEV_STS_ENDOFSHEET:
+        return status;
+    case DEV_STS_ENDOFJOB:
+    case DEV_STS_NOMEDIA:
+        return EndOfPaper(status);
+    case DEV_STS_DOUBLEDOCUMENT:
+    case DEV_STS_PAPERJAM:
+        TellUser(status == DEV_STS_PAPERJAM ? DEV_MSG_PAPERJAM : DEV_MSG_MULTIFEED);
+        m_gui.Action(DRV_GUIACTION_TESTINFOBOX, {.value = -1});
+        return status;
+    case DEV_STS_LOWMEMORY:
+        TellUserOnce("Not enough memory...", "messagelowmemory");
+        return status;
+    case DEV_STS_PROCESSERROR:
+        TellUserOnce("Mirel error...", "messageerror");
+        return status;
+    case DEV_STS_USERINPUT:
+        m_assistant.Bounce();
+        std::ignore = m_device.UserInput(a_output->text.c_str()); // the scan goes on, or tells
+        return DEV_STS_NOIMAGEAVAILABLE;
+    default:
+        TellUser(DEV_MSG_FAIL,
+                 m_database.LabelGet("messageerror", "failed to start scan...").c_str());
+        return status;
+    }
+}
+
+// An image whose encrypted copy can't be written is given out with the next task that asks, be the
+// disk no longer full.
+EDEVSTS CDriver::HandOut(DevOutput* a_output)
+{
+    const std::string profile = m_database.GetEncryptionProfile();
+    if (!profile.empty() && !WriteEncrypted(a_output->text, profile)) {
+        m_kept = std::move(*a_output);
+        return DEV_STS_BUSY;
+    }
+    m_hasImage = true;
+    return DEV_STS_SUCCESS;
+}
+
+bool CDriver::WriteEncrypted(const std::string& a_image, const std::string& a_profile)
+{
+    std::array<char, 16> name;
+    std::snprintf(name.data(), name.size(), "tmp%08d.pdf", m_encryptedPages);
+    const std::string path =
+        std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/" + name.data();
+    OS_LOG_DEBUG("encrypted page <%s>", path.c_str());
+    COsImage image;
+    if (image.Create(path.c_str(), a_image.c_str(), false, false, OS_IMAGEFILEFORMAT_PDFRASTER,
+                     OS_IMAGEMULTIPAGE_NONE, false, true, 0, nullptr, nullptr,
+                     a_profile.c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("CDriver::GetOutput: create PDF/raster file failed <%s>, returning busy...",
+                     path.c_str());
+        return false;
+    }
+    ++m_encryptedPages;
+    return true;
+}
+
+// Without a single image the caller may want to know that there was no paper.
+EDEVSTS CDriver::EndOfPaper(EDEVSTS a_status)
+{
+    if (m_hasImage || m_device.IsDiscardBlankImage() || NeedRescanFromFlatbed()) {
+        return a_status;
+    }
+    TellUser(DEV_MSG_NOPAPER);
+    return m_database.ConfigGetNumber("usenomedia", DB_CONFIGTARGET_COMMON) == 0 ? a_status
+                                                                                 : DEV_STS_NOMEDIA;
+}
+
+// Whether a scan that found no paper in the feeder goes on on the flatbed.
+bool CDriver::NeedRescanFromFlatbed()
+{
+    const auto has = [this](const char* a_key) {
+        return m_database.ConfigExists(a_key, DB_CONFIGTARGET_COMMON);
+    };
+    const bool isWaitingForPaper = has("paperdetectable") && !has("prompttostart");
+    return has("modeldirectoryflatbed") && !isWaitingForPaper &&
+           m_database.GetCurrentLongFromId(DB_ID_PAPERSOURCE) ==
+               DB_ID_PAPERSOURCE_ENUM_ADFFLATBED &&
+           m_database.GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) !=
+               DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR &&
+           !CDatabase::TestDbState(DB_STATE_FLATBEDSCAN) &&
+           !CDatabase::TestDbState(DB_STATE_COLORLEARNING) &&
+           !CDatabase::TestDbState(DB_STATE_ECDOLEARNING) && !m_hasImage &&
+           !m_device.IsDiscardBlankImage();
+}
+
+// ---- The user
+
+bool CDriver::IsTellingUser()
+{
+    if (CDatabase::TestDbState(DB_STATE_COLORLEARNING) ||
+        m_gui.Is(DRV_GUIACTION_ECDOCUSTOMLEARNPRESSED) ||
+        (!m_gui.Is(DRV_GUIACTION_GETSHOWUI) &&
+         m_database.GetCurrentLongFromId(DB_ID_INDICATORS) != DB_ID_INDICATORS_ENUM_TRUE)) {
+        return false;
+    }
+    CDbDatum* const mode = m_database.Find(DB_ID_INDICATORSMODE);
+    return mode == nullptr || m_database.EnumHasCurrentItem(mode, DB_ID_INDICATORSMODE_ENUM_INFO) ||
+           m_database.EnumHasCurrentItem(mode, DB_ID_INDICATORSMODE_ENUM_ERROR);
+}
+
+void CDriver::TellUser(EDEVMSG a_message, const char* a_text)
+{
+    if (IsTellingUser()) {
+        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGER,
+                     {.dialog = DEV_DLG_SCANNING, .message = a_message, .text = a_text});
+    }
+}
+
+// A fault that many images of a scan may have.
+void CDriver::TellUserOnce(const char* a_error, const char* a_label)
+{
+    if (m_gui.Is(DRV_GUIACTION_GETMESSAGECOUNT)) {
+        return;
+    }
+    m_gui.Action(DRV_GUIACTION_SETMESSAGECOUNT);
+    m_device.SetLastErrorText(a_error);
+    if (IsTellingUser()) {
+        const std::string text =
+            m_database.LabelGet(a_label, (std::string(a_label) + "...").c_str());
+        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERANDWAITFOROK,
+                     {.dialog = DEV_DLG_SCANNING, .message = DEV_MSG_FAIL, .text = text.c_str()});
+    }
+}

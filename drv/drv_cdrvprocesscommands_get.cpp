@@ -1,0 +1,218 @@
+// <get>: a capability by its word, or one of the lists and documents that have a name of their own.
+
+#include "db/core/db_cdatabase.h"
+#include "db/sorting/db_cdbsorter.h"
+#include "drv/drv_cdriver.h"
+#include "drv/drv_cdrvreports.h"
+
+static constexpr const char* s_elements = R"(
+<get enter='get.EnterGet' exit='get.ExitGet'>
+    <id enter='get.TakeId'/>
+</get>
+)";
+
+class DrvGetCommand : public CDrvProcessCommands {
+public:
+    using CDrvProcessCommands::CDrvProcessCommands;
+
+    OS_XML_HANDLER(DrvGetCommand, EnterGet)
+    {
+        m_id.clear();
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvGetCommand, TakeId)
+    {
+        m_id = a_callback->content;
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvGetCommand, ExitGet)
+    {
+        const CDbDoing command(DB_STATE_COMMAND);
+        (this->*FindReport())();
+        return OS_STS_SUCCESS;
+    }
+
+private:
+    using Report = void (DrvGetCommand::*)();
+
+    // What is no capability has a row.
+    Report FindReport() const
+    {
+        static constexpr std::pair<std::string_view, Report> s_reports[] = {
+            {"profileall", &DrvGetCommand::ReportDataFile},
+            {"profileiaprinter", &DrvGetCommand::ReportDataFile},
+            {"profilenoiaprinter", &DrvGetCommand::ReportDataFile},
+            {"profileblob", &DrvGetCommand::ReportDataFile},
+            {"profilesortbarcode", &DrvGetCommand::ReportDataFile},
+            {"profilelist", &DrvGetCommand::ReportProfileList},
+            {"profile", &DrvGetCommand::ReportProfile},
+            {"imagecroppingregion", &DrvGetCommand::ReportRegion},
+            {"barcodesearchregion", &DrvGetCommand::ReportRegion},
+            {"ecdolist", &DrvGetCommand::ReportEcdoList},
+            {"idlist", &DrvGetCommand::ReportIdList},
+            {"windowlist", &DrvGetCommand::ReportWindowList},
+            {"outputimagecount", &DrvGetCommand::ReportOutputImageCount},
+            {"printer", &DrvGetCommand::ReportPrinter},
+            {"sortmultifeedconfig", &DrvGetCommand::ReportSorting},
+            {"sortpatchconfig", &DrvGetCommand::ReportSorting},
+            {"sortsizeconfig", &DrvGetCommand::ReportSorting},
+            {"supported", &DrvGetCommand::ReportSupported},
+        };
+        for (const auto& [id, report] : s_reports) {
+            if (id == m_id) {
+                return report;
+            }
+        }
+        return &DrvGetCommand::ReportCapability;
+    }
+
+    void ReportCapability()
+    {
+        CDbDatum* datum = nullptr;
+        const char* const status =
+            CDrvReports(m_database, *m_database.GetXmlTask()).Find(m_id.c_str(), &datum);
+        if (datum == nullptr) {
+            Answer(status);
+            return;
+        }
+        AnswerReports(status,
+                      [&](CDrvReports& a_reports) { return a_reports.AddCapability(datum); });
+    }
+
+    // The reply says "fail" already.
+    void Refuse() { OS_LOG_ERROR("<get> has nothing to report for <%s>...", m_id.c_str()); }
+
+    void ReportRegion()
+    {
+        AnswerReports("success", [&](CDrvReports& a_reports) {
+            return a_reports.AddRegion(DrvRegionOf(m_id));
+        });
+    }
+    void ReportWindowList()
+    {
+        AnswerReports("success", [](CDrvReports& a_reports) { return a_reports.AddWindowList(); });
+    }
+
+    // ---- Texts that others have ready
+
+    void ReportText(const std::string& a_text)
+    {
+        if (a_text.empty()) {
+            Refuse();
+            return;
+        }
+        m_database.CreateTaskReportStatus("success", nullptr, false);
+        m_database.GetXmlTask()->AddPassThrough(a_text.data(), a_text.size(), 0);
+        m_database.GetXmlTask()->FinalizeTask();
+    }
+    void ReportDataFile() { ReportText(m_database.ProfileReportDataFile(m_id.c_str())); }
+    void ReportProfile() { ReportText(m_database.ProfileReportProfileItem(1)); }
+    void ReportProfileList() { ReportText(m_database.ProfileReportProfileList()); }
+
+    void ReportSorting()
+    {
+        const EDB_SORTER_FEATURE feature = m_id == "sortmultifeedconfig"
+                                               ? DB_SORTER_FEATURE_MULTIFEED
+                                           : m_id == "sortpatchconfig" ? DB_SORTER_FEATURE_PATCH
+                                                                       : DB_SORTER_FEATURE_SIZE;
+        const std::string rules = m_database.GetDbSorter()->ReconstructXML(feature, true);
+        if (rules.empty()) {
+            Refuse();
+            return;
+        }
+        Answer("sortmgrreply", [&](COsXmlTask& a_reply) {
+            a_reply.StartCommand("sortmgrreport", 2);
+            a_reply.AddPassThrough(rules.data(), rules.size(), 0);
+            a_reply.FinalizeCommand("sortmgrreport");
+        });
+    }
+
+    // ---- Lists
+
+    void ReportEcdoList()
+    {
+        Answer("reportecdolist", [this](COsXmlTask& a_reply) {
+            for (const DbEcdo& ecdo : m_database.DeviceGetEcdoHeader()) {
+                a_reply.StartCommand("ecdoitem", 2);
+                a_reply.AddArgument("ecdo", ecdo.name.c_str());
+                a_reply.AddArgumentSafe("text", ecdo.label.c_str());
+                a_reply.FinalizeCommand("ecdoitem");
+            }
+        });
+    }
+    void ReportIdList()
+    {
+        Answer("reportidlist", [this](COsXmlTask& a_reply) {
+            for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
+                const DbLookup2* const record = m_database.LookupEdbid(id);
+                if (record == nullptr || *record->driverLexicon == '\0' ||
+                    !m_database.IsIdSupported(id)) {
+                    continue;
+                }
+                a_reply.StartCommand("iditem", 2);
+                a_reply.AddArgument("id", record->driverLexicon);
+                a_reply.FinalizeCommand("iditem");
+            }
+        });
+    }
+    void ReportSupported()
+    {
+        Answer("supported", [](COsXmlTask& a_reply) {
+            a_reply.AddArgument("id", "qnlogprogress");
+            a_reply.AddArgument("id", "devicebusy");
+        });
+    }
+
+    // ---- What only the device knows
+
+    void ReportOutputImageCount()
+    {
+        CDbDatum* const count = m_database.Find(DB_ID_XFERCOUNT);
+        if (count == nullptr) {
+            Refuse();
+            return;
+        }
+        m_database.CreateTaskReportStatus("success", nullptr, false);
+        COsXmlTask& reply = *m_database.GetXmlTask();
+        for (const char* const report : {"reportrange", "reportrangedefault"}) {
+            const bool isDefault = report[sizeof "reportrange" - 1] != '\0';
+            reply.StartCommand(report, 1);
+            reply.AddArgument("id", "outputimagecount");
+            reply.AddArgument("readonly", "true");
+            reply.AddArgument("valuecurrent", isDefault ? 0 : m_device.GetOutputImageCount());
+            reply.AddArgument("context", "$configuration");
+            reply.AddArgument("validcontext", "$configuration");
+            reply.StartCommand("range", 2);
+            reply.AddArgument("rangemin", m_database.RangeGetDefaultMin(count));
+            reply.AddArgument("rangemax", m_database.RangeGetDefaultMax(count));
+            reply.AddArgument("rangestep", m_database.RangeGetDefaultStep(count));
+            reply.FinalizeCommand("range");
+            reply.FinalizeCommand(report);
+        }
+        reply.FinalizeTask();
+    }
+    void ReportPrinter()
+    {
+        if (!m_database.ConfigExists("cartridgedetect", DB_CONFIGTARGET_COMMON)) {
+            Refuse();
+            return;
+        }
+        const EDEVSTS status = m_device.GetCartridgeDetected();
+        if (status != DEV_STS_SUCCESS) {
+            OS_LOG_ERROR("GetCartridgeDetected failed...%d", status);
+            Answer("notavailable");
+            return;
+        }
+        AnswerReports("success", [this](CDrvReports& a_reports) {
+            CDbDatum* const cartridge = m_database.Find(DB_ID_CARTRIDGEDETECTED);
+            return cartridge != nullptr && a_reports.AddCapability(cartridge);
+        });
+    }
+
+    std::string m_id;
+};
+
+DrvCommandGroup DrvGetCommandGroup(const DrvParts& a_parts)
+{
+    return DrvMakeGroup<DrvGetCommand>("get", s_elements, a_parts);
+}

@@ -1,0 +1,269 @@
+// The first command of a driver's life, and the last: <interfaceopen> and <interfaceclose>.
+
+#include <array>
+#include <strings.h>
+#include <utility>
+
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cdbversion.h"
+#include "db/core/db_cfgtags.h"
+#include "drv/drv_cdriver.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
+#include "os/file/resource/os_cosresource.h"
+
+// Set by front ends that look for the driver's event in the global name space.
+extern "C" {
+OS_EXPORT bool g_blIsISIS = false;
+}
+
+static constexpr const char* s_elements = R"(
+<interfaceopen enter='open.EnterInterfaceopen' exit='open.ExitInterfaceopen'>
+    <callername enter='open.TakeConfig'/>
+    <versioncallername enter='open.TakeVersion'/>
+    <debug>
+        <logging enter='open.TakeLogging'/>
+        <logginglevel enter='open.TakeLogginglevel'/>
+        <imagesfromscanner enter='open.TakeText'/>
+        <imagestoapp enter='open.TakeText'/>
+    </debug>
+    <simulate>
+        <simulation enter='open.TakeText'/>
+        <simmodel enter='open.TakeText'/>
+        <simflatbed enter='open.TakeText'/>
+        <simflag enter='open.EnterSimflag'>
+            <id enter='open.TakeFlag'/>
+            <value enter='open.TakeFlag'/>
+            <text enter='open.TakeFlag'/>
+        </simflag>
+    </simulate>
+    <usenomedia enter='open.TakeUsenomedia'/>
+    <devicefilename enter='open.TakeConfig'/>
+    <resource>
+        <devicefilename enter='open.TakeConfig'/>
+        <devicefriendlyname enter='open.TakeConfig'/>
+        <serialnumber enter='open.TakeConfig'/>
+    </resource>
+    <staticip>
+        <ipdns enter='open.TakeConfig'/>
+        <lockportout enter='open.TakeConfig'/>
+        <lockportin enter='open.TakeConfig'/>
+    </staticip>
+</interfaceopen>
+<interfaceclose exit='open.ExitInterfaceclose'/>
+)";
+
+class DrvOpenCommands : public CDrvProcessCommands {
+public:
+    using CDrvProcessCommands::CDrvProcessCommands;
+
+    OS_XML_HANDLER(DrvOpenCommands, EnterInterfaceopen)
+    {
+        m_database.ConfigSetNumber("usenomedia", 0, DB_CONFIGTARGET_COMMON);
+        return m_database.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal) ==
+                       DB_STS_SUCCESS
+                   ? OS_STS_SUCCESS
+                   : OS_STS_FAILED;
+    }
+
+    // Under the element's own name.
+    OS_XML_HANDLER(DrvOpenCommands, TakeConfig)
+    {
+        m_database.ConfigSetString(a_callback->name, a_callback->content, DB_CONFIGTARGET_COMMON);
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvOpenCommands, TakeVersion)
+    {
+        m_database.GetDbVersion()->SetVersionCaller(a_callback->content);
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvOpenCommands, TakeUsenomedia)
+    {
+        const bool isWanted = std::string_view(a_callback->content) == "true";
+        m_database.ConfigSetNumber("usenomedia", isWanted, DB_CONFIGTARGET_COMMON);
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(DrvOpenCommands, TakeLogging)
+    {
+        m_debug.logging = a_callback->content;
+        if (m_debug.logging == "on") {
+            g_poslog->SetDebugLevel(1);
+        }
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvOpenCommands, TakeLogginglevel)
+    {
+        m_debug.level = atoi(a_callback->content);
+        if (m_debug.logging == "custom") {
+            g_poslog->SetDebugLevel(m_debug.level);
+        }
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvOpenCommands, TakeText)
+    {
+        const std::pair<std::string_view, std::string&> texts[] = {
+            {"imagesfromscanner", m_debug.imagesFromScanner},
+            {"imagestoapp", m_debug.imagesToApplication},
+            {"simulation", m_simulation.simulation},
+            {"simmodel", m_simulation.model},
+            {"simflatbed", m_simulation.flatbed},
+        };
+        for (const auto& [name, text] : texts) {
+            if (name == a_callback->name) {
+                text = a_callback->content;
+            }
+        }
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(DrvOpenCommands, EnterSimflag)
+    {
+        m_simulation.inquiries.emplace_back();
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvOpenCommands, TakeFlag)
+    {
+        DbSimulation::Inquiry& flag = m_simulation.inquiries.back();
+        const std::string_view name = a_callback->name;
+        (name == "id" ? flag.id : name == "value" ? flag.value : flag.text) = a_callback->content;
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(DrvOpenCommands, ExitInterfaceopen)
+    {
+        if (!m_database.ConfigExists("callername", DB_CONFIGTARGET_COMMON)) {
+            m_database.ConfigSetString("callername", "isis", DB_CONFIGTARGET_COMMON);
+        }
+        if (m_database.ConfigExists("ipdns", DB_CONFIGTARGET_COMMON)) {
+            AskStaticAddress();
+            return OS_STS_SUCCESS;
+        }
+        KeepImages(m_debug.imagesFromScanner, DB_CFGTAG_DEVSAVE);
+        KeepImages(m_debug.imagesToApplication, DB_CFGTAG_APPSAVE);
+
+        const std::string caller = Config("callername");
+        const EDEVSTS status = m_device.InterfaceOpen(caller == "wia"   ? DEV_DRIVER_WIA
+                                                      : caller == "sti" ? DEV_DRIVER_STI
+                                                                        : DEV_DRIVER_CALLER);
+        if (status != DEV_STS_SUCCESS) {
+            Answer(CDev::GetLexiconStatus(status));
+            return OS_STS_FAILED;
+        }
+        AnswerOpened(caller);
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(DrvOpenCommands, ExitInterfaceclose)
+    {
+        m_driver.Close();
+        Answer("success");
+        return OS_STS_SUCCESS;
+    }
+
+private:
+    std::string Config(const char* a_key)
+    {
+        return OsStrOr(m_database.ConfigGetString(a_key, DB_CONFIGTARGET_COMMON));
+    }
+
+    // An installation can have images saved that the caller didn't ask for.
+    static void KeepImages(std::string& a_setting, EDBCFGTAG a_tag)
+    {
+        if (a_setting == "off" &&
+            strcasecmp(COsCfg::GetText(DB_CFGSECTION_IMAGES, a_tag), "true") == 0) {
+            a_setting = "on";
+        }
+    }
+
+    void AnswerOpened(const std::string& a_caller)
+    {
+        static constexpr std::string_view s_global = "Global\\";
+        std::string event = m_device.GetDriverEventName();
+        if (g_blIsISIS && strncasecmp(event.c_str(), s_global.data(), s_global.size()) != 0) {
+            event.insert(0, s_global);
+        }
+        m_database.CreateTaskReportStatus("success", nullptr, false);
+        COsXmlTask& reply = *m_database.GetXmlTask();
+        reply.StartCommand("reporteventname", 1);
+        reply.AddArgument("eventname", event.c_str());
+        reply.FinalizeCommand("reporteventname");
+        reply.StartCommand("reportinterface", 1);
+        reply.AddArgument("profiledirectory", MakeProfileFolder(a_caller).c_str());
+        reply.FinalizeCommand("reportinterface");
+        reply.FinalizeTask();
+    }
+
+    // Each caller has a folder of its own. What it calls itself must not lead elsewhere.
+    std::string MakeProfileFolder(const std::string& a_caller)
+    {
+        const std::string profiles = m_database.ProfileGetUserProfileDirectory();
+        if (profiles.empty()) {
+            return {};
+        }
+        std::array<char, g_osPathSize> name;
+        COsFile::GetSafeFileName(name.data(), name.size(), a_caller.c_str());
+        const std::string folder = profiles + "/" + name.data();
+        if (COsFile::Create(folder.c_str()) != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("can't create <%s>...", folder.c_str());
+        }
+        return folder;
+    }
+
+    // Which scanner is at an address? Its library is asked, and nothing is opened.
+    void AskStaticAddress()
+    {
+        std::array<char, g_osPathSize> path;
+        COsFile::PathSet(path.data(), path.size(), COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY));
+        for (const char* part :
+             {COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), "lib", "device"}) {
+            COsFile::PathAppend(path.data(), path.size(), part);
+        }
+        COsFile::PathAppendDll(path.data(), path.size());
+        COsFile library;
+        if (library.SharedLibraryLoad(path.data()) != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("SharedLibraryLoad failed...<%s>", path.data());
+            return Answer("fail");
+        }
+        const auto entry = reinterpret_cast<const char* (*)(const char*)>(
+            library.SharedLibraryGetProc("ScannerEntry"));
+        if (entry == nullptr) {
+            OS_LOG_ERROR("SharedLibraryGetProc failed...<%s>", path.data());
+            return Answer("fail");
+        }
+
+        COsXmlTask task(nullptr, 0);
+        task.StartTask(1, 0, nullptr);
+        task.StartCommand("interfaceopen", 1);
+        task.AddArgumentCheck("callername", Config("callername").c_str());
+        task.StartCommand("staticip", 2);
+        task.AddArgumentSafe("ipdns", Config("ipdns").c_str());
+        task.AddArgumentCheck("lockportout", Config("lockportout").c_str());
+        task.AddArgumentCheck("lockportin", Config("lockportin").c_str());
+        task.FinalizeCommand("staticip");
+        task.FinalizeCommand("interfaceopen");
+        task.FinalizeTask();
+        const std::string devices =
+            OsXmlElement(OsStrOr(entry(task.GetTaskBuffer())), "reportdevicelist");
+
+        task.StartTask(1, 0, nullptr);
+        task.StartCommand("interfaceclose", 1);
+        task.FinalizeCommand("interfaceclose");
+        task.FinalizeTask();
+        entry(task.GetTaskBuffer());
+
+        Answer("reportdevicelist", [&](COsXmlTask& a_reply) {
+            a_reply.AddPassThrough(devices.data(), devices.size(), 0);
+        });
+    }
+
+    DbDebugSettings& m_debug = *m_database.GetDebugSettings();
+    DbSimulation& m_simulation = *m_database.GetSimulation();
+};
+
+DrvCommandGroup DrvOpenCommandGroup(const DrvParts& a_parts)
+{
+    return DrvMakeGroup<DrvOpenCommands>("open", s_elements, a_parts);
+}

@@ -1,0 +1,351 @@
+// <set> and <setmany>: new values for capabilities. The elements only say what is wanted; it is
+// applied at the end of each <set>.
+
+#include <algorithm>
+#include <optional>
+
+#include "db/core/db_cdatabase.h"
+#include "drv/drv_cdriver.h"
+#include "drv/drv_cdrvreports.h"
+#include "drv/drv_cdrvsetter.h"
+
+static std::string Elements()
+{
+    const std::string common = R"(
+    <id enter='set.TakeId'/>
+    <cameratype enter='set.TakeCameratype'/>
+    <windowtype enter='set.TakeWindowtype'/>
+    <valuecurrent enter='set.TakeValuecurrent'/>
+    <enum exit='set.ExitEnum'>
+        <value enter='set.TakeEnumValue'/>
+    </enum>
+    <range exit='set.ExitRange'>
+        <rangemin enter='set.TakeNumber'/>
+        <rangemax enter='set.TakeNumber'/>
+        <rangestep enter='set.TakeNumber'/>
+    </range>
+    <datafile exit='set.ExitDatafile'>
+        <filename enter='set.TakeFilename'/>
+        <datasize enter='set.TakeNumber'/>
+        <dataoffset enter='set.TakeNumber'/>
+    </datafile>
+    <region exit='set.ExitRegion'>
+        <imageoffsetx enter='set.TakeRegionNumber'/>
+        <imageoffsety enter='set.TakeRegionNumber'/>
+        <imagewidth enter='set.TakeRegionNumber'/>
+        <imageheight enter='set.TakeRegionNumber'/>
+        <imageskewangle enter='set.TakeRegionNumber'/>
+        <range enter='set.EnterRegionRange' exit='set.ExitRegionRange'>
+            <rangemin enter='set.TakeNumber'/>
+            <rangemax enter='set.TakeNumber'/>
+            <rangestep enter='set.TakeNumber'/>
+        </range>
+    </region>
+    <list exit='set.ExitList'>
+        <value enter='set.TakeListValue'/>
+    </list>
+)";
+    return "<set enter='set.EnterSet' exit='set.ExitSet'>" + common +
+           "<profileitem exit='set.ExitProfileitem'><value enter='set.TakeProfile'/></profileitem>"
+           "</set><setmany enter='set.EnterSetmany' exit='set.ExitSetmany'>"
+           "<set enter='set.EnterSet' exit='set.ExitSetmanySet'>" +
+           common + "</set></setmany>";
+}
+
+class DrvSetCommands : public CDrvProcessCommands {
+public:
+    using CDrvProcessCommands::CDrvProcessCommands;
+
+    // ---- What is wanted
+
+    OS_XML_HANDLER(DrvSetCommands, EnterSet)
+    {
+        m_set = {};
+        m_regionPart.clear();
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvSetCommands, TakeId)
+    {
+        m_set.type |= DRV_SET_ID;
+        m_set.id = a_callback->content;
+        if (m_set.id == "edgefillallsize") {
+            m_set.id = "edgefillallsides"; // as old callers know it
+        }
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvSetCommands, TakeCameratype)
+    {
+        m_set.cameraType = a_callback->content;
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvSetCommands, TakeWindowtype)
+    {
+        m_set.windowType = a_callback->content;
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvSetCommands, TakeValuecurrent)
+    {
+        m_set.type |= DRV_SET_VALUE;
+        m_set.value = a_callback->content;
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvSetCommands, TakeFilename)
+    {
+        m_set.fileName = a_callback->content;
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvSetCommands, TakeNumber)
+    {
+        m_set.numbers[m_regionPart + a_callback->name] = atoi(a_callback->content);
+        return OS_STS_SUCCESS;
+    }
+
+    OS_XML_HANDLER(DrvSetCommands, TakeEnumValue)
+    {
+        static constexpr size_t s_most = 1024;
+        const DbLookupEnum* const value = m_database.LookupLexiconEnum(
+            m_database.LookupDriverLexicon(m_set.id.c_str()), a_callback->content);
+        if (value == nullptr || m_set.values.size() == s_most) {
+            return Refuse("badvalue", a_callback->content);
+        }
+        m_set.values.push_back(value->value);
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvSetCommands, ExitEnum)
+    {
+        return Complete(DRV_SET_ENUM, !m_set.values.empty(), "badvalue",
+                        "The <value> argument is required for <enum> subcommand");
+    }
+    OS_XML_HANDLER(DrvSetCommands, ExitRange)
+    {
+        return Complete(DRV_SET_RANGE, HasLimits(), "badvalue", ms_noLimits);
+    }
+    OS_XML_HANDLER(DrvSetCommands, ExitDatafile)
+    {
+        return Complete(DRV_SET_DATAFILE,
+                        !m_set.fileName.empty() && Has("datasize") && Has("dataoffset"), "badvalue",
+                        "Missing argument(s) <filename>, <datasize>, or <dataoffset> for "
+                        "<datafile> subcommand");
+    }
+
+    // Limits in a region are those of the element before them.
+    OS_XML_HANDLER(DrvSetCommands, TakeRegionNumber)
+    {
+        m_set.numbers[a_callback->name] = atoi(a_callback->content);
+        m_regionPart = std::string(a_callback->name) + ".";
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvSetCommands, EnterRegionRange)
+    {
+        return m_regionPart.empty()
+                   ? Refuse("badvalue", "Must set the region values first before the range")
+                   : OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvSetCommands, ExitRegionRange)
+    {
+        const EOSSTS status = Complete(0, HasLimits(), "badvalue", ms_noLimits);
+        m_regionPart.clear();
+        return status;
+    }
+    OS_XML_HANDLER(DrvSetCommands, ExitRegion)
+    {
+        const auto count = [this](const char* a_suffix) {
+            return std::ranges::count_if(g_drvRegionElements, [&](const std::string& a_name) {
+                return Has(a_name + a_suffix);
+            });
+        };
+        const size_t all = g_drvRegionElements.size();
+        const size_t ranges = count(".rangemin");
+        m_regionPart.clear();
+        m_set.type |= ranges == all ? DRV_SET_REGIONRANGES : 0U;
+        return Complete(DRV_SET_ID | DRV_SET_REGION,
+                        count("") == static_cast<long>(all) && (ranges == all || ranges == 0),
+                        "badvalue",
+                        "Missing argument(s) <imageoffsetx>, <imageoffsety>, <imagewidth>, "
+                        "<imageheight>, <imageskewangle> or <range> subcommands for <region> "
+                        "subcommand");
+    }
+
+    OS_XML_HANDLER(DrvSetCommands, TakeListValue)
+    {
+        if (m_database.LookupLexiconEnum(m_database.LookupEdbid(DB_ID_WINDOWBIN),
+                                         a_callback->content) == nullptr) {
+            return Refuse("badvalue", a_callback->content);
+        }
+        m_set.list.emplace_back(a_callback->content);
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvSetCommands, ExitList)
+    {
+        return Complete(DRV_SET_LIST, !m_set.list.empty(), "fail",
+                        "The <value> argument is required for <list> subcommand");
+    }
+    OS_XML_HANDLER(DrvSetCommands, TakeProfile)
+    {
+        m_set.type |= DRV_SET_ID;
+        m_set.value = a_callback->content;
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvSetCommands, ExitProfileitem)
+    {
+        return Complete(DRV_SET_PROFILEITEM, m_set.type == DRV_SET_ID, "fail",
+                        "The <value> argument is required for <profileitem> subcommand");
+    }
+
+    // ---- One setting, and what else it has changed
+
+    OS_XML_HANDLER(DrvSetCommands, ExitSet)
+    {
+        const CDbDoing command(DB_STATE_COMMAND);
+        const CDbDoing setup(DB_STATE_SETUP);
+        if (m_set.type == (DRV_SET_ID | DRV_SET_PROFILEITEM)) {
+            SetProfileItem();
+            return OS_STS_SUCCESS;
+        }
+        m_database.NotifyResetAll();
+        const std::string_view status = Apply();
+        if (status == "success" && m_set.type != (DRV_SET_ID | DRV_SET_DATAFILE)) {
+            AnswerReports("success", [this](CDrvReports& a_reports) {
+                return (m_set.type & DRV_SET_REGION) != 0
+                           ? a_reports.AddRegion(DrvRegionOf(m_set.id))
+                           : a_reports.AddChanges();
+            });
+        } else if (status == "badvalue" && (m_set.type & DRV_SET_VALUE) != 0) {
+            AnswerReports("badvalue", [this](CDrvReports& a_reports) {
+                CDbDatum* datum = nullptr;
+                a_reports.Find(m_set.id.c_str(), &datum);
+                return datum == nullptr || a_reports.AddCapability(datum);
+            });
+        } else {
+            Answer(status.data());
+        }
+        return OS_STS_SUCCESS;
+    }
+
+    // ---- All of them, or none
+
+    OS_XML_HANDLER(DrvSetCommands, EnterSetmany)
+    {
+        m_database.RememberAll();
+        m_database.NotifyResetAll();
+        m_many.emplace(DB_STATE_COMMAND);
+        return OS_STS_SUCCESS;
+    }
+    OS_XML_HANDLER(DrvSetCommands, ExitSetmanySet)
+    {
+        return std::string_view(Apply()) == "success" ? OS_STS_SUCCESS : OS_STS_FAILED;
+    }
+    OS_XML_HANDLER(DrvSetCommands, ExitSetmany)
+    {
+        AnswerReports("success", [this](CDrvReports& a_reports) {
+            const DrvRegion& region = DrvRegionOf(m_set.id);
+            return a_reports.AddChanges() &&
+                   (m_database.Find(region.ids.front()) == nullptr || a_reports.AddRegion(region));
+        });
+        m_many.reset();
+        return OS_STS_SUCCESS;
+    }
+    void Undo() override
+    {
+        if (m_many) {
+            m_database.RestoreAll();
+            m_many.reset();
+            Answer("badvalue");
+        }
+    }
+
+private:
+    static constexpr const char* ms_noLimits =
+        "Missing argument(s) <rangemin>, <rangemax> or <rangestep> for <range> subcommand";
+
+    bool Has(std::string_view a_number) const { return m_set.numbers.contains(a_number); }
+    bool HasLimits() const
+    {
+        return Has(m_regionPart + "rangemin") && Has(m_regionPart + "rangemax") &&
+               Has(m_regionPart + "rangestep");
+    }
+
+    EOSSTS Refuse(const char* a_status, const char* a_reason)
+    {
+        OS_LOG_SEVERE("%s...<%s>", a_reason, m_set.id.c_str());
+        Answer(a_status);
+        return OS_STS_FAILED;
+    }
+    EOSSTS Complete(unsigned a_type, bool a_isComplete, const char* a_otherwise,
+                    const char* a_reason)
+    {
+        if (!a_isComplete) {
+            return Refuse(a_otherwise, a_reason);
+        }
+        m_set.type |= a_type;
+        return OS_STS_SUCCESS;
+    }
+
+    // Gives the status word.
+    const char* Apply()
+    {
+        CDrvSetter setter(m_database, m_set);
+        switch (m_set.type) {
+        case DRV_SET_ID | DRV_SET_VALUE:
+        case DRV_SET_ID | DRV_SET_VALUE | DRV_SET_ENUM:
+        case DRV_SET_ID | DRV_SET_VALUE | DRV_SET_RANGE:
+            return setter.SetCurrentLexicon();
+        case DRV_SET_ID | DRV_SET_REGION:
+        case DRV_SET_ID | DRV_SET_REGION | DRV_SET_REGIONRANGES:
+            return setter.SetRegion();
+        case DRV_SET_ID | DRV_SET_LIST:
+            return m_set.id == "windowenabledlist" ? setter.SetWindowEnabledList() : "fail";
+        case DRV_SET_ID | DRV_SET_DATAFILE:
+            return SetDataFile();
+        default:
+            OS_LOG_SEVERE("Unrecognized edriversettype %d...", m_set.type);
+            return "fail";
+        }
+    }
+
+    const char* SetDataFile()
+    {
+        static constexpr std::string_view s_groups[] = {"profileall", "profileiaprinter",
+                                                        "profilenoiaprinter", "profilesortbarcode"};
+        if (std::ranges::count(s_groups, m_set.id) == 0) {
+            OS_LOG_SEVERE("<set> takes no file for <%s>...", m_set.id.c_str());
+            return "fail";
+        }
+        const int size = m_set.Number("datasize");
+        if (size == 0) {
+            OS_LOG_ERROR("Must specify file size...");
+            return "badvalue";
+        }
+        return m_database.ProfileSetCurrent(m_set.id.c_str(), m_set.fileName.c_str(), size) ==
+                       DB_STS_SUCCESS
+                   ? "success"
+                   : "fail";
+    }
+
+    void SetProfileItem()
+    {
+        if (m_set.id != "profile" ||
+            m_database.ProfileSetCurrent(m_set.value.c_str()) != DB_STS_SUCCESS) {
+            OS_LOG_ERROR("can't set <%s> to <%s>...", m_set.id.c_str(), m_set.value.c_str());
+            Answer("fail");
+            return;
+        }
+        const std::string profiles = m_database.ProfileReportProfileList();
+        AnswerReports("success", [&](CDrvReports& a_reports) {
+            if (profiles.empty()) {
+                return true;
+            }
+            m_database.GetXmlTask()->AddPassThrough(profiles.data(), profiles.size(), 0);
+            return a_reports.AddChanges(true);
+        });
+    }
+
+    DrvSetRecord m_set;
+    std::string m_regionPart;       // "imagewidth.", while its limits come
+    std::optional<CDbDoing> m_many; // a <setmany> goes on
+};
+
+DrvCommandGroup DrvSetCommandGroup(const DrvParts& a_parts)
+{
+    return DrvMakeGroup<DrvSetCommands>("set", Elements(), a_parts);
+}

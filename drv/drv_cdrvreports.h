@@ -1,0 +1,54 @@
+// CDrvReports: what replies say about capabilities: their values, and what a caller may choose.
+
+#pragma once
+
+#include <array>
+#include <string>
+
+#include "db/core/db_types.h"
+
+class CDatabase;
+class CDbDatum;
+class COsXmlTask;
+
+// Capabilities that callers set as one frame: where it begins, its size, and its angle, which may
+// be missing.
+struct DrvRegion {
+    const char* name;
+    std::array<EDBID, 5> ids;
+};
+inline constexpr std::array g_drvRegionElements = {"imageoffsetx", "imageoffsety", "imagewidth",
+                                                   "imageheight", "imageskewangle"};
+// Anything else than the search for barcodes means the image itself.
+const DrvRegion& DrvRegionOf(const std::string& a_name);
+
+// All write into a document that is open. False means that it can't be completed.
+class CDrvReports {
+public:
+    CDrvReports(CDatabase& a_database, COsXmlTask& a_document)
+        : m_database(a_database), m_document(a_document)
+    {
+    }
+
+    // The status word with which a capability is reported, and the capability; null when the word
+    // is all that there is to say.
+    const char* Find(const char* a_word, CDbDatum** a_datum);
+
+    bool AddCapability(CDbDatum* a_datum);
+    // All that has changed; a caller that only knows the current camera's settings gets no others.
+    bool AddChanges(bool a_isOfCurrentBin = false);
+    bool AddRegion(const DrvRegion& a_region);
+    bool AddWindowList();
+
+private:
+    bool AddLexiconInfo(CDbDatum* a_datum, bool a_isDefault, const char* a_id = nullptr);
+    bool AddRegionValues(const DrvRegion& a_region, bool a_isDefault);
+    void AddRange(CDbDatum* a_datum, bool a_isDefault, int a_depth);
+    void AddList(CDbDatum* a_datum, bool a_isDefault);
+    void AddValue(const char* a_word, const char* a_label);
+    bool GetValue(CDbDatum* a_datum, bool a_isDefault, std::string* a_text);
+    EDBBIN CurrentBin();
+
+    CDatabase& m_database;
+    COsXmlTask& m_document;
+};

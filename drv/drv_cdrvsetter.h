@@ -1,0 +1,71 @@
+// CDrvSetter: applies what a <set> wants to the capability database.
+
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "db/core/db_types.h"
+
+class CDatabase;
+class CDbDatum;
+
+// What a <set> has given; together they say what it is about.
+enum EDRIVERSETTYPE : unsigned {
+    DRV_SET_ID = 1,
+    DRV_SET_VALUE = 2,
+    DRV_SET_ENUM = 4,
+    DRV_SET_RANGE = 8,
+    DRV_SET_DATAFILE = 16,
+    DRV_SET_REGION = 32,
+    DRV_SET_REGIONRANGES = 64,
+    DRV_SET_LIST = 128,
+    DRV_SET_PROFILEITEM = 256,
+};
+
+struct DrvSetRecord {
+    unsigned type = 0; // a set of EDRIVERSETTYPE
+    std::string id;
+    std::string value;
+    std::string cameraType;        // "frontrear", "front" or "rear"
+    std::string windowType;        // "all", "color" or "bitonal"
+    std::vector<int> values;       // of <enum>: all that can be chosen from now on
+    std::vector<std::string> list; // windows
+    std::string fileName;
+    // By element, "rangemin"; the limits of a region's elements follow them, "imagewidth.rangemin".
+    std::map<std::string, int, std::less<>> numbers;
+
+    int Number(std::string_view a_name) const
+    {
+        const auto found = numbers.find(a_name);
+        return found == numbers.end() ? 0 : found->second;
+    }
+};
+
+// Each operation gives the status word for its caller.
+class CDrvSetter {
+public:
+    CDrvSetter(CDatabase& a_database, const DrvSetRecord& a_record);
+
+    const char* SetCurrentLexicon();
+    const char* SetRegion();
+    const char* SetWindowEnabledList();
+
+private:
+    CDbDatum* FindTarget(EDBID a_id, CDbDatum** a_linkedSide);
+    const char* SetValue(CDbDatum* a_datum);
+    EDBSTS SetCurrentLexiconEnum(CDbDatum* a_datum);
+    EDBSTS ReplaceList(CDbDatum* a_datum, const std::vector<int>& a_values);
+    void CopyToOthers(CDbDatum* a_datum, CDbDatum* a_linkedSide);
+    void CopyDataContainer(CDbDatum* a_target, CDbDatum* a_source);
+    void Copy(EDBSTS (CDatabase::*a_copy)(CDbDatum*, CDbDatum*), CDbDatum* a_target,
+              CDbDatum* a_source);
+    EDBSTS SetRegionRanges(EDBBIN a_bin);
+    void PlaceRegion(EDBBIN a_bin);
+
+    CDatabase& m_database;
+    const DrvSetRecord& m_record;
+    const std::vector<EDBBIN> m_bins; // the cameras that are meant; none: the current one
+    bool m_isBinned = false;          // one of them has the capability
+};

@@ -1,0 +1,109 @@
+// LogCollector: gathers the logs of other programs, and tells an installer who uses our files.
+
+#include <cstdlib>
+
+#include "drv/driverentry.h"
+#include "drv/drv_entry.h"
+#include "os/base/memory/os_cosmem.h"
+#include "os/base/os_mutex.h"
+#include "os/channel/os_coslogcollector.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/file/os_cosfileinuse.h"
+#include "os/start/os_services.h"
+
+static OsMutex s_lock; // around each task
+static OsPtr<COsLogCollector> s_collector OS_GUARDED_BY(s_lock);
+static bool s_isOpen OS_GUARDED_BY(s_lock) = false;
+static std::string s_files OS_GUARDED_BY(s_lock); // the reply that lists who uses them
+
+static const char* CheckFiles() OS_REQUIRES(s_lock)
+{
+    static constexpr const char* s_ours[] = {
+        "/opt/morva",
+        "/usr/local/lib/twain/morva",
+        "/usr/local/lib/libopenusb.so",
+        "/usr/local/lib/libtwaindsm.so",
+        "/usr/local/lib64/twain/morva",
+        "/usr/local/lib64/libopenusb.so",
+        "/usr/local/lib64/libtwaindsm.so",
+        nullptr,
+    };
+    OsFileAndProcess* users = nullptr;
+    if (COsFile::FilesInUse(s_ours, &users, true) != OS_STS_SUCCESS) {
+        return nullptr;
+    }
+    COsXmlTask reply(nullptr, 0);
+    reply.StartTask(0, 0, "success");
+    for (const OsFileAndProcess* user = users; user->processId != 0; ++user) {
+        reply.StartCommand("inuse", 1);
+        reply.AddArgumentSafe("program", user->program);
+        reply.AddArgument("pid", user->processId);
+        reply.AddArgument("service", user->isService != 0 ? "true" : "false");
+        reply.AddArgumentSafe("displayname", user->displayName);
+        reply.FinalizeCommand("inuse");
+    }
+    reply.FinalizeTask();
+    OsMemFree(users);
+    s_files = reply.GetTaskBuffer();
+    return s_files.c_str();
+}
+
+static void Open() OS_REQUIRES(s_lock)
+{
+    if (!s_isOpen) {
+        setenv("TAV_NOLOGGING", "1", 1);
+        OsServicesStart(nullptr);
+        s_isOpen = true;
+    }
+}
+
+static void Close() OS_REQUIRES(s_lock)
+{
+    s_collector.reset();
+    if (s_isOpen) {
+        OsServicesStop();
+        s_isOpen = false;
+    }
+}
+
+static bool Begin() OS_REQUIRES(s_lock)
+{
+    if (s_collector == nullptr) {
+        s_collector = OS_NEW(COsLogCollector, nullptr);
+        if (s_collector != nullptr && s_collector->Start() != OS_STS_SUCCESS) {
+            s_collector.reset();
+        }
+    }
+    return s_collector != nullptr;
+}
+
+const char* LogCollector(const char* a_task)
+{
+    return DrvAnswer(a_task, COsXmlTask::ReportStatusFail(),
+                     [](const char* a_given) -> const char* {
+                         const auto has = [&](const char* a_command) {
+                             return DrvHasElement(a_given, a_command);
+                         };
+                         const char* const success = COsXmlTask::ReportStatusSuccess();
+                         const OsGuard guard(s_lock);
+                         if (has("interfaceopen")) {
+                             Open();
+                             return success;
+                         }
+                         if (has("checkfiles")) {
+                             return CheckFiles();
+                         }
+                         if (has("logbegin")) {
+                             return Begin() ? success : nullptr;
+                         }
+                         if (has("logend")) {
+                             s_collector.reset();
+                         }
+                         if (!has("interfaceclose")) {
+                             return nullptr;
+                         }
+                         Close();
+                         return success;
+                     });
+}

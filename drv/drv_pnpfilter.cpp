@@ -1,0 +1,80 @@
+// Which devices of a list a front end sees.
+
+#include "drv/drv_pnpfilter.h"
+
+#include "db/core/db_cdatabase.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
+#include "os/document/os_xmlelement.h"
+
+std::string DrvPnpFilter::Filter(const std::string& a_list)
+{
+    std::string shown;
+    OS_LOG_DEBUG("before...<%s>", a_list.c_str());
+    for (OsXmlElements devices(a_list, "device"); devices.Next();) {
+        const std::string device(devices.Content());
+        if (IsShown(device)) {
+            shown += "<device>" + device + "</device>";
+        }
+    }
+    OS_LOG_DEBUG("after...<%s>", shown.c_str());
+    return shown.empty() ? shown : "<pnpchange>" + shown + "</pnpchange>";
+}
+
+// The flatbed in use is known by its device file, which changes when it is plugged in again.
+bool DrvPnpFilter::IsShown(const std::string& a_device)
+{
+    static constexpr const char* s_fileKey = "devicefilenameflatbed";
+    static constexpr std::string_view s_integrated = "flatbedintegrated";
+    const auto configured = [this](const char* a_key,
+                                   EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) {
+        return std::string(OsStrOr(m_database.ConfigGetString(a_key, a_target)));
+    };
+    const std::string kind = configured("devicetypeflatbed");
+    if (kind.empty()) {
+        return true;
+    }
+    if (kind != s_integrated && kind != "flatbedaccessory") {
+        OS_LOG_SEVERE("pnp: unrecognized devicetype...<%s>", kind.c_str());
+        return false;
+    }
+    const bool isIntegrated = OsXmlElement(a_device, "devicetype") == s_integrated;
+    if (isIntegrated && kind != s_integrated) {
+        OS_LOG_DEBUG(
+            "pnp: flatbed accessory, discard integrated flatbed (we have an accessory)...");
+        return false;
+    }
+
+    const std::string change = OsXmlElement(a_device, "pnp");
+    const std::string file = OsXmlElement(a_device, "devicefilename");
+    const std::string current = configured(s_fileKey);
+    if (change == "removed") {
+        if (current == file && !current.empty()) {
+            m_database.ConfigSetString(s_fileKey, "", DB_CONFIGTARGET_COMMON);
+            m_isFlatbedReleased = true;
+            return true;
+        }
+        if (current.empty()) {
+            return true;
+        }
+    } else if (change == "added") {
+        const bool isOurs =
+            OsXmlElement(a_device, "model") == configured("model", DB_CONFIGTARGET_FLATBED);
+        if (isOurs && current == file && !current.empty()) {
+            OS_LOG_DEBUG("pnp: %s, discard adding flatbed...", kind.c_str());
+            return false;
+        }
+        if (current.empty() || m_isFlatbedReleased) {
+            if (isOurs) {
+                m_database.ConfigSetString(s_fileKey, file.c_str(), DB_CONFIGTARGET_COMMON);
+                m_isFlatbedReleased = false;
+            }
+            return true;
+        }
+    }
+    const bool isOther = kind == s_integrated && !isIntegrated;
+    if (!isOther) {
+        OS_LOG_DEBUG("pnp: %s, unrecognized device...", kind.c_str());
+    }
+    return isOther;
+}

@@ -1,0 +1,34 @@
+// Start and stop of the OS services with the driver's own configuration keys.
+
+#include "drv/drv_services.h"
+
+#include "drv/drv_cfgtable.h"
+#include "os/base/os_mutex.h"
+#include "os/start/os_services.h"
+
+static OsMutex s_lock;
+static int s_users OS_GUARDED_BY(s_lock) = 0;
+static bool s_isStarted OS_GUARDED_BY(s_lock) = false; // once, for good
+
+bool DrvOsServicesStart(const char* a_openingTask)
+{
+    const OsGuard guard(s_lock);
+    if (s_users == 0) {
+        if (s_isStarted) {
+            return false;
+        }
+        s_isStarted = true;
+        OsServicesProcessInterfaceOpen(a_openingTask, 0);
+        OsServicesStart(DrvCfgTable().c_str());
+    }
+    ++s_users;
+    return true;
+}
+
+void DrvOsServicesStop()
+{
+    const OsGuard guard(s_lock);
+    if (s_users > 0 && --s_users == 0) {
+        OsServicesStop();
+    }
+}

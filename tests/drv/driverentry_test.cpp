@@ -1,0 +1,257 @@
+// The driver as front ends have it: through its exported function, with a simulated scanner.
+
+#include <atomic>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "drv/driverentry.h"
+#include "tests/support/other_model.h"
+#include "tests/support/running_driver.h"
+#include "tests/support/thread_count.h"
+#include "tests/support/wait_until.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+static const char* const s_color =
+    "<set><id>windowenabledlist</id><list><value>frontcolor_00</value>"
+    "<value>rearcolor_00</value></list></set>";
+
+// "front bw, rear bw, endofoutput"
+static std::string Summary(const std::vector<DriverReply>& a_replies)
+{
+    std::string summary;
+    for (const DriverReply& reply : a_replies) {
+        summary += summary.empty() ? "" : ", ";
+        summary += reply.Status() == "success" ? reply["cameratype"] + " " + reply["imageformat"]
+                                               : reply.Status();
+    }
+    return summary;
+}
+
+class EachModel : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Driver, EachModel, testing::Values("tav100", "tav900"),
+                         [](const auto& a_info) { return std::string(a_info.param); });
+
+TEST_P(EachModel, BeginsScansEndsAndBeginsAgain)
+{
+    if (!IsRunAs(GetParam())) {
+        return;
+    }
+    RunningDriver driver({"sheets 2"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(Summary(driver.Scan()), "front bw, rear bw, front bw, rear bw, endofoutput");
+
+    driver.Control("sheets 1");
+    EXPECT_EQ(driver.Do(s_color).Status(), "success");
+    EXPECT_EQ(driver.Set("imageresolutionx", "150_dpi").Status(), "success");
+    const std::vector<DriverReply> replies = driver.Scan();
+    EXPECT_EQ(Summary(replies), "front rgb_24, rear rgb_24, endofoutput");
+    EXPECT_EQ(replies[1]["imageresolutionx"], "150_dpi");
+    EXPECT_EQ(replies[1]["outputsheetimagecount"], "2");
+
+    // A new session begins with the usual settings.
+    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    EXPECT_EQ(driver.Get("imageresolutionx").Status(), "invalidstate");
+    EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+    driver.Control("sheets 1");
+    EXPECT_EQ(Summary(driver.Scan()), "front bw, rear bw, endofoutput");
+}
+
+TEST_P(EachModel, ClosingEndsWhateverGoesOn)
+{
+    if (!IsRunAs(GetParam())) {
+        return;
+    }
+    const int threads = CountThreads();
+    std::string log;
+    {
+        RunningDriver driver({"sheets 100"});
+        ASSERT_EQ(driver.Open().Status(), "success");
+        ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+        ASSERT_EQ(driver.Next().Status(), "success");
+        EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+        EXPECT_EQ(driver.Do("<get><id>contrast</id></get>").Status(), "fail");
+        log = driver.Log();
+    }
+    EXPECT_TRUE(AreThreadsDownTo(threads));
+    EXPECT_THAT(log.substr(log.rfind('\n', log.size() - 2)), HasSubstr("locks=0 interfaceclose"));
+}
+
+// ---- Settings
+
+class DriverSettings : public testing::Test {
+protected:
+    DriverSettings() { EXPECT_EQ(driver.Open().Status(), "success"); }
+
+    RunningDriver driver;
+};
+
+TEST_F(DriverSettings, AreSetAndReported)
+{
+    const DriverReply set = driver.Set("contrast", "30");
+    EXPECT_EQ(set.Status(), "success");
+    EXPECT_THAT(set.text, HasSubstr("<id>contrast</id>"));
+    const DriverReply contrast = driver.Get("contrast");
+    EXPECT_EQ(contrast.Value(), "30");
+    EXPECT_EQ(contrast["rangemax"], "50");
+    EXPECT_THAT(contrast["reportrangedefault"], HasSubstr("<valuecurrent>0</valuecurrent>"));
+
+    // The whole choice stands beside what was refused.
+    const DriverReply refused = driver.Set("documenttype", "papyrus");
+    EXPECT_EQ(refused.Status(), "badvalue");
+    EXPECT_THAT(refused.text, HasSubstr("<value>photo</value>"));
+
+    struct Case {
+        const char* id;
+        const char* value;
+        const char* status;
+    };
+    for (const auto& [id, value, status] : {
+             Case{"contrast", "999", "badvalue"},
+             Case{"nosuchthing", "1", "fail"},
+             Case{"outputimagecount", "1", "fail"},
+             Case{"deviceserialnumber", "1", "fail"},
+         }) {
+        EXPECT_EQ(driver.Set(id, value).Status(), status) << id;
+    }
+    EXPECT_EQ(driver.Get("contrast").Value(), "30");
+}
+
+static std::string SetCommand(const std::string& a_id, const std::string& a_value)
+{
+    return "<set><id>" + a_id + "</id><valuecurrent>" + a_value + "</valuecurrent></set>";
+}
+
+TEST_F(DriverSettings, OfOneTaskAreAllSetOrNone)
+{
+    const std::string both = SetCommand("contrast", "20") + SetCommand("documenttype", "photo");
+    EXPECT_EQ(driver.Do("<setmany>" + both + "</setmany>").Status(), "success");
+    EXPECT_EQ(driver.Get("contrast").Value(), "20");
+
+    const std::string list = "<set><id>documenttype</id><valuecurrent>text</valuecurrent>"
+                             "<enum><value>text</value></enum></set>";
+    EXPECT_EQ(driver
+                  .Do("<setmany>" + SetCommand("contrast", "10") + list +
+                      SetCommand("contrast", "999") + "</setmany>")
+                  .Status(),
+              "badvalue");
+    EXPECT_EQ(driver.Get("contrast").Value(), "20");
+    const DriverReply type = driver.Get("documenttype");
+    EXPECT_EQ(type.Value(), "photo");
+    EXPECT_THAT(type["enum"], HasSubstr("textwithgraphics")) << "the list is cut";
+
+    // A refused <set> leaves the list, too.
+    EXPECT_EQ(driver
+                  .Do("<set><id>documenttype</id><valuecurrent>photo</valuecurrent>"
+                      "<enum><value>text</value></enum></set>")
+                  .Status(),
+              "badvalue");
+    EXPECT_THAT(driver.Get("documenttype")["enum"], HasSubstr("textwithgraphics"));
+
+    // Nor does one that isn't allowed now undo what was set before.
+    driver.Set("contrast", "5");
+    driver.Do("<scanbegin/>");
+    EXPECT_EQ(driver.Do("<setmany>" + both + "</setmany>").Status(), "invalidstate");
+    EXPECT_EQ(driver.Get("contrast").Value(), "5");
+}
+
+TEST_F(DriverSettings, OfCamerasFollowEachOther)
+{
+    const auto get = [this](const std::string& a_camera, const std::string& a_window) {
+        driver.Do("<set><id>windowtag</id><valuecurrent>" + a_camera + a_window +
+                  "_00</valuecurrent></set>");
+        return driver.Get("contrast").Value();
+    };
+    driver.Do("<set><id>sidesdifferent</id><valuecurrent>true</valuecurrent></set>");
+    EXPECT_EQ(driver
+                  .Do("<set><id>contrast</id><cameratype>rear</cameratype><windowtype>all"
+                      "</windowtype><valuecurrent>7</valuecurrent></set>")
+                  .Status(),
+              "success");
+    EXPECT_THAT((std::vector{get("front", "bitonal"), get("rear", "bitonal"), get("front", "color"),
+                             get("rear", "color")}),
+                ElementsAre("0", "7", "0", "7"));
+}
+
+TEST_F(DriverSettings, OfRegionsComeTogether)
+{
+    const std::string region = "<imageoffsetx>600</imageoffsetx><imageoffsety>1200</imageoffsety>"
+                               "<imagewidth>6000</imagewidth><imageheight>7200</imageheight>";
+    const std::string angle = "<imageskewangle>0</imageskewangle>";
+    const auto set = [&](const std::string& a_region) {
+        return driver.Do("<set><id>imagecroppingregion</id><region>" + a_region +
+                         "</region></set>");
+    };
+    EXPECT_EQ(driver.Set("imagecroppingmode", "fixed").Status(), "success");
+    EXPECT_EQ(set(region).Status(), "badvalue") << "without an angle";
+    const DriverReply done = set(region + angle);
+    EXPECT_EQ(done.Status(), "success");
+    EXPECT_EQ(done["imageheight"], "7200");
+    EXPECT_EQ(set("<imageoffsetx>60000</imageoffsetx>" +
+                  region.substr(region.find("<imageoffsety")) + angle)
+                  .Status(),
+              "badvalue");
+    EXPECT_EQ(driver.Get("imagecroppingregion")["imageoffsetx"], "600");
+}
+
+// ---- Tasks of all kinds
+
+TEST(DriverEntry, AnswersWhateverItIsGiven)
+{
+    RunningDriver driver;
+    EXPECT_EQ(driver.Do("<get><id>contrast</id></get>").Status(), "fail") << "no driver";
+    EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+    ASSERT_EQ(driver.Open().Status(), "success");
+    struct Case {
+        const char* commands;
+        const char* status;
+    };
+    for (const auto& [commands, status] : {
+             Case{"<get><id>supported</id></get>", "success"},
+             Case{"<nosuchcommand/>", "fail"},
+             Case{"<calibratebegin/>", "fail"}, // not there yet: leads nowhere
+             Case{"<get><id>contrast</id></get>", "success"},
+             Case{"<getoutput/>", "invalidstate"},
+             Case{"<get>", "fail"}, // no XML
+             Case{"", "fail"},
+         }) {
+        const DriverReply reply = driver.Do(commands);
+        EXPECT_EQ(reply.Status(), status) << commands;
+        EXPECT_THAT(reply.text, HasSubstr("reply='" + driver.LastId() + "'")) << commands;
+    }
+    EXPECT_EQ(driver.Open().Status(), "invalidstate") << "opened twice";
+    EXPECT_EQ(driver.Get("contrast").Status(), "fail") << "which ends it";
+}
+
+TEST(DriverEntry, TellsOfEventsWhileItIsBusy)
+{
+    RunningDriver driver({"on resourcebegin delay 1000"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const size_t before = driver.Log().size();
+    std::atomic<bool> isBusy = true;
+    const std::jthread caller([&] {
+        driver.Do("<resourcebegin/>");
+        isBusy = false;
+    });
+    ASSERT_TRUE(WaitUntil([&] { return driver.Log().size() > before; }));
+    driver.Control("button 3");
+    std::string events;
+    EXPECT_TRUE(WaitUntil([&] {
+        events = DriverEntry("<task id='7' reply='9'><get><id>eventlist</id></get></task>");
+        return events.find("devicebutton") != events.npos;
+    }));
+    EXPECT_TRUE(isBusy);
+    EXPECT_THAT(events, HasSubstr("id='00000000000000000007' reply='00000000000000000009'"));
+}
+
+TEST(DriverEntry, ObeysWithoutAScannerOnlyWhatEndsSomething)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    driver.Control("offline");
+    EXPECT_TRUE(WaitUntil([&] { return driver.Get("contrast").Status() == "disconnected"; }));
+    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+}

@@ -1,0 +1,113 @@
+#include "tests/support/running_driver.h"
+
+#include <dlfcn.h>
+#include <filesystem>
+
+#include "drv/driverentry.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "tests/simulator/device_library.h"
+#include "tests/support/wait_until.h"
+
+namespace fs = std::filesystem;
+
+std::string DriverReply::operator[](const std::string& a_element) const
+{
+    return OsXmlElement(text, a_element);
+}
+
+RunningDriver::RunningDriver(const std::vector<std::string>& a_lines)
+{
+    const fs::path library =
+        DeviceLibrary::Path("tav100"); // <stage>/opt/morva/tav100/lib/device.so
+    fs::create_directory_symlink(library.parent_path().parent_path().parent_path().parent_path(),
+                                 m_tree.Path("opt"));
+    fs::create_directory(m_tree.Path("tmp"));
+    setenv("TMPDIR", m_tree.Path("tmp").c_str(), 1);
+
+    const auto addFlag = [this](const std::string& a_line) {
+        const size_t blank = a_line.find(' ');
+        m_flags += "<simflag><id>" + a_line.substr(0, blank) + "</id><value>" +
+                   (blank == a_line.npos ? "" : a_line.substr(blank + 1)) + "</value></simflag>";
+    };
+    addFlag("log " + m_tree.Path("simulator.log"));
+    for (const std::string& line : a_lines) {
+        addFlag(line);
+    }
+}
+
+RunningDriver::~RunningDriver() { Do("<interfaceclose/>"); }
+
+DriverReply RunningDriver::Do(const std::string& a_commands)
+{
+    ++m_id;
+    const std::string zeros(20, '0');
+    return {DriverEntry(("<task bytes='" + zeros + "' id='" + LastId() + "' reply='" + zeros +
+                         "'>" + a_commands + "</task>")
+                            .c_str())};
+}
+
+std::string RunningDriver::LastId() const
+{
+    const std::string id = std::to_string(m_id);
+    return std::string(20 - id.size(), '0') + id;
+}
+
+DriverReply RunningDriver::Get(const std::string& a_id)
+{
+    return Do("<get><id>" + a_id + "</id></get>");
+}
+
+DriverReply RunningDriver::Set(const std::string& a_id, const std::string& a_value)
+{
+    return Do("<set><id>" + a_id + "</id><valuecurrent>" + a_value + "</valuecurrent></set>");
+}
+
+DriverReply RunningDriver::Open()
+{
+    const DriverReply opened = Do("<interfaceopen><callername>test</callername><simulate>" +
+                                  m_flags + "</simulate></interfaceopen>");
+    return opened.Status() == "success"
+               ? Do("<sessionbegin><language>en_usa</language></sessionbegin>")
+               : opened;
+}
+
+DriverReply RunningDriver::Next()
+{
+    DriverReply reply;
+    WaitUntil([&] {
+        reply = Do("<getoutput/>");
+        return reply.Status() != "noimageready";
+    });
+    return reply;
+}
+
+std::vector<DriverReply> RunningDriver::Scan()
+{
+    std::vector<DriverReply> replies = {Do("<scanbegin/>")};
+    if (replies.back().Status() != "success") {
+        return replies;
+    }
+    replies.clear();
+    do {
+        replies.push_back(Next());
+        const std::string file = replies.back()["imagefilename"];
+        if (!file.empty()) {
+            Do("<imageend><imagefilename><![CDATA[" + file + "]]></imagefilename></imageend>");
+        }
+    } while (replies.back().Status() == "success");
+    Do("<scanend/>");
+    return replies;
+}
+
+std::string RunningDriver::Log() const { return InstalledTree::Read(m_tree.Path("simulator.log")); }
+
+void RunningDriver::Control(const std::string& a_line)
+{
+    const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
+                             COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + "/lib/device.so";
+    void* const library = dlopen(path.c_str(), RTLD_LAZY | RTLD_NOLOAD);
+    reinterpret_cast<const char* (*)(const char*)>(dlsym(library, "SimulatorControl"))(
+        a_line.c_str());
+    dlclose(library);
+}

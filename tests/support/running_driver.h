@@ -1,0 +1,45 @@
+// A driver with a simulated scanner, as a front end has one: tasks go in, replies come out.
+
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "tests/support/installed_tree.h"
+
+struct DriverReply {
+    std::string text;
+
+    std::string Status() const { return (*this)["status"]; }
+    std::string operator[](const std::string& a_element) const; // the first one's content
+    // The value of a capability.
+    std::string Value() const { return (*this)["valuecurrent"]; }
+};
+
+class RunningDriver {
+public:
+    // Each line is one for the simulator (simulator/README.md).
+    explicit RunningDriver(const std::vector<std::string>& a_lines = {});
+    ~RunningDriver(); // closes what is open
+
+    DriverReply Do(const std::string& a_commands); // "<sessionend/>"
+    std::string LastId() const;                    // as replies carry it
+    DriverReply Get(const std::string& a_id);
+    DriverReply Set(const std::string& a_id, const std::string& a_value);
+
+    // Opens the driver, and begins a session.
+    DriverReply Open();
+    // The next image, or why there is none. Waits for it.
+    DriverReply Next();
+    // A whole scan: its images, released; the status that ended it is the last.
+    std::vector<DriverReply> Scan();
+
+    const InstalledTree& Tree() const { return m_tree; }
+    std::string Log() const;                        // what the simulator was told
+    static void Control(const std::string& a_line); // to the simulator, at any time
+
+private:
+    InstalledTree m_tree;
+    std::string m_flags;
+    int m_id = 0;
+};
