@@ -1,0 +1,101 @@
+#include "os/usb/os_netping.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <atomic>
+#include <cstring>
+
+#include "os/base/os_costime.h"
+#include "os/channel/os_cossockettcp.h"
+#include "os/config/os_coscfg.h"
+
+bool OsNetEcho(COsSocket& a_socket, const std::string& a_text, unsigned a_milliseconds,
+               const char* a_word)
+{
+    const long isWanted = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_CONNECT_ECHO, 1);
+    if (COsCfg::GetEnvLong("TAV_NETCONNECTECHO", isWanted) == 0 || a_milliseconds == 0) {
+        return true;
+    }
+    const auto size = static_cast<unsigned>(a_text.size() + 1);
+    const auto* data = reinterpret_cast<const unsigned char*>(a_text.c_str());
+    unsigned moved = 0;
+    EOSSTS status = a_socket.Write(data, size, &moved, a_milliseconds);
+    const char* step = "write";
+    std::string echo;
+    while (status == OS_STS_SUCCESS && echo.size() < size) {
+        unsigned char part[32];
+        step = "read";
+        status = a_socket.Read(part, std::min<unsigned>(sizeof part, size - echo.size()), &moved,
+                               a_milliseconds);
+        echo.append(reinterpret_cast<const char*>(part), moved);
+    }
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: %s echo failed: %s, we're changing this to a "
+                     "busy...%d",
+                     step, a_word, status);
+        return false;
+    }
+    if (memcmp(echo.data(), data, size) != 0) {
+        OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: echo compare failed(%s,%s): %s, we're "
+                     "changing this to a busy...",
+                     a_text.c_str(), echo.c_str(), a_word);
+        return false;
+    }
+    return true;
+}
+
+// A scanner that is away is away for long: the log hears of it now and then.
+static bool IsTimeToLog()
+{
+    static std::atomic<int64_t> s_last = 0;
+    const int64_t now = COsTime::GetTimeStamp();
+    const int64_t last = s_last;
+    if (now >= last && now - last < COsCfg::GetLong(OS_CFGTAG_FORCE_STATICIP_LOG_THROTTLE, 300)) {
+        return false;
+    }
+    s_last = now;
+    return true;
+}
+
+bool OsNetPing(const char* a_host, int a_port, int a_retries, int a_milliseconds,
+               EOSSOCKETTLS a_tls, EOSSOCKETTLS* a_found, std::string* a_address,
+               bool a_logsMissing)
+{
+    if (a_retries == 0 || a_milliseconds == 0) {
+        return true;
+    }
+    if (a_found != nullptr) {
+        *a_found = OS_SOCKETTLS_UNDEFINED;
+    }
+    const auto addresses = COsSocketTcp::Resolve(a_host, 0);
+    if (addresses.empty()) {
+        OS_LOG_DEBUG("QueryA failed...<%s>", a_host);
+        return false;
+    }
+    char address[INET_ADDRSTRLEN] = {};
+    inet_ntop(AF_INET, &addresses.front().sin_addr, address, sizeof address);
+    const std::string port = std::to_string(a_port == 0 ? 5000 : a_port);
+    for (int i = 0; i < a_retries; ++i) {
+        COsSocket socket;
+        if (socket.Connect(a_host, port.c_str(), "COsUsb::Ping:Lockportout", 0, true,
+                           a_milliseconds, false, false, a_tls) != OS_STS_SUCCESS) {
+            continue;
+        }
+        if (a_found != nullptr) {
+            *a_found = socket.IsSecure() != 0 ? OS_SOCKETTLS_ON : OS_SOCKETTLS_OFF;
+        }
+        if (a_address != nullptr) {
+            *a_address = address;
+        }
+        const long time =
+            COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_OUT_CONNECT_ECHO, 20'000);
+        // A scanner that is busy is there as well.
+        OsNetEcho(socket, "ping", static_cast<unsigned>(time), "lockout");
+        return true;
+    }
+    if (a_logsMissing && IsTimeToLog()) {
+        OS_LOG_DEBUG("usbpnp>>> COsUsb::Ping: Scanner not found...<%s> <%s> <%s>", a_host,
+                     port.c_str(), address);
+    }
+    return false;
+}

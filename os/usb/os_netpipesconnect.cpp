@@ -1,0 +1,265 @@
+// Connections to a scanner: those of its lock first, then those that it lists with the grant.
+
+#include <algorithm>
+
+#include "os/base/os_costime.h"
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
+#include "os/usb/os_netping.h"
+#include "os/usb/os_netpipeslink.h"
+
+// Processes of this computer ask scanners one after the other.
+class OsNetPipes::Turn {
+public:
+    EOSSTS Take()
+    {
+        const std::string path = OsServiceFile("ping", "lock");
+        if (m_file.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
+                        OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: device lock deviceLock failed to open "
+                         "Lock file...<%s>",
+                         path.c_str());
+            return OS_STS_SUCCESS; // without it others may disturb us, no more
+        }
+        const long timeout = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_PING_LOCK_TIMEOUT, 1000) * 10;
+        const EOSSTS status =
+            m_file.Lock(0, 1, static_cast<int>(timeout), "devicelock.ping", true, false);
+        if (status == OS_STS_SUCCESS) {
+            return status;
+        }
+        OS_LOG_ERROR(
+            "usb>>> COsUsbImpl::DeviceLock: ping failed, we're changing this to a busy...%d",
+            status);
+        return OS_STS_BUSY;
+    }
+    void End()
+    {
+        if (m_file.IsOpen()) {
+            std::ignore = m_file.Close(); // and with it the lock
+        }
+    }
+
+private:
+    COsFile m_file;
+};
+
+struct OsNetPipes::Row {
+    EOSUSBPIPE pipe;
+    const char* word;
+    const char* name;
+    EOSUSBPIPE partner; // may share the port
+    EOSCFGTAG timeout;
+    EOSCFGTAG connect;
+    EOSCFGTAG echo;
+    bool isPatient; // waits as long as the scanner wants it
+};
+
+// clang-format off
+#define OS_ROW_TIMES(a_timeout, a_connect, a_echo)                                                 \
+    OS_CFGTAG_FORCE_NET_TIMEOUT_##a_timeout, OS_CFGTAG_FORCE_NET_TIMEOUT_##a_connect##_CONNECT,    \
+    OS_CFGTAG_FORCE_NET_TIMEOUT_##a_echo##_CONNECT_ECHO
+const OsNetPipes::Row& OsNetPipes::RowOf(EOSUSBPIPE a_pipe)
+{
+    static constexpr Row rows[] = {
+        {OS_USBPIPE_BULKIN,           "bulkin",           "BulkIn",           OS_USBPIPE_BULKOUT,   OS_ROW_TIMES(BULK_IN_READ,             BULK_IN,            BULK_IN),            true},
+        {OS_USBPIPE_BULKOUT,          "bulkout",          "BulkOut",          OS_USBPIPE_UNDEFINED, OS_ROW_TIMES(BULK_OUT_WRITE,           BULK_OUT,           BULK_OUT),           false},
+        {OS_USBPIPE_CONTROL,          "control",          "Control",          OS_USBPIPE_UNDEFINED, OS_ROW_TIMES(LOCK_IN_READ,             LOCK_IN,            LOCK_IN),            false},
+        {OS_USBPIPE_IMAGEFRONT,       "imagefront",       "ImageFront",       OS_USBPIPE_UNDEFINED, OS_ROW_TIMES(BULK_IN_READ,             BULK_IN,            BULK_IN),            true},
+        {OS_USBPIPE_IMAGEREAR,        "imagerear",        "ImageRear",        OS_USBPIPE_UNDEFINED, OS_ROW_TIMES(BULK_IN_READ,             BULK_OUT,           BULK_IN),            true},
+        {OS_USBPIPE_INTERRUPT,        "interrupt",        "Interrupt",        OS_USBPIPE_UNDEFINED, OS_ROW_TIMES(BULK_IN_READ,             BULK_IN,            BULK_IN),            true},
+        {OS_USBPIPE_LOCKIN,           "lockin",           "LockIn",           OS_USBPIPE_LOCKOUT,   OS_ROW_TIMES(LOCK_IN_READ,             LOCK_IN,            LOCK_IN),            false},
+        {OS_USBPIPE_LOCKOUT,          "lockout",          "LockOut",          OS_USBPIPE_UNDEFINED, OS_ROW_TIMES(LOCK_OUT_WRITE,           LOCK_OUT,           LOCK_OUT),           false},
+        {OS_USBPIPE_MGRIN,            "mgrin",            "MgrIn",            OS_USBPIPE_MGROUT,    OS_ROW_TIMES(MGR_IN_READ,              MGR_IN,             MGR_IN),             true},
+        {OS_USBPIPE_MGROUT,           "mgrout",           "MgrOut",           OS_USBPIPE_UNDEFINED, OS_ROW_TIMES(MGR_OUT_WRITE,            MGR_OUT,            MGR_OUT),            false},
+        {OS_USBPIPE_BULKOUTINTERRUPT, "bulkoutinterrupt", "BulkOutInterrupt", OS_USBPIPE_UNDEFINED, OS_ROW_TIMES(BULK_OUT_INTERRUPT_WRITE, BULK_OUT_INTERRUPT, BULK_OUT_INTERRUPT), false},
+    };
+    const auto* row = std::ranges::find(rows, a_pipe, &Row::pipe);
+    return row == std::end(rows) ? rows[0] : *row;
+}
+#undef OS_ROW_TIMES
+// clang-format on
+
+static unsigned Milliseconds(EOSCFGTAG a_tag)
+{
+    return static_cast<unsigned>(std::max(COsCfg::GetLong(a_tag, 10'000), 0L));
+}
+
+// In the network all events come on one pipe.
+static OsUsbPipes MergeInterrupts(OsUsbPipes a_pipes)
+{
+    OsUsbPipeEntry& bulk = a_pipes[OS_USBPIPE_BULKINTERRUPT];
+    if (bulk.endpoint != 0) {
+        bulk.eosusbpipe = OS_USBPIPE_INTERRUPT;
+        bulk.flags &= ~static_cast<uint32_t>(OS_USBPIPEFLAGS_BULKINTERRUPT);
+        a_pipes[OS_USBPIPE_INTERRUPT] = bulk;
+    }
+    bulk = {};
+    return a_pipes;
+}
+
+OsNetPipes::OsNetPipes(const OsUsbFind& a_device, const OsUsbPipes& a_pipes, OsScannerLock& a_lock)
+    : m_device(a_device), m_pipes(MergeInterrupts(a_pipes)), m_scannerLock(a_lock)
+{
+}
+
+EOSSTS OsNetPipes::Claim()
+{
+    if (m_isClaimed || !HasPipe(OS_USBPIPE_LOCKIN)) {
+        return OS_STS_SUCCESS;
+    }
+    Turn turn;
+    EOSSTS status = m_scannerLock.Take(
+        *this, m_device, [&] { return ConnectLock(turn); },
+        [&] {
+            Drop(false);
+            turn.End();
+        });
+    if (status == OS_STS_SUCCESS) {
+        m_isClaimed = true;
+        status = ConnectData();
+        if (status != OS_STS_SUCCESS) {
+            std::ignore = Release(); // it would stay locked for nobody
+            m_scannerLock.Forget();  // perhaps its ports have changed
+        }
+    } else {
+        Drop(false);
+    }
+    return m_isEnding ? OS_STS_CANCELLED : status;
+}
+
+EOSSTS OsNetPipes::Release()
+{
+    const bool isLocked = m_isClaimed && LinkOf(OS_USBPIPE_LOCKIN) != nullptr;
+    const EOSSTS status =
+        isLocked ? m_scannerLock.GiveBack(*this, m_device.eosusbwire) : OS_STS_SUCCESS;
+    Drop(true);
+    return status;
+}
+
+EOSSTS OsNetPipes::ConnectLock(Turn& a_turn)
+{
+    if (PortOf(OS_USBPIPE_LOCKIN) <= 0 || PortOf(OS_USBPIPE_LOCKOUT) <= 0) {
+        OS_LOG_ERROR("Missing lock port...%s/%s", m_device.lockportin, m_device.lockportout);
+        return OS_STS_FAILED;
+    }
+    EOSSTS status = a_turn.Take();
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    status = Connect(OS_USBPIPE_LOCKOUT);
+    for (int retry = 0; status == OS_STS_FAILED && retry < 2; ++retry) {
+        COsTime::Sleep(1000);
+        status = Connect(OS_USBPIPE_LOCKOUT);
+    }
+    return status == OS_STS_SUCCESS && Connect(OS_USBPIPE_LOCKIN) == OS_STS_SUCCESS ? OS_STS_SUCCESS
+                                                                                    : OS_STS_BUSY;
+}
+
+EOSSTS OsNetPipes::ConnectData()
+{
+    for (const EOSUSBPIPE pipe : m_scannerLock.ConnectOrder()) {
+        if (HasPipe(pipe) && Connect(pipe) != OS_STS_SUCCESS) {
+            return OS_STS_BUSY;
+        }
+    }
+    if (const std::shared_ptr<Link> control = LinkOf(OS_USBPIPE_CONTROL)) {
+        if (control->socket.SetBufferSizes(8192, 32768) != OS_STS_SUCCESS) {
+            OS_LOG_DEBUG("usb>>> SetBufferSizes failed...");
+        }
+    }
+    return OS_STS_SUCCESS;
+}
+
+int OsNetPipes::PortOf(EOSUSBPIPE a_pipe) const
+{
+    return a_pipe == OS_USBPIPE_LOCKIN    ? atoi(m_device.lockportin)
+           : a_pipe == OS_USBPIPE_LOCKOUT ? atoi(m_device.lockportout)
+                                          : m_scannerLock.TcpPort(a_pipe);
+}
+
+// OS_STS_FAILED: nobody took the connection. OS_STS_BUSY: somebody else answers on it.
+EOSSTS OsNetPipes::Connect(EOSUSBPIPE a_pipe)
+{
+    const int port = PortOf(a_pipe);
+    const Row& row = RowOf(a_pipe);
+    OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: %s: port %s -> %d", row.name,
+                 m_pipes[a_pipe].socketport, port);
+    const auto link = std::make_shared<Link>();
+    {
+        const OsGuard guard(m_lock);
+        m_connecting = link; // so that End reaches it
+    }
+    const bool isShared = row.partner != OS_USBPIPE_UNDEFINED && PortOf(row.partner) == port;
+    const std::string name = std::string("UsbPipe") + row.name + (isShared ? "Out" : "");
+    const char* host = *m_device.ipdns != '\0' ? m_device.ipdns : m_device.address;
+    EOSSTS status = m_isEnding
+                        ? OS_STS_CANCELLED
+                        : link->socket.Connect(host, std::to_string(port).c_str(), name.c_str(), 0,
+                                               true, static_cast<int>(Milliseconds(row.connect)),
+                                               true, false, m_device.tls);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: Connect failed: %s...%d (changing to busy)",
+                     row.word, status);
+    } else if (!OsNetEcho(link->socket, std::to_string(OsTimeGetPerformanceTick()),
+                          Milliseconds(row.echo), row.word)) {
+        OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: socket echo test failed: %s...", row.word);
+        status = OS_STS_BUSY;
+    }
+    const OsGuard guard(m_lock);
+    m_connecting = nullptr;
+    if (status == OS_STS_SUCCESS && !m_isEnding) {
+        m_links[a_pipe] = link;
+        m_order.push_back(a_pipe);
+    }
+    return m_isEnding ? OS_STS_CANCELLED : status;
+}
+
+// Those that were connected last go first. A graceful end waits until the scanner has what we sent.
+void OsNetPipes::Drop(bool a_isGraceful)
+{
+    m_isClaimed = false;
+    m_said = Said::NOTHING;
+    std::array<std::shared_ptr<Link>, OS_USBPIPE_LAST> links;
+    std::vector<EOSUSBPIPE> order;
+    OsGuard guard(m_lock);
+    links.swap(m_links);
+    order.swap(m_order);
+    const std::shared_ptr<Link> connecting = m_isEnding ? m_connecting : nullptr;
+    guard.Unlock();
+    if (connecting != nullptr) {
+        connecting->socket.Close(false);
+    }
+    for (auto pipe = order.rbegin(); pipe != order.rend(); ++pipe) {
+        links[*pipe]->socket.Close(a_isGraceful && OsUsbIsOutPipe(*pipe));
+    }
+}
+
+unsigned OsNetPipes::Timeout(EOSUSBPIPE a_pipe) const
+{
+    const Row& row = RowOf(a_pipe);
+    const unsigned usual = Milliseconds(row.timeout);
+    return row.isPatient ? std::max(usual, m_scannerLock.ReadTimeout()) : usual;
+}
+
+unsigned OsNetPipes::FitChunk(unsigned a_chunk)
+{
+    const std::shared_ptr<Link> link = LinkOf(OS_USBPIPE_BULKIN);
+    unsigned send = 0;
+    unsigned receive = 0;
+    if (link == nullptr || link->socket.GetBufferSizes(&send, &receive) != OS_STS_SUCCESS) {
+        return a_chunk;
+    }
+    if (link->socket.SetBufferSizes(send, a_chunk) != OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("usb>>> SetBufferSizes failed for %u", a_chunk);
+        std::ignore = link->socket.SetBufferSizes(send, receive);
+        return a_chunk;
+    }
+    std::ignore = link->socket.GetBufferSizes(&send, &receive);
+    return std::min(a_chunk, receive);
+}
+
+int OsNetPipes::IsSecure() const
+{
+    const std::shared_ptr<Link> link = LinkOf(OS_USBPIPE_LOCKOUT);
+    return link == nullptr ? 0 : link->socket.IsSecure();
+}

@@ -1,0 +1,292 @@
+#include "os/usb/os_scannerlock.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "os/base/os_costime.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_cosxml.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/file/os_cosfile.h"
+
+namespace {
+
+constexpr int s_pause = 1000; // ms, before a scanner is asked again
+constexpr int s_busyRetries = 2;
+constexpr int s_offlineRetries = 2;
+constexpr int s_longestWaking = 300; // questions, should it count wrongly
+
+// What an inquiry calls the pipes.
+constexpr struct {
+    const char* tag;
+    EOSUSBPIPE pipe;
+} s_pipes[] = {
+    {"bulkin", OS_USBPIPE_BULKIN},
+    {"bulkout", OS_USBPIPE_BULKOUT},
+    {"control", OS_USBPIPE_CONTROL},
+    {"imagefront", OS_USBPIPE_IMAGEFRONT},
+    {"imagerear", OS_USBPIPE_IMAGEREAR},
+    {"interrupt", OS_USBPIPE_INTERRUPT},
+    {"mgrin", OS_USBPIPE_MGRIN},
+    {"mgrout", OS_USBPIPE_MGROUT},
+    {"bulkinterrupt", OS_USBPIPE_BULKINTERRUPT}, // no pipe of its own: see ReadInquiry
+    {"bulkoutinterrupt", OS_USBPIPE_BULKOUTINTERRUPT},
+};
+
+std::string Element(const std::string& a_reply, const std::string& a_name)
+{
+    char value[32];
+    COsXml::GetContent(a_reply.c_str(), ("<" + a_name + ">").c_str(), ("</" + a_name + ">").c_str(),
+                       value, sizeof value, true);
+    return value;
+}
+
+long Number(const std::string& a_reply, const std::string& a_name, int a_base = 10)
+{
+    return strtol(Element(a_reply, a_name).c_str(), nullptr, a_base);
+}
+
+std::string Text(COsXmlTask& a_task)
+{
+    return a_task.IsError(true) ? std::string() : a_task.GetTaskBuffer();
+}
+
+} // namespace
+
+std::string OsScannerLock::Task(int a_id) const
+{
+    COsXmlTask task(nullptr, 0);
+    task.StartTask(a_id, 0, nullptr);
+    task.StartCommand("resourcelock", 1);
+    task.AddArgumentSafe(
+        "userid", g_poscfg == nullptr ? "" : g_poscfg->InfoGetString(OS_CFGINFO_OS_USERNAME));
+    if (!m_hasInquiry) {
+        task.AddArgument("getinquiry", "true");
+    }
+    task.AddArgument("pcid", OsPcId().c_str());
+    task.FinalizeCommand("resourcelock");
+    task.FinalizeTask();
+    return Text(task);
+}
+
+EOSSTS OsScannerLock::Take(OsUsbPort& a_port, const OsUsbFind& a_device,
+                           const std::function<EOSSTS()>& a_connect,
+                           const std::function<void()>& a_letGo)
+{
+    const std::string scanner =
+        std::string(a_device.address) + a_device.ipdns + "/" + a_device.serialnumber;
+    if (m_scanner != scanner) {
+        Forget();
+        m_scanner = scanner;
+    }
+    int busy = 0;
+    int offline = 0;
+    int waking = 0;
+    for (;;) {
+        if (const EOSSTS status = a_connect(); status != OS_STS_SUCCESS) {
+            return status;
+        }
+        std::string reply;
+        EOSSTS status = Ask(a_port, a_device.eosusbwire, &reply);
+        if (status == OS_STS_SUCCESS) {
+            status = Judge(reply, a_device);
+            const bool isAskedAgain = (status == OS_STS_DEVICEBUSY && busy++ < s_busyRetries) ||
+                                      (status == OS_STS_STARTING && waking++ < s_longestWaking);
+            if (!isAskedAgain) {
+                const bool isBusy = status == OS_STS_DEVICEBUSY || status == OS_STS_STARTING;
+                return isBusy ? OS_STS_BUSY : status;
+            }
+        } else if ((status == OS_STS_BUSY || status == OS_STS_DISCONNECTED) &&
+                   offline++ < s_offlineRetries) {
+            OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: offline (we might be waking up)...%d",
+                         offline);
+        } else {
+            OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: failed to lock the scanner...%d", status);
+            return status;
+        }
+        a_letGo();
+        COsTime::Sleep(s_pause);
+    }
+}
+
+void OsScannerLock::Forget()
+{
+    m_hasInquiry = false;
+    m_isNormal = true;
+    m_ports = {};
+    m_order.clear();
+}
+
+EOSSTS OsScannerLock::Ask(OsUsbPort& a_port, EOSUSBWIRE a_wire, std::string* a_reply)
+{
+    if (m_hasInquiry && IsKept(a_wire)) {
+        *a_reply = m_grant;
+        return OS_STS_SUCCESS;
+    }
+    const std::string task = Task(++m_lastTask);
+    OS_LOG_DEBUG("usb>>> %s", task.c_str());
+    unsigned moved = 0;
+    EOSSTS status = a_port.Write(OS_USBPIPE_LOCKOUT, reinterpret_cast<const uint8_t*>(task.data()),
+                                 static_cast<unsigned>(task.size()), &moved, 0);
+    if (status == OS_STS_SUCCESS) {
+        char reply[4096];
+        const long timeout = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ, 10'000);
+        status = a_port.Read(OS_USBPIPE_LOCKIN, reinterpret_cast<uint8_t*>(reply), sizeof reply,
+                             &moved, static_cast<unsigned>(timeout), false);
+        a_reply->assign(reply, strnlen(reply, moved));
+        OS_LOG_DEBUG("usb>>> %s", a_reply->c_str());
+    }
+    return status;
+}
+
+// OS_STS_DEVICEBUSY and OS_STS_STARTING: it may be asked again.
+EOSSTS OsScannerLock::Judge(const std::string& a_reply, const OsUsbFind& a_device)
+{
+    if (const EOSSTS status = CheckModel(a_reply, a_device); status != OS_STS_SUCCESS) {
+        return status;
+    }
+    const std::string answer = Element(a_reply, "status");
+    if (answer == "success") {
+        m_id = static_cast<uint32_t>(strtoul(Element(a_reply, "lockid").c_str(), nullptr, 10));
+        if (a_reply.find("<reportinquiry>") != std::string::npos) {
+            ReadInquiry(a_reply);
+        }
+        return OS_STS_SUCCESS;
+    }
+    if (answer == "waking") {
+        const long count = Number(a_reply, "wakingcount");
+        const long most = Number(a_reply, "wakingmax");
+        OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: waking...<%ld> <%ld>", count, most);
+        if (count - 3 < most) {
+            return OS_STS_STARTING;
+        }
+        OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: timeout waiting for scanner to wake...<%ld> "
+                     "<%ld>",
+                     count, most);
+        return OS_STS_BUSY;
+    }
+    OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: failed to lock the scanner...<%s>",
+                 a_reply.c_str());
+    return answer == "busy"       ? OS_STS_DEVICEBUSY
+           : answer == "notowner" ? OS_STS_NOTOWNER
+                                  : OS_STS_BUSY;
+}
+
+EOSSTS OsScannerLock::CheckModel(const std::string& a_reply, const OsUsbFind& a_device)
+{
+    if (a_reply.find("<vid>") == std::string::npos) {
+        return OS_STS_SUCCESS;
+    }
+    m_vid = static_cast<uint16_t>(Number(a_reply, "vid", 16));
+    m_pid = static_cast<uint16_t>(Number(a_reply, "pid", 16));
+    const auto isOther = [](int a_known, uint16_t a_told) {
+        const auto known = static_cast<uint16_t>(a_known);
+        return known != 0 && known != a_told;
+    };
+    if (isOther(a_device.vid, m_vid) || isOther(a_device.pid, m_pid)) {
+        OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: VID/PID mismatch: vid=0x%04x/0x%04x "
+                     "pid=0x%04x/0x%04x",
+                     a_device.vid, m_vid, a_device.pid, m_pid);
+        return OS_STS_DISCONNECTED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+// The scanner lists its pipes in the order in which it wants them connected.
+void OsScannerLock::ReadInquiry(const std::string& a_reply)
+{
+    std::vector<std::pair<size_t, EOSUSBPIPE>> places;
+    for (const auto& row : s_pipes) {
+        const long port = Number(a_reply, row.tag);
+        m_ports[row.pipe] = port > 0 && port <= UINT16_MAX ? static_cast<int>(port) : 0;
+        if (m_ports[row.pipe] != 0 && row.pipe != OS_USBPIPE_BULKINTERRUPT) {
+            places.emplace_back(a_reply.find("<" + std::string(row.tag) + ">"), row.pipe);
+        }
+    }
+    // Events may come on a port that takes the place of the usual one.
+    if (m_ports[OS_USBPIPE_INTERRUPT] != 0 && m_ports[OS_USBPIPE_BULKINTERRUPT] != 0) {
+        m_ports[OS_USBPIPE_INTERRUPT] = m_ports[OS_USBPIPE_BULKINTERRUPT];
+    }
+    std::ranges::sort(places);
+    m_order.clear();
+    for (const auto& [place, pipe] : places) {
+        m_order.push_back(pipe);
+    }
+    constexpr long longest = 3600; // seconds
+    m_readTimeout =
+        static_cast<unsigned>(std::clamp(Number(a_reply, "readtimeout"), 0L, longest) * 1000);
+    const std::string mode = Element(a_reply, "lockmode");
+    m_isNormal = mode.empty() || mode == "normal";
+
+    m_grant = a_reply;
+    const size_t begin = a_reply.find("<reportinquiry>");
+    const std::string end = "</reportinquiry>";
+    const size_t length = a_reply.find(end, begin);
+    m_grant.erase(begin, length == std::string::npos ? length : length + end.size() - begin);
+    m_hasInquiry = true;
+}
+
+EOSSTS OsScannerLock::GiveBack(OsUsbPort& a_port, EOSUSBWIRE a_wire)
+{
+    if (IsKept(a_wire)) {
+        return OS_STS_SUCCESS;
+    }
+    COsXmlTask writer(nullptr, 0);
+    writer.StartTask(++m_lastTask, 0, nullptr);
+    writer.StartCommand("resourceunlock", 1);
+    writer.AddArgument("lockid", Id());
+    writer.FinalizeCommand("resourceunlock");
+    writer.FinalizeTask();
+    const std::string task = Text(writer);
+    OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceUnlock: %s", task.c_str());
+
+    unsigned moved = 0;
+    EOSSTS status = a_port.Write(OS_USBPIPE_LOCKOUT, reinterpret_cast<const uint8_t*>(task.data()),
+                                 static_cast<unsigned>(task.size()), &moved, 0);
+    if (status == OS_STS_SUCCESS && m_isNormal) {
+        uint8_t answer[512]; // whatever it says: the lock is no longer ours
+        const long timeout = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ, 10'000);
+        status = a_port.Read(OS_USBPIPE_LOCKIN, answer, sizeof answer, &moved,
+                             static_cast<unsigned>(timeout), false);
+    }
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceUnlock: failed to unlock the scanner...%d", status);
+    }
+    if (m_isNormal) {
+        m_id = 0;
+    }
+    return status;
+}
+
+// Whoever comes first makes it; the file's lock keeps the others waiting until it is whole.
+std::string OsPcId()
+{
+    COsFile file;
+    const std::string path = OsServiceFile("filters", "pcid.txt");
+    if (file.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
+                  OS_FILESHARE_READWRITE) != OS_STS_SUCCESS ||
+        file.Lock(0, 1, 5000, "pcid", true, false) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("no pcid...<%s>", path.c_str());
+        return {};
+    }
+    char id[64] = {};
+    size_t length = 0;
+    GUID guid;
+    if (file.Read(id, sizeof id - 1, &length) == OS_STS_SUCCESS &&
+        COsString::StrToGuid(&guid, id, false)) {
+        return id;
+    }
+    if (length > 0) {
+        OS_LOG_ERROR("Bad pcid (we'll try to make a new one)...<%s>", id);
+    }
+    if (!COsString::StrCreateGuid(id, sizeof id, &guid, false) ||
+        file.SetFilePointer(OS_FILEPOINTER_START, 0) != OS_STS_SUCCESS ||
+        file.SetEndOfFile() != OS_STS_SUCCESS ||
+        file.Write(id, strlen(id), &length) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("OsFileWriteFile failed...<%s>", path.c_str());
+        return {};
+    }
+    return id;
+}
