@@ -9,6 +9,7 @@
 #include "os/device/os_deviceconfig.h"
 #include "os/process/os_costhread.h"
 #include "os/usb/os_cosusbimpl.h"
+#include "os/usb/os_netping.h"
 
 COsUsb::COsUsb(COsResource*, const char*, const char*, const char*, bool a_skipsClose,
                EOSUSBMONITORMODE, const char*, const char*, int (*)(const char*, void*),
@@ -99,6 +100,15 @@ EOSSTS COsUsb::Lock(int a_milliseconds)
 EOSSTS COsUsb::Unlock() { return Forward(m_impl, &COsUsbImpl::Unlock); }
 int COsUsb::IsLocked() { return Forward(m_impl, &COsUsbImpl::IsLocked); }
 
+void COsUsb::GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int a_id)
+{
+    const std::string task = Forward(m_impl, &COsUsbImpl::GetTaskLock, a_id);
+    const bool isGiven = OsStrGive(a_task, a_size, task) == OS_STS_SUCCESS;
+    if (a_length != nullptr) {
+        *a_length = isGiven ? static_cast<unsigned>(task.size()) : 0;
+    }
+}
+
 EOSSTS COsUsb::DeviceIsReady() { return Forward(m_impl, &COsUsbImpl::DeviceIsReady); }
 
 // Here the connection tells of itself.
@@ -133,6 +143,25 @@ const char* COsUsb::GetWire(const OsUsbFind* a_device)
 EOSSTS COsUsb::GnuGetInfo(unsigned long long, unsigned long long a_devid, OsUsbInfo* a_info)
 {
     return Forward(m_impl, &COsUsbImpl::GnuGetInfo, a_devid, a_info);
+}
+
+int COsUsb::Ping(const char* a_host, int a_lockPortOut, int, int a_retries, int a_milliseconds,
+                 EOSSOCKETTLS* a_found, char* a_address, unsigned a_size, bool a_logsMissing,
+                 EOSSOCKETTLS a_tls, const char*)
+{
+    if (a_address != nullptr && a_size > 0) {
+        *a_address = '\0';
+    }
+    if (a_retries == 0 || a_milliseconds == 0) {
+        return 1;
+    }
+    std::string address;
+    const bool isThere = OsNetPing(a_host, a_lockPortOut, a_retries, a_milliseconds, a_tls, a_found,
+                                   a_address == nullptr ? nullptr : &address, a_logsMissing);
+    if (isThere && a_address != nullptr) {
+        std::ignore = OsStrGive(a_address, a_size, address);
+    }
+    return isThere ? 1 : 0;
 }
 
 int COsUsb::IsBusy(const char* a_folder) { return OsUsbIsBusy(a_folder); }

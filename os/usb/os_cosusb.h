@@ -103,6 +103,9 @@ public:
     EOSSTS Unlock();
     int IsLocked();
 
+    // The task that asks a scanner for its lock.
+    void GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int a_id);
+
     EOSSTS DeviceIsReady(); // after a reconnection, events are read again from now on
     EOSSTS SetDeviceConnection(EOSUSBCONNECTION a_connection);
     void SetSessionEndFlag(); // no more news of the connection
@@ -115,6 +118,10 @@ public:
     const char* GetWire(const OsUsbFind* a_device);
     EOSSTS GnuGetInfo(unsigned long long a_handle, unsigned long long a_devid, OsUsbInfo* a_info);
 
+    // 1: a scanner answers at this address. Ports of 0 mean the usual ones.
+    static int Ping(const char* a_host, int a_lockPortOut, int a_lockPortIn, int a_retries,
+                    int a_milliseconds, EOSSOCKETTLS* a_found, char* a_address, unsigned a_size,
+                    bool a_logsMissing, EOSSOCKETTLS a_tls, const char* a_spare = nullptr);
     static int IsBusy(const char* a_folder); // 1: somebody works with a scanner; -1: no such folder
     static bool IsInstallerRunning(int a_mask, unsigned long long* a_pid);
     static char* DeviceConfig(const char* a_library, bool a_wia); // a tracked block

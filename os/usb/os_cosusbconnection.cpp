@@ -71,7 +71,7 @@ EOSSTS COsUsbImpl::Reconnect()
         }
         OS_LOG_ERROR("!!! Device has been added...");
         EOSSTS status = Open(true);
-        for (int waited = 0; status == OS_STS_BUSY && waited < 5000 && !m_isClosing;
+        for (int waited = 0; status == OS_STS_BUSY && !IsNetwork() && waited < 5000 && !m_isClosing;
              waited += 100) {
             Sleep(100);
             status = Open(true);

@@ -25,18 +25,29 @@ COsUsbImpl::COsUsbImpl(COsUsb* a_owner, bool a_skipsClose)
 COsUsbImpl::~COsUsbImpl()
 {
     std::ignore = Close(false);
+    StopListening(); // an opening that failed may have begun it
     m_interrupt.Stop();
 }
 
-// The settings may ask for simulated scanners; only then is there no need for the USB library.
-EOSSTS COsUsbImpl::InitUsb(const char* a_settings)
+// Waits for a callback that runs, and which may wait for T.
+void COsUsbImpl::StopListening()
+{
+    if (m_usb != nullptr) {
+        m_usb->openusb_set_event_callback(m_usb->Handle(), USB_ATTACH, nullptr, nullptr);
+        m_usb->openusb_set_event_callback(m_usb->Handle(), USB_REMOVE, nullptr, nullptr);
+    }
+}
+
+// Simulated scanners, and those in the network, can do without the USB library.
+EOSSTS COsUsbImpl::InitUsb(int a_wires, const char* a_settings)
 {
     const bool isSimulation =
         std::string(OsStrOr(a_settings)).find("<simulation>true</simulation>") != std::string::npos;
+    const bool needsUsb = !isSimulation && (a_wires & OS_USBWIRE_USB) != 0;
     if (m_probe != nullptr) {
         return OS_STS_SUCCESS;
     }
-    if (!isSimulation) {
+    if (needsUsb) {
         m_usb = std::make_unique<COpenUsb>();
         if (m_usb->Handle() == 0) {
             OS_LOG_ERROR("openusb_init failed...");
@@ -63,7 +74,7 @@ EOSSTS COsUsbImpl::Init(int a_wires, const char* a_devices, const char* a_settin
         OS_LOG_ERROR("usb>>> please specify one or more valid wires...%d", a_wires);
         return OS_STS_FAILED;
     }
-    EOSSTS status = InitUsb(a_settings);
+    EOSSTS status = InitUsb(a_wires, a_settings);
     if (status != OS_STS_SUCCESS) {
         return status;
     }
@@ -195,11 +206,11 @@ EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
     }
     m_isOpen = false;
     m_changed.NotifyAll(); // who waits for the scanner gives up
-    if (m_usb != nullptr) {
-        m_usb->openusb_set_event_callback(m_usb->Handle(), USB_ATTACH, nullptr, nullptr);
-        m_usb->openusb_set_event_callback(m_usb->Handle(), USB_REMOVE, nullptr, nullptr);
-    }
+    StopListening();
     m_interrupt.Stop();
+    if (const std::shared_ptr<OsUsbPort> port = m_isClaiming ? Port() : nullptr) {
+        port->End(); // who still asks for the scanner holds T
+    }
     {
         const OsGuard guard(m_lock);
         m_isListening = false;

@@ -18,6 +18,7 @@
 #include "os/file/os_cosfile.h"
 #include "os/usb/os_copenusb.h"
 #include "os/usb/os_cosusb.h"
+#include "os/usb/os_scannerlock.h"
 #include "os/usb/os_usbdescriptors.h"
 #include "os/usb/os_usbinterrupt.h"
 #include "os/usb/os_usbport.h"
@@ -54,6 +55,7 @@ public:
     EOSSTS Lock(int a_milliseconds);
     EOSSTS Unlock();
     int IsLocked();
+    std::string GetTaskLock(int a_id) const { return m_scannerLock.Task(a_id); }
     EOSSTS DeviceIsReady();
     void SetSessionEndFlag() { m_isSessionEnd = true; }
     void SetDisconnectWontUnlock(bool a_keepsLock) { m_keepsLock = a_keepsLock; }
@@ -78,7 +80,7 @@ private:
     class Use; // of the port, by a transfer
 
     // Search.
-    EOSSTS InitUsb(const char* a_settings) OS_REQUIRES(m_lock);
+    EOSSTS InitUsb(int a_wires, const char* a_settings) OS_REQUIRES(m_lock);
     EOSSTS InitSimulation(COsFile* a_library) OS_REQUIRES(m_lock);
     EOSSTS Give(bool (OsUsbProbeVariant::*a_get)(OsUsbFind*), OsUsbFind* a_device);
     EOSSTS GiveOfGroup(bool a_isFirst, OsUsbFind* a_device, const char* a_group)
@@ -90,8 +92,10 @@ private:
     void ChoosePipes() OS_REQUIRES(m_lock);
     EOSSTS Open(bool a_isAgain) OS_REQUIRES(m_lock);
     EOSSTS OpenPort() OS_REQUIRES(m_lock);
+    EOSSTS OpenCable() OS_REQUIRES(m_lock);
     EOSSTS FindDevid() OS_REQUIRES(m_lock);
     void Listen() OS_REQUIRES(m_lock);
+    void StopListening() OS_EXCLUDES(m_lock);
     EOSSTS LockForOpen(bool a_isAgain) OS_REQUIRES(m_lock);
     bool LocksItself() const OS_REQUIRES(m_lock);
     void Disconnect() OS_REQUIRES(m_lock);
@@ -101,6 +105,8 @@ private:
     // The lock between processes.
     EOSSTS DeviceLock(int a_milliseconds) OS_REQUIRES(m_lock);
     EOSSTS DeviceUnlock(bool a_isForced) OS_REQUIRES(m_lock);
+    EOSSTS ClaimScanner(OsUsbPort& a_port) OS_REQUIRES(m_lock);
+    EOSSTS ClaimAgain();
     EOSSTS LockFile(int a_milliseconds) OS_REQUIRES(m_lock);
     void MarkLock() OS_REQUIRES(m_lock);
 
@@ -118,7 +124,7 @@ private:
     EOSSTS Transfer(const Request& a_request, unsigned* a_transferred);
     EOSSTS Simulate(const Request& a_request, unsigned* a_transferred);
     void Cancel(EOSUSBPIPE a_pipe);
-    unsigned DefaultTimeout(EOSUSBPIPE a_pipe) const;
+    unsigned DefaultTimeout(EOSUSBPIPE a_pipe);
     EOSSTS SetTimeout(const Request& a_request, unsigned* a_transferred);
     EOSSTS SetRetry(const Request& a_request, unsigned* a_transferred);
     EOSSTS GiveChunkSize(const Request& a_request, unsigned* a_transferred);
@@ -142,6 +148,7 @@ private:
     std::atomic<bool> m_keepsLock = false;
     std::atomic<bool> m_isSimulation = false;
     std::atomic<bool> m_isNetwork = false;
+    std::atomic<bool> m_isClaiming = false; // the scanner is being asked, which may take a while
     std::atomic<unsigned> m_maxChunk = 0;
     std::atomic<openusb_devid_t> m_devid = 0; // of the scanner that is open
 
@@ -161,6 +168,8 @@ private:
     COsFile m_lockMark OS_GUARDED_BY(m_lock); // shows the lock to people who debug
     bool m_isLockDisabled OS_GUARDED_BY(m_lock) = false;
     int m_lockCount OS_GUARDED_BY(m_lock) = 0;
+    OsScannerLock m_scannerLock; // of a scanner that gives one itself; taken under T
+    bool m_hasScannerLock OS_GUARDED_BY(m_lock) = false;
 
     OsMutex m_portLock; // guards what follows; never held for long
     OsCondition m_idle;

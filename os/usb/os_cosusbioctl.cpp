@@ -37,6 +37,9 @@ EOSSTS COsUsbImpl::Ioctl(const Request& a_request, unsigned* a_transferred)
     if (!m_isConnected && !isCancel && m_isNetwork) {
         std::ignore = Reconnect();
     }
+    if (m_isConnected && !isCancel && m_isNetwork) {
+        std::ignore = ClaimAgain(); // the transfer tells what is wrong
+    }
     if (!m_isConnected && !isCancel) {
         OS_LOG_ERROR("usb>>> device is offline...");
         return OS_STS_DISCONNECTED;
@@ -288,16 +291,10 @@ EOSSTS COsUsbImpl::Reset(const Request& a_request)
     return OS_STS_SUCCESS;
 }
 
-unsigned COsUsbImpl::DefaultTimeout(EOSUSBPIPE a_pipe) const
+unsigned COsUsbImpl::DefaultTimeout(EOSUSBPIPE a_pipe)
 {
-    if (!m_isNetwork) {
-        return 120000;
-    }
-    const EOSCFGTAG tag = a_pipe == OS_USBPIPE_BULKOUT ? OS_CFGTAG_FORCE_NET_TIMEOUT_BULK_OUT_WRITE
-                          : a_pipe == OS_USBPIPE_CONTROL || a_pipe == OS_USBPIPE_INTERRUPT
-                              ? OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ
-                              : OS_CFGTAG_FORCE_NET_TIMEOUT_BULK_IN_READ;
-    return static_cast<unsigned>(COsCfg::GetLong(tag, 10000));
+    const std::shared_ptr<OsUsbPort> port = Port();
+    return port == nullptr ? 120000 : port->Timeout(a_pipe);
 }
 
 void COsUsbImpl::CalculateMaxChunkSize()
@@ -306,7 +303,11 @@ void COsUsbImpl::CalculateMaxChunkSize()
     long chunk = 0;
     if (IsNetwork()) {
         chunk = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_CHUNK_SOCKET, 0);
-        chunk = chunk == 0 ? 1024 * kib : chunk & 0x7FFFFFFF;
+        constexpr long isExact = 0x08000000; // whatever room the system has
+        const std::shared_ptr<OsUsbPort> port = Port();
+        if ((chunk & isExact) == 0 && port != nullptr) {
+            chunk = port->FitChunk(chunk == 0 ? 1024 * kib : static_cast<unsigned>(chunk));
+        }
     } else {
         const bool hasBothSides = m_pipes[OS_USBPIPE_IMAGEFRONT].endpoint != 0 &&
                                   m_pipes[OS_USBPIPE_IMAGEREAR].endpoint != 0;

@@ -106,11 +106,32 @@ EOSSTS COsUsbImpl::DeviceLock(int a_milliseconds)
     if (port == nullptr) {
         return OS_STS_SUCCESS; // it is being opened
     }
-    status = port->Claim();
+    status = ClaimScanner(*port);
     if (status != OS_STS_SUCCESS) {
         std::ignore = DeviceUnlock(m_lockCount == 1);
     }
     return status;
+}
+
+// A scanner with pipes for it gives a lock of its own; in the network that opens its pipes as well.
+EOSSTS COsUsbImpl::ClaimScanner(OsUsbPort& a_port)
+{
+    m_isClaiming = true;
+    EOSSTS status = a_port.Claim();
+    if (status == OS_STS_SUCCESS && !m_hasScannerLock && !IsNetwork() &&
+        a_port.HasPipe(OS_USBPIPE_LOCKIN)) {
+        status = m_scannerLock.Take(a_port, m_info.device);
+        m_hasScannerLock = status == OS_STS_SUCCESS;
+    }
+    m_isClaiming = false;
+    return status;
+}
+
+// In the network an unlock closes the pipes. Who sends something all the same locks again.
+EOSSTS COsUsbImpl::ClaimAgain()
+{
+    const OsGuard guard(m_lock);
+    return m_lockCount > 0 || m_request.nolock ? OS_STS_SUCCESS : DeviceLock(0);
 }
 
 EOSSTS COsUsbImpl::DeviceUnlock(bool a_isForced)
@@ -125,12 +146,16 @@ EOSSTS COsUsbImpl::DeviceUnlock(bool a_isForced)
     EOSSTS status = OS_STS_SUCCESS;
     const std::shared_ptr<OsUsbPort> port = Port(); // none: who has gone isn't told
     if (port != nullptr) {
+        if (m_hasScannerLock) {
+            status = m_scannerLock.GiveBack(*port, m_info.device.eosusbwire);
+        }
         // Releasing the interface would end the read that waits for an event.
         if (IsNetwork() || !m_interrupt.IsReading()) {
             const EOSSTS released = port->Release();
             status = status == OS_STS_SUCCESS ? released : status;
         }
     }
+    m_hasScannerLock = false;
     if (m_lockFile.IsOpen()) {
         const EOSSTS unlocked = m_lockFile.Unlock(0, 1);
         status = status == OS_STS_SUCCESS ? unlocked : status;

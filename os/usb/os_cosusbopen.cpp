@@ -4,6 +4,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/usb/os_cosusbimpl.h"
+#include "os/usb/os_netpipes.h"
 #include "os/usb/os_usbcable.h"
 #include "os/usb/os_usbdescriptors.h"
 
@@ -91,13 +92,16 @@ bool COsUsbImpl::LocksItself() const
     return false;
 }
 
+// Another process may be about to finish. A scanner that gives its lock itself was asked often
+// enough.
 EOSSTS COsUsbImpl::LockForOpen(bool a_isAgain)
 {
+    const bool isPatient = !a_isAgain && !IsNetwork() && !LocksItself();
     if (m_request.nolock) {
         return OS_STS_SUCCESS;
     }
     EOSSTS status = DeviceLock(a_isAgain ? 0 : m_request.locktimeout);
-    for (int attempt = 1; status == OS_STS_BUSY && !a_isAgain && attempt < 6; ++attempt) {
+    for (int attempt = 1; status == OS_STS_BUSY && isPatient && attempt < 6; ++attempt) {
         OS_LOG_DEBUG("usb>>> unable to acquire device lock...<busy>");
         Sleep(1000);
         status = m_isClosing ? OS_STS_FAILED : DeviceLock(m_request.locktimeout);
@@ -123,6 +127,9 @@ EOSSTS COsUsbImpl::Open(bool a_isAgain)
     m_isConnected = status == OS_STS_SUCCESS;
     if (status == OS_STS_SUCCESS) {
         CalculateMaxChunkSize();
+        for (int pipe = 1; m_isNetwork && pipe < OS_USBPIPE_LAST; ++pipe) {
+            m_settings[pipe].timeout = DefaultTimeout(static_cast<EOSUSBPIPE>(pipe));
+        }
         const bool hasEvents = m_pipes[OS_USBPIPE_INTERRUPT].endpoint != 0;
         status = hasEvents ? m_interrupt.Start() : OS_STS_SUCCESS;
     }
@@ -136,6 +143,22 @@ EOSSTS COsUsbImpl::Open(bool a_isAgain)
 }
 
 EOSSTS COsUsbImpl::OpenPort()
+{
+    if (!IsNetwork()) {
+        return OpenCable();
+    }
+    // Their events come on one pipe, whatever its name.
+    OsUsbPipeEntry& events = m_pipes[OS_USBPIPE_BULKINTERRUPT];
+    if (events.endpoint != 0) {
+        m_pipes[OS_USBPIPE_INTERRUPT] = events;
+        m_pipes[OS_USBPIPE_INTERRUPT].eosusbpipe = OS_USBPIPE_INTERRUPT;
+        events = {};
+    }
+    SetPort(std::make_shared<OsNetPipes>(m_info.device, m_pipes, m_scannerLock));
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsUsbImpl::OpenCable()
 {
     if (m_info.device.eosusbwire != OS_USBWIRE_USB) {
         OS_LOG_ERROR("unrecognized eosusbwire...%d", m_info.device.eosusbwire);

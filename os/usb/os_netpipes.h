@@ -36,9 +36,9 @@ public:
     EOSSTS Release() override;
 
     // Milliseconds, when nobody has set others; 0: no limit. The scanner may want more patience.
-    unsigned Timeout(EOSUSBPIPE a_pipe) const;
+    unsigned Timeout(EOSUSBPIPE a_pipe) const override;
     // Makes room for a transfer of a_chunk bytes; gives how many there is room for.
-    unsigned FitChunk(unsigned a_chunk);
+    unsigned FitChunk(unsigned a_chunk) override;
 
 private:
     struct Link;

@@ -28,6 +28,11 @@ public:
     virtual bool HasPipe(EOSUSBPIPE a_pipe) const = 0;
     virtual int IsSecure() const { return 0; } // 303 is TLS 1.2, 304 TLS 1.3
 
+    // Milliseconds, when nobody has set others; 0: no limit.
+    virtual unsigned Timeout(EOSUSBPIPE) const { return 120000; }
+    // Makes room for a transfer of a_chunk bytes; gives how many there is room for.
+    virtual unsigned FitChunk(unsigned a_chunk) { return a_chunk; }
+
     // Between Claim and Release nobody else uses the scanner.
     virtual EOSSTS Claim() = 0;
     virtual EOSSTS Release() = 0;

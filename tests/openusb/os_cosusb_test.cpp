@@ -33,9 +33,10 @@ class Client {
 public:
     Client()
     {
-        usb.RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED, OnCallback,
-                             this);
-        usb.RegisterCallback(OS_USBPIPE_INTERRUPT, OS_USBCALLBACK_INTERRUPT, OnCallback, this);
+        std::ignore = usb.RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED,
+                                           OnCallback, this);
+        std::ignore =
+            usb.RegisterCallback(OS_USBPIPE_INTERRUPT, OS_USBCALLBACK_INTERRUPT, OnCallback, this);
     }
 
     EOSSTS Open(int a_lockTimeout = 0)

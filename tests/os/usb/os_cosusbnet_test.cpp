@@ -1,0 +1,123 @@
+// The transport with a scanner in the network, found through the list of the scanner service.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <future>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/device/os_deviceelements.h"
+#include "os/file/os_cosfile.h"
+#include "os/usb/os_cosusb.h"
+#include "tests/support/net_scanner.h"
+#include "tests/support/running_services.h"
+#include "tests/support/wait_until.h"
+
+namespace {
+
+class NetTransport : public testing::Test {
+protected:
+    NetTransport()
+    {
+        setenv("TAV_FORCEPROBE", "1", 1);
+        OsUsbFind device = m_scanner.Device();
+        OsSetField(device.group, "models");
+        OsSetField(device.devicetype, "adf");
+        OsSetField(device.model, "tav100");
+        device.complete = true;
+        COsDeviceList list;
+        list.LinkCreate(&device);
+        m_list = COsDeviceList::CreateDeviceList(list);
+        const std::string name = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+        const std::string path = OsServiceFile("lists", name + ".pnp.list");
+        EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(path.c_str(), m_list.c_str()));
+        std::ignore = m_usb.RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED,
+                                             OnCallback, this);
+        std::ignore = m_usb.RegisterCallback(OS_USBPIPE_INTERRUPT, OS_USBCALLBACK_INTERRUPT,
+                                             OnCallback, this);
+    }
+
+    EOSSTS Open()
+    {
+        constexpr int wires = OS_USBWIRE_ETHER | OS_USBWIRE_WIFI;
+        OsUsbFind device;
+        EOSSTS status = m_usb.Init(wires, m_list.c_str(), nullptr, nullptr);
+        if (status == OS_STS_SUCCESS) {
+            status = m_usb.FindFirstConnected(&device, "models");
+        }
+        OsUsbOpen request = {};
+        const OsUsbPipes pipes = NetScanner::Pipes();
+        std::copy_if(pipes.begin(), pipes.end(), request.pipes.begin(),
+                     [](const OsUsbPipeEntry& a_entry) { return a_entry.eosusbpipe != 0; });
+        request.monitorbuttonevents = true;
+        request.pvHandle = &device;
+        return status == OS_STS_SUCCESS ? m_usb.OpenAndLock(&request, true) : status;
+    }
+    EOSSTS Read(std::string* a_text)
+    {
+        unsigned read = 0;
+        a_text->resize(100);
+        const EOSSTS status =
+            m_usb.Ioctl(OS_USBIOCTL_BULKIN, nullptr, 0, reinterpret_cast<uint8_t*>(a_text->data()),
+                        100, &read, 0);
+        a_text->resize(read);
+        return status;
+    }
+
+    static EOSSTS OnCallback(void* a_record)
+    {
+        const auto& record = *static_cast<OsUsbCallback*>(a_record);
+        auto& self = *static_cast<NetTransport*>(record.context);
+        self.m_connection = record.connection != 0 ? record.connection : self.m_connection.load();
+        self.m_events += static_cast<int>(record.received);
+        return OS_STS_SUCCESS;
+    }
+
+    NetScanner m_scanner;
+    RunningServices m_services;
+    std::string m_list;
+    std::atomic<int> m_connection = 0;
+    std::atomic<int> m_events = 0;
+    COsUsb m_usb;
+};
+
+TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, Open());
+    EXPECT_EQ(1, m_usb.IsLocked());
+    EXPECT_STREQ("ETHER", m_usb.GetWire(nullptr));
+    std::string text;
+    m_scanner.Send(OS_USBPIPE_BULKIN, "a page");
+    EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
+    EXPECT_EQ("a page", text);
+
+    uint8_t events[16];
+    ASSERT_EQ(OS_STS_SUCCESS,
+              m_usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, events, sizeof events, nullptr, 0));
+    m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
+    EXPECT_TRUE(WaitUntil([&] { return m_events == 6; }));
+
+    m_scanner.Unplug();
+    EXPECT_EQ(OS_STS_DISCONNECTED, Read(&text));
+    EXPECT_TRUE(WaitUntil([&] { return m_connection == OS_USBCONNECTION_DISCONNECTED; }));
+    auto again = std::async([&] { return Read(&text); }); // the next request connects
+    EXPECT_TRUE(WaitUntil([&] { return m_connection == OS_USBCONNECTION_CONNECTED; }));
+    m_scanner.Send(OS_USBPIPE_BULKIN, "the next page");
+    EXPECT_EQ(OS_STS_SUCCESS, again.get());
+    EXPECT_EQ("the next page", text);
+    m_usb.Close(false, __FILE__, __LINE__);
+}
+
+TEST_F(NetTransport, IsRefusedByABusyScanner)
+{
+    m_scanner.Answer({"busy"});
+    EXPECT_EQ(OS_STS_BUSY, Open());
+    EXPECT_EQ(0, m_usb.IsLocked());
+    EXPECT_EQ(0, COsUsb::IsBusy(nullptr));
+    m_scanner.Answer({"success"});
+    EXPECT_EQ(OS_STS_SUCCESS, Open());
+}
+
+} // namespace
