@@ -16,7 +16,10 @@
 class OsNetPipes final : public OsUsbPort {
 public:
     // a_pipes are those that the client needs. a_lock outlives them.
-    OsNetPipes(const OsUsbFind& a_device, const OsUsbPipes& a_pipes, OsScannerLock& a_lock);
+    OsNetPipes(const OsUsbFind& a_device, const OsUsbPipes& a_pipes, OsScannerLock& a_lock)
+        : m_device(a_device), m_pipes(a_pipes), m_scannerLock(a_lock)
+    {
+    }
     ~OsNetPipes() override { Drop(false); }
 
     // A read gives the rest of the last frame, or of a new one what there is room for.

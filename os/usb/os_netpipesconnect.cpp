@@ -84,24 +84,6 @@ static unsigned Milliseconds(EOSCFGTAG a_tag)
     return static_cast<unsigned>(std::max(COsCfg::GetLong(a_tag, 10'000), 0L));
 }
 
-// In the network all events come on one pipe.
-static OsUsbPipes MergeInterrupts(OsUsbPipes a_pipes)
-{
-    OsUsbPipeEntry& bulk = a_pipes[OS_USBPIPE_BULKINTERRUPT];
-    if (bulk.endpoint != 0) {
-        bulk.eosusbpipe = OS_USBPIPE_INTERRUPT;
-        bulk.flags &= ~static_cast<uint32_t>(OS_USBPIPEFLAGS_BULKINTERRUPT);
-        a_pipes[OS_USBPIPE_INTERRUPT] = bulk;
-    }
-    bulk = {};
-    return a_pipes;
-}
-
-OsNetPipes::OsNetPipes(const OsUsbFind& a_device, const OsUsbPipes& a_pipes, OsScannerLock& a_lock)
-    : m_device(a_device), m_pipes(MergeInterrupts(a_pipes)), m_scannerLock(a_lock)
-{
-}
-
 EOSSTS OsNetPipes::Claim()
 {
     if (m_isClaimed || !HasPipe(OS_USBPIPE_LOCKIN)) {

@@ -53,6 +53,26 @@ std::string Text(COsXmlTask& a_task)
     return a_task.IsError(true) ? std::string() : a_task.GetTaskBuffer();
 }
 
+EOSSTS Send(OsUsbPort& a_port, const std::string& a_task)
+{
+    OS_LOG_DEBUG("usb>>> %s", a_task.c_str());
+    unsigned written = 0;
+    return a_port.Write(OS_USBPIPE_LOCKOUT, reinterpret_cast<const uint8_t*>(a_task.data()),
+                        static_cast<unsigned>(a_task.size()), &written, 0);
+}
+
+EOSSTS Receive(OsUsbPort& a_port, std::string* a_reply)
+{
+    char reply[4096];
+    unsigned read = 0;
+    const long timeout = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ, 10'000);
+    const EOSSTS status = a_port.Read(OS_USBPIPE_LOCKIN, reinterpret_cast<uint8_t*>(reply),
+                                      sizeof reply, &read, static_cast<unsigned>(timeout), false);
+    a_reply->assign(reply, strnlen(reply, read));
+    OS_LOG_DEBUG("usb>>> %s", a_reply->c_str());
+    return status;
+}
+
 } // namespace
 
 std::string OsScannerLock::Task(int a_id) const
@@ -125,20 +145,8 @@ EOSSTS OsScannerLock::Ask(OsUsbPort& a_port, EOSUSBWIRE a_wire, std::string* a_r
         *a_reply = m_grant;
         return OS_STS_SUCCESS;
     }
-    const std::string task = Task(++m_lastTask);
-    OS_LOG_DEBUG("usb>>> %s", task.c_str());
-    unsigned moved = 0;
-    EOSSTS status = a_port.Write(OS_USBPIPE_LOCKOUT, reinterpret_cast<const uint8_t*>(task.data()),
-                                 static_cast<unsigned>(task.size()), &moved, 0);
-    if (status == OS_STS_SUCCESS) {
-        char reply[4096];
-        const long timeout = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ, 10'000);
-        status = a_port.Read(OS_USBPIPE_LOCKIN, reinterpret_cast<uint8_t*>(reply), sizeof reply,
-                             &moved, static_cast<unsigned>(timeout), false);
-        a_reply->assign(reply, strnlen(reply, moved));
-        OS_LOG_DEBUG("usb>>> %s", a_reply->c_str());
-    }
-    return status;
+    const EOSSTS status = Send(a_port, Task(++m_lastTask));
+    return status == OS_STS_SUCCESS ? Receive(a_port, a_reply) : status;
 }
 
 // OS_STS_DEVICEBUSY and OS_STS_STARTING: it may be asked again.
@@ -239,17 +247,10 @@ EOSSTS OsScannerLock::GiveBack(OsUsbPort& a_port, EOSUSBWIRE a_wire)
     writer.AddArgument("lockid", Id());
     writer.FinalizeCommand("resourceunlock");
     writer.FinalizeTask();
-    const std::string task = Text(writer);
-    OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceUnlock: %s", task.c_str());
-
-    unsigned moved = 0;
-    EOSSTS status = a_port.Write(OS_USBPIPE_LOCKOUT, reinterpret_cast<const uint8_t*>(task.data()),
-                                 static_cast<unsigned>(task.size()), &moved, 0);
+    EOSSTS status = Send(a_port, Text(writer));
     if (status == OS_STS_SUCCESS && m_isNormal) {
-        uint8_t answer[512]; // whatever it says: the lock is no longer ours
-        const long timeout = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ, 10'000);
-        status = a_port.Read(OS_USBPIPE_LOCKIN, answer, sizeof answer, &moved,
-                             static_cast<unsigned>(timeout), false);
+        std::string ignored; // whatever it says: the lock is no longer ours
+        status = Receive(a_port, &ignored);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceUnlock: failed to unlock the scanner...%d", status);
