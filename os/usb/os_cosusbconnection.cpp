@@ -89,8 +89,8 @@ EOSSTS COsUsbImpl::Reconnect()
     if (told != OS_STS_SUCCESS) {
         Disconnect();
     }
-    // The network's pipes live from the lock on; they stay for the request that brought us here.
-    if (!m_request.nolock && !m_keepsLock && !IsNetwork()) {
+    // The network's pipes live from the lock on; one stays for the request that brought us here.
+    if (!m_request.nolock && !m_keepsLock && (!IsNetwork() || m_lockCount > 1)) {
         std::ignore = DeviceUnlock(false);
     }
     return told;

@@ -75,7 +75,7 @@ private:
     };
     struct PipeSettings {
         std::atomic<unsigned> timeout = 120000;
-        std::atomic<uint64_t> retry = 0; // kept for the caller; the network's pipes use it
+        std::atomic<uint64_t> retry = 0; // low half: attempts in the network
     };
     class Use; // of the port, by a transfer
 
@@ -121,6 +121,7 @@ private:
     EOSSTS Call(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, OsUsbCallback& a_record);
 
     // Requests.
+    EOSSTS TransferOrRetry(const Request& a_request, unsigned* a_transferred);
     EOSSTS Transfer(const Request& a_request, unsigned* a_transferred);
     EOSSTS Simulate(const Request& a_request, unsigned* a_transferred);
     void Cancel(EOSUSBPIPE a_pipe);

@@ -49,7 +49,7 @@ EOSSTS COsUsbImpl::Ioctl(const Request& a_request, unsigned* a_transferred)
     case OsUsbAction::READVARIABLE:
     case OsUsbAction::WRITE:
     case OsUsbAction::CONTROL:
-        return Transfer(a_request, &transferred);
+        return TransferOrRetry(a_request, &transferred);
     case OsUsbAction::INTERRUPT:
         // A packet of the cable has 8 bytes.
         return a_request.data == nullptr || a_request.dataSize < 8
@@ -85,6 +85,23 @@ EOSSTS COsUsbImpl::Ioctl(const Request& a_request, unsigned* a_transferred)
         break;
     }
     return Refuse("Unrecognized a_eosusbioctl", a_request.row.code);
+}
+
+// In the network a device library may want more attempts, each on a new connection; or none.
+EOSSTS COsUsbImpl::TransferOrRetry(const Request& a_request, unsigned* a_transferred)
+{
+    const auto attempts = static_cast<int32_t>(m_settings[a_request.row.pipe].retry.load());
+    if (m_isNetwork && attempts < 0) {
+        return OS_STS_SUCCESS;
+    }
+    EOSSTS status = Transfer(a_request, a_transferred);
+    for (int i = 2; m_isNetwork && status == OS_STS_DISCONNECTED && i <= attempts; ++i) {
+        OS_LOG_DEBUG("usb>>> attempt %d of %d", i, attempts);
+        if (Reconnect() == OS_STS_SUCCESS) {
+            status = Transfer(a_request, a_transferred);
+        }
+    }
+    return status;
 }
 
 EOSSTS COsUsbImpl::Transfer(const Request& a_request, unsigned* a_transferred)

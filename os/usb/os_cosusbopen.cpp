@@ -50,18 +50,19 @@ EOSSTS COsUsbImpl::TakeRequest(OsUsbOpen* a_request)
 }
 
 // Events are read by those who monitor the buttons, or by those who ask the others to pause.
-static bool IsNeeded(const OsUsbPipeEntry& a_entry, const OsUsbOpen& a_request)
+static bool IsNeeded(const OsUsbPipeEntry& a_entry, const OsUsbOpen& a_request, bool a_isNetwork)
 {
     const auto has = [&](unsigned a_flag) { return (a_entry.flags & a_flag) != 0; };
     if (a_entry.eosusbpipe != OS_USBPIPE_INTERRUPT && !has(OS_USBPIPEFLAGS_BULKINTERRUPT)) {
         return true;
     }
-    const bool isMonitor = a_request.monitorbuttonevents;
+    if (has(OS_USBPIPEFLAGS_NOTMONITORBUTTONEVENTS) && !has(OS_USBPIPEFLAGS_MONITORBUTTONEVENTS)) {
+        return !a_request.monitorbuttonevents;
+    }
+    const bool isMonitor =
+        a_request.monitorbuttonevents && !(a_isNetwork && has(OS_USBPIPEFLAGS_REMOVEFROMNET));
     if (has(OS_USBPIPEFLAGS_MONITORBUTTONEVENTS)) {
         return isMonitor;
-    }
-    if (has(OS_USBPIPEFLAGS_NOTMONITORBUTTONEVENTS)) {
-        return !isMonitor;
     }
     return has(OS_USBPIPEFLAGS_PAUSE) || isMonitor;
 }
@@ -73,7 +74,7 @@ void COsUsbImpl::ChoosePipes()
         if (!OsUsbIsPipe(entry.eosusbpipe)) {
             return;
         }
-        if (IsNeeded(entry, m_request)) {
+        if (IsNeeded(entry, m_request, IsNetwork())) {
             m_pipes[entry.eosusbpipe] = entry;
         } else {
             OS_LOG_DEBUG("Removing interrupt line (we don't need it)...%d", entry.eosusbpipe);

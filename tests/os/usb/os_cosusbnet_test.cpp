@@ -107,6 +107,20 @@ TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
     m_scanner.Send(OS_USBPIPE_BULKIN, "the next page");
     EXPECT_EQ(OS_STS_SUCCESS, again.get());
     EXPECT_EQ("the next page", text);
+    EXPECT_EQ(1, m_usb.IsLocked());
+
+    // Two attempts: who reads hears nothing of the loss.
+    uint8_t retries[8] = {2};
+    EXPECT_EQ(OS_STS_SUCCESS, m_usb.Ioctl(OS_USBIOCTL_RETRYBULKIN, retries, sizeof retries, nullptr,
+                                          0, nullptr, 0));
+    const int connects = m_scanner.connects;
+    again = std::async([&] { return Read(&text); });
+    EXPECT_EQ(std::future_status::timeout, again.wait_for(std::chrono::milliseconds(50)));
+    m_scanner.Unplug();
+    EXPECT_TRUE(WaitUntil([&] { return m_scanner.connects == connects + 7; }));
+    m_scanner.Send(OS_USBPIPE_BULKIN, "one more");
+    EXPECT_EQ(OS_STS_SUCCESS, again.get());
+    EXPECT_EQ("one more", text);
     m_usb.Close(false, __FILE__, __LINE__);
 }
 
