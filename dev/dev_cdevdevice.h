@@ -54,7 +54,7 @@ public:
     // dev_cdevdeviceopen.cpp: the opening, and the session.
     EDEVSTS InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone);
     EDEVSTS SessionBegin(EDBID_FIRMWARE a_part);
-    EDEVSTS CompleteOpen(EDBID_FIRMWARE a_part);
+    EDEVSTS CompleteOpen(EDBID_FIRMWARE a_part); // unless that is done
     void SessionEnd(EDBID_FIRMWARE a_part);
     void NotifyOnline(EDBID_FIRMWARE a_part, bool a_isOnline); // the computer sleeps or wakes
     EDEVSTS RegisterCallback(EDBID_FIRMWARE a_part, const char* a_name, Procedure a_procedure,
@@ -96,7 +96,8 @@ private:
         std::atomic<bool> isLoaded = false;
         std::atomic<bool> isOpen = false;
         std::atomic<bool> hasSession = false;
-        OsMutex lock; // from a task until its reply is copied
+        std::atomic<bool> isComplete = false; // the session knows what the device can do
+        OsMutex lock;                         // from a task until its reply is copied
         COsFile file OS_GUARDED_BY(lock);
         const char* (*entry)(const char*)OS_GUARDED_BY(lock) = nullptr;
     };

@@ -119,6 +119,7 @@ EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
 
 void CDevDevice::SessionEnd(EDBID_FIRMWARE a_part)
 {
+    m_libraries[a_part].isComplete = false;
     if (m_libraries[a_part].hasSession.exchange(false)) {
         std::ignore = Do(a_part, "sessionend"); // it is over in any case
     }
@@ -163,6 +164,9 @@ static void WaitForFlatbed(CDevEvents& a_events)
 EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
 {
     const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
+    if (m_libraries[a_part].isComplete) {
+        return DEV_STS_SUCCESS;
+    }
     if (!isFlatbed && HasFlatbed()) {
         WaitForFlatbed(m_events);
     }
@@ -197,11 +201,11 @@ EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
             return status;
         }
     }
-    const bool isComplete =
-        !(IsLoaded(DB_ID_FIRMWARE_ENUM_ADF) && IsLoaded(DB_ID_FIRMWARE_ENUM_FLATBED)) ||
-        (m_events.IsConnected(DB_ID_FIRMWARE_ENUM_ADF) &&
-         m_events.IsConnected(DB_ID_FIRMWARE_ENUM_FLATBED));
-    if (isComplete && !m_database.ConfigProcessReportInquiry(nullptr, m_events.IsOnline())) {
+    // Who comes last has the reports of both merged.
+    const Library& other =
+        m_libraries[isFlatbed ? DB_ID_FIRMWARE_ENUM_ADF : DB_ID_FIRMWARE_ENUM_FLATBED];
+    if ((!other.isLoaded || other.isComplete) &&
+        !m_database.ConfigProcessReportInquiry(nullptr, m_events.IsOnline())) {
         OS_LOG_SEVERE("CompleteOpen: exiting, ConfigProcessReportInquiry failed...");
         return DEV_STS_FAIL;
     }
@@ -210,5 +214,6 @@ EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
         OS_LOG_DEBUG("Velbrook Flatbed Not Detected");
         std::ignore = m_database.FilterProfilesByType("velbrook"); // there may be none
     }
+    m_libraries[a_part].isComplete = true;
     return DEV_STS_SUCCESS;
 }

@@ -192,8 +192,10 @@ void CDev::ApplyNews()
     const bool isOnline = m_events->IsOnline();
     if (m_isIncomplete && isOnline) {
         m_isIncomplete = false;
-        if (m_device->CompleteOpen(m_main) == DEV_STS_SUCCESS &&
-            CompleteOpen() == DEV_STS_SUCCESS) {
+        const auto isComplete = [&](EDBID_FIRMWARE a_part) {
+            return !m_device->IsLoaded(a_part) || m_device->CompleteOpen(a_part) == DEV_STS_SUCCESS;
+        };
+        if (isComplete(s_flatbed) && isComplete(s_feeder) && CompleteOpen() == DEV_STS_SUCCESS) {
             m_events->Set(DEV_EVENT_OPENCOMPLETE);
         }
     }

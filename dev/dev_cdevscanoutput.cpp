@@ -30,7 +30,7 @@ EDEVSTS CDevScan::GetOutput(DevOutput* a_output)
         if (sheet == DevSheet::UNDECIDED) {
             return DEV_STS_NOIMAGEAVAILABLE;
         }
-        if (!m_images.Pop(&record)) {
+        if (sheet == DevSheet::EMPTY || !m_images.Pop(&record)) {
             const EDEVSTS status = WithoutRecord();
             if (status != DEV_STS_NOIMAGEAVAILABLE || hasWaited || !m_images.Await(patience)) {
                 return status;

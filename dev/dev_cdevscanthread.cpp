@@ -67,7 +67,8 @@ void CDevScan::TellImage() const
 bool CDevScan::AwaitPaper(EDEVSTS* a_status)
 {
     constexpr int step = 250;
-    constexpr int longest = 10'000;
+    constexpr std::chrono::seconds longest(10);
+    const auto last = std::chrono::steady_clock::now() + longest;
     if (!m_plan.isPreviewOfLast) {
         RefreshFeeder();
     }
@@ -79,13 +80,10 @@ bool CDevScan::AwaitPaper(EDEVSTS* a_status)
     };
     const bool isAwaited = !m_plan.isFromFlatbed && m_feeder == DB_ID_FEEDERLOADED_ENUM_FALSE;
     if (isAwaited) {
-        m_parts.messages.Show(DEV_DLG_SCANNING, DEV_MSG_WAITPAPER, nullptr, longest / 1000);
+        m_parts.messages.Show(DEV_DLG_SCANNING, DEV_MSG_WAITPAPER, nullptr, longest.count());
     }
-    for (int waited = 0; isAwaited && m_feeder == DB_ID_FEEDERLOADED_ENUM_FALSE; waited += step) {
-        if (IsToEnd()) {
-            break;
-        }
-        if (waited >= longest) {
+    while (isAwaited && m_feeder == DB_ID_FEEDERLOADED_ENUM_FALSE && !IsToEnd()) {
+        if (std::chrono::steady_clock::now() >= last) {
             m_parts.messages.Show(DEV_DLG_SCANNING, DEV_MSG_CLEARINDICATOR);
             return end(DEV_STS_NOMEDIA);
         }

@@ -58,7 +58,7 @@ DevSheet CImgQueue::CheckEndOfSheet(bool a_isFeederAsked, bool a_isFlatbedAsked)
     };
     const OsGuard guard(m_lock);
     if (m_count == 0) {
-        return DevSheet::GOESON;
+        return DevSheet::EMPTY;
     }
     const std::string& text = At(0).text;
     const bool isFlatbed = OsXmlElement(text, "cameratype").find("flatbed") != text.npos;

@@ -21,7 +21,7 @@ struct DevRecord {
     int pageSideCount = 0;
 };
 
-enum class DevSheet { GOESON, ENDS, UNDECIDED };
+enum class DevSheet { GOESON, ENDS, UNDECIDED, EMPTY };
 
 // Any thread may push and pop. The texts' memory goes round with the records, so that a scan
 // allocates none.

@@ -231,6 +231,7 @@ TEST(DeviceSession, OpensWhenTheScannerComesLater)
 {
     DeviceSession session({"on sessionbegin 1 answer notcomplete"});
     ASSERT_EQ(session.Open(), DEV_STS_NOTCOMPLETE);
+    EXPECT_EQ(session.device.SetAttributes(false, false), DEV_STS_DISCONNECTED);
     EXPECT_EQ(session.database.GetCurrentLongFromId(DB_ID_DEVICEONLINE),
               DB_ID_DEVICEONLINE_ENUM_FALSE);
     session.Control("online");
@@ -241,6 +242,24 @@ TEST(DeviceSession, OpensWhenTheScannerComesLater)
     EXPECT_EQ(session.Events(), "deviceonline opencomplete ");
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
+}
+
+TEST(DeviceSession, OpensWhenBothDevicesHaveCome)
+{
+    DeviceSession session({"flatbed", "on sessionbegin 1 answer notcomplete"}, "tav900");
+    ASSERT_EQ(session.Open(), DEV_STS_NOTCOMPLETE);
+    session.Control("online");
+    session.device.ApplyNews();
+    EXPECT_EQ(session.device.GetReportInquiry(), "");
+    session.Control("online", "tav900flatbed");
+    EXPECT_TRUE(WaitUntil([&] {
+        session.device.ApplyNews();
+        return !session.device.GetReportInquiry().empty();
+    }));
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    std::vector<ScannedImage> images;
+    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(images.size(), 6u);
 }
 
 // A second library speaks for the flatbed beside the feeder.

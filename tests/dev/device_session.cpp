@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <filesystem>
 
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
@@ -93,10 +94,11 @@ std::string DeviceSession::Events()
     return words;
 }
 
-void DeviceSession::Control(const char* a_line)
+void DeviceSession::Control(const char* a_line, const char* a_model)
 {
     const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
-                             COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + "/lib/device.so";
+                             OsStrOr(a_model, COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)) +
+                             "/lib/device.so";
     void* const library = dlopen(path.c_str(), RTLD_LAZY | RTLD_NOLOAD);
     const auto control =
         reinterpret_cast<const char* (*)(const char*)>(dlsym(library, "SimulatorControl"));

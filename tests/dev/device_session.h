@@ -32,8 +32,8 @@ public:
     EDEVSTS Next(DevOutput* a_output); // waits for it
     std::string Events();              // that the front end would see
 
-    void Control(const char* a_line); // to the simulator
-    std::string Log() const;          // what the simulator was told, where a line asked for a log
+    void Control(const char* a_line, const char* a_model = nullptr); // to the simulator, or another
+    std::string Log() const; // what the simulator was told, where a line asked for a log
 
     CDatabase database;
     CDev device;
