@@ -143,7 +143,9 @@ EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
     }
     const EOSSTS status = use.port->Read(OS_USBPIPE_INTERRUPT, a_data, a_size, a_read, 0, false);
     // Another thread tells the client: this one may be joined by whoever holds T.
-    m_isLost = m_isLost || status == OS_STS_DISCONNECTED;
+    if (status == OS_STS_DISCONNECTED) {
+        m_isLost = true;
+    }
     return status;
 }
 

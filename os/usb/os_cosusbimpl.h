@@ -90,7 +90,9 @@ private:
     // Opening.
     EOSSTS TakeRequest(OsUsbOpen* a_request) OS_REQUIRES(m_lock);
     void ChoosePipes() OS_REQUIRES(m_lock);
+    EOSSTS OpenScanner(OsUsbOpen* a_request, bool* a_hasEvents);
     EOSSTS Open(bool a_isAgain) OS_REQUIRES(m_lock);
+    EOSSTS OpenOnce(bool a_isAgain) OS_REQUIRES(m_lock);
     EOSSTS OpenPort() OS_REQUIRES(m_lock);
     EOSSTS OpenCable() OS_REQUIRES(m_lock);
     EOSSTS FindDevid() OS_REQUIRES(m_lock);
@@ -163,6 +165,7 @@ private:
     std::string m_lockName OS_GUARDED_BY(m_lock);
     OsUsbOpen m_request OS_GUARDED_BY(m_lock) = {};
     OsUsbPipes m_pipes OS_GUARDED_BY(m_lock) = {};
+    bool m_isOpening OS_GUARDED_BY(m_lock) = false;
     bool m_isListening OS_GUARDED_BY(m_lock) = false;
 
     COsFile m_lockFile OS_GUARDED_BY(m_lock);

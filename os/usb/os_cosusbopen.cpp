@@ -10,12 +10,25 @@
 
 EOSSTS COsUsbImpl::OpenAndLock(OsUsbOpen* a_request)
 {
+    bool hasEvents = false;
+    EOSSTS status = OpenScanner(a_request, &hasEvents);
+    if (status == OS_STS_SUCCESS && hasEvents) {
+        status = m_interrupt.Start(); // may wait for the end of an old thread: without T
+        if (status != OS_STS_SUCCESS) {
+            std::ignore = Close(false);
+        }
+    }
+    return status;
+}
+
+EOSSTS COsUsbImpl::OpenScanner(OsUsbOpen* a_request, bool* a_hasEvents)
+{
     const OsGuard guard(m_lock);
     if (!m_hasInfo) {
         OS_LOG_ERROR("usb>>> must call GetFirst first...");
         return OS_STS_FAILED;
     }
-    if (m_isOpen && (a_request != nullptr || m_isConnected)) {
+    if (m_isOpening || (m_isOpen && (a_request != nullptr || m_isConnected))) {
         OS_LOG_ERROR("usb>>> device is already open...");
         return OS_STS_FAILED;
     }
@@ -25,7 +38,9 @@ EOSSTS COsUsbImpl::OpenAndLock(OsUsbOpen* a_request)
             return status;
         }
     }
-    return Open(a_request == nullptr);
+    const EOSSTS status = Open(a_request == nullptr);
+    *a_hasEvents = m_pipes[OS_USBPIPE_INTERRUPT].endpoint != 0;
+    return status;
 }
 
 EOSSTS COsUsbImpl::TakeRequest(OsUsbOpen* a_request)
@@ -112,6 +127,17 @@ EOSSTS COsUsbImpl::LockForOpen(bool a_isAgain)
 
 EOSSTS COsUsbImpl::Open(bool a_isAgain)
 {
+    if (m_isOpening) { // by another thread, which waits for the lock
+        return OS_STS_BUSY;
+    }
+    m_isOpening = true;
+    const EOSSTS status = OpenOnce(a_isAgain);
+    m_isOpening = false;
+    return status;
+}
+
+EOSSTS COsUsbImpl::OpenOnce(bool a_isAgain)
+{
     m_isLost = false;
     const bool locksFirst = !IsNetwork() && !LocksItself();
     EOSSTS status = locksFirst ? LockForOpen(a_isAgain) : OS_STS_SUCCESS;
@@ -131,16 +157,12 @@ EOSSTS COsUsbImpl::Open(bool a_isAgain)
         for (int pipe = 1; m_isNetwork && pipe < OS_USBPIPE_LAST; ++pipe) {
             m_settings[pipe].timeout = DefaultTimeout(static_cast<EOSUSBPIPE>(pipe));
         }
-        const bool hasEvents = m_pipes[OS_USBPIPE_INTERRUPT].endpoint != 0;
-        status = hasEvents ? m_interrupt.Start() : OS_STS_SUCCESS;
-    }
-    if (status != OS_STS_SUCCESS) {
-        std::ignore = DeviceUnlock(a_isAgain ? m_lockCount == 1 : true);
-        Disconnect();
+        m_isOpen = true;
         return status;
     }
-    m_isOpen = true;
-    return OS_STS_SUCCESS;
+    std::ignore = DeviceUnlock(a_isAgain ? m_lockCount == 1 : true);
+    Disconnect();
+    return status;
 }
 
 EOSSTS COsUsbImpl::OpenPort()
