@@ -10,6 +10,7 @@
 #include <stdexcept>
 #include <sys/ioctl.h>
 #include <umockdev.h>
+#include <vector>
 
 namespace {
 
@@ -121,6 +122,7 @@ struct FakeBus::Inside {
     Ref<UMockdevTestbed> testbed{umockdev_testbed_new()};
     int lastAddress = 0; // each plugging in gets a new one, as from the kernel
     int lastPort = 0;
+    std::vector<std::shared_ptr<void>> scanners;
 };
 
 FakeBus::FakeBus() : m_inside(std::make_unique<Inside>())
@@ -352,8 +354,9 @@ struct FakeScanner::Inside {
 
 FakeScanner::FakeScanner(FakeBus& a_bus) : FakeScanner(a_bus, Looks()) {}
 FakeScanner::FakeScanner(FakeBus& a_bus, const Looks& a_looks)
-    : m_inside(std::make_unique<Inside>(a_bus.Get(), a_looks))
+    : m_inside(std::make_shared<Inside>(a_bus.Get(), a_looks))
 {
+    a_bus.Get().scanners.push_back(m_inside);
 }
 FakeScanner::~FakeScanner() { Unplug(); }
 

@@ -57,5 +57,5 @@ public:
     struct Inside;
 
 private:
-    std::unique_ptr<Inside> m_inside;
+    std::shared_ptr<Inside> m_inside; // lives as long as the bus: somebody may have it open
 };
