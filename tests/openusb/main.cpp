@@ -12,6 +12,8 @@ int main(int a_argc, char** a_argv)
 {
     if (getenv("LD_PRELOAD") == nullptr) {
         setenv("LD_PRELOAD", USB_TESTS_PRELOAD, 1);
+        // libusb forgets some bytes of a device whose descriptors make no sense.
+        setenv("LSAN_OPTIONS", "suppressions=" FOREIGN_LEAKS, 0);
         execv("/proc/self/exe", a_argv);
         return EXIT_FAILURE;
     }
