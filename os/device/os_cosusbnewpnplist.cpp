@@ -1,0 +1,186 @@
+#include "os/device/os_cosusbnewpnplist.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "os/base/os_costime.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceconfig.h"
+#include "os/device/os_devicelistfile.h"
+
+static bool IsServiceAlive()
+{
+    if (IsRavTstAsVuScannerService()) {
+        return true;
+    }
+    const bool isUsers = (COsCfg::UseUsersFolder() & 1) != 0;
+    const char* const name =
+        isUsers ? "vuscannerservice" : COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_SERVICE_NAME);
+    const char* const user = isUsers ? COsCfg::GetText(OS_CFGTAG_USERNAME) : nullptr;
+    return COsThread::FindProcessByName(name, 0, nullptr, 0, user) == OS_STS_SUCCESS;
+}
+
+// The service keeps its marker locked while it runs; when it starts, that takes a moment. We only
+// read: two clients that ask at once don't take each other for the service.
+static bool IsServiceOnline()
+{
+    constexpr int tries = 4;
+    constexpr int pause = 500; // milliseconds
+    const std::string path = OsServiceFile("lists", "online");
+    for (int i = 0; i < tries && OsIsThere(path); ++i) {
+        COsFile marker;
+        const EOSSTS status = marker.Open(path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
+                                          OS_FILESHARE_READWRITE);
+        if (status == OS_STS_SUCCESS && marker.TestLock(0, 1) == OS_STS_BUSY) {
+            return true;
+        }
+        COsTime::Sleep(pause, OS_SOURCE, __LINE__);
+    }
+    return false;
+}
+
+EOSSTS COsUsbNewPnpList::MonitorStart(Callback a_callback, void* a_argument)
+{
+    if (m_files != nullptr) {
+        OS_LOG_ERROR("usbpnp>>> pnp.list file monitor is already running...");
+        return OS_STS_FAILED;
+    }
+    m_callback = a_callback;
+    m_argument = a_argument;
+    m_files = OS_NEW(COsFile);
+    const std::string folder = OsServiceFile("lists", "");
+    const std::string files = OsClientFile("*;online");
+    if (m_files == nullptr ||
+        m_files->MonitorStart("COsUsbPnpList::MonitorStart(*.pnp.list/*.events)", folder.c_str(),
+                              files.c_str() + folder.size(), FilesChanged,
+                              this) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> MonitorStart failed...");
+        MonitorStop();
+        return OS_STS_FAILED;
+    }
+    const EOSSTS status =
+        m_thread.Start("monitorvus", OsThreadMethod<&COsUsbNewPnpList::WatchService>, this);
+    if (status != OS_STS_SUCCESS) {
+        MonitorStop();
+    }
+    return status;
+}
+
+void COsUsbNewPnpList::MonitorStop()
+{
+    constexpr int patience = 70'000;             // milliseconds
+    std::ignore = m_thread.Stop(true, patience); // perhaps it didn't run
+    m_files.reset();
+    const OsGuard guard(m_pollLock);
+    m_known.clear();
+}
+
+EOSSTS COsUsbNewPnpList::FilesChanged(void* a_file)
+{
+    void* owner = nullptr;
+    std::ignore = static_cast<COsFile*>(a_file)->MonitorGetInfo(nullptr, nullptr, 0, nullptr,
+                                                                nullptr, &owner);
+    static_cast<COsUsbNewPnpList*>(owner)->Look();
+    return OS_STS_SUCCESS;
+}
+
+void COsUsbNewPnpList::WatchService()
+{
+    constexpr int pause = 1000; // milliseconds
+    while (m_thread.GetCommand() == OS_THREADCMD_RUN) {
+        if (HasList() && !IsServiceAlive()) {
+            ServiceIsGone();
+        }
+        std::ignore = m_thread.WaitForEvent(pause, OS_SOURCE, __LINE__); // or the time passes
+    }
+}
+
+bool COsUsbNewPnpList::HasList()
+{
+    const OsGuard guard(m_lock);
+    return !m_list.empty();
+}
+
+// Told once, by whoever notices it first.
+void COsUsbNewPnpList::ServiceIsGone()
+{
+    {
+        const OsGuard guard(m_lock);
+        if (m_list.empty()) {
+            return;
+        }
+        m_list.clear();
+    }
+    m_callback(m_argument, nullptr);
+}
+
+void COsUsbNewPnpList::Look()
+{
+    if (!IsServiceOnline() || !IsServiceAlive()) {
+        return ServiceIsGone();
+    }
+    constexpr int patience = 10'000; // milliseconds
+    std::string list;
+    std::ignore = OsReadListFile(OsClientFile(".pnp.list"), patience, &list); // or there is none
+    list = OsWithoutBlanks(std::move(list));
+    OsGuard guard(m_lock);
+    const std::string before = std::exchange(m_list, list);
+    guard.Unlock();
+    if (list != before) {
+        m_callback(m_argument, nullptr);
+    }
+    if (!list.empty()) {
+        LookAtEvents();
+    }
+}
+
+void COsUsbNewPnpList::LookAtEvents()
+{
+    constexpr int patience = 10'000; // milliseconds
+    std::string events;
+    const EOSSTS status = OsReadListFile(OsClientFile(".events"), patience, &events);
+    OS_LOG_DEBUG("event>>> event=<%s> %d", events.c_str(), status);
+    OsGuard guard(m_lock);
+    const std::string before = std::exchange(m_events, events);
+    guard.Unlock();
+    if (!events.empty() && events != before) {
+        m_callback(m_argument, events.c_str());
+    }
+}
+
+// Only the first scanner of the list counts.
+std::vector<OsUsbFind> COsUsbNewPnpList::Poll()
+{
+    constexpr int patience = 5000; // milliseconds
+    std::string text;
+    if (IsServiceAlive()) {
+        std::ignore =
+            OsReadListFile(OsClientFile(".pnp.list"), patience, &text); // then it is empty
+    }
+    const std::string list = OsWithoutBlanks(text);
+    const OsGuard guard(m_pollLock);
+    std::vector<OsUsbFind> devices;
+    if (list == m_polled ||
+        (!list.empty() && OsLoadDevices(text.c_str(), &devices) != OS_STS_SUCCESS)) {
+        return {};
+    }
+    m_polled = list;
+    devices.resize(std::min<size_t>(devices.size(), 1));
+    std::vector<OsUsbFind> changed;
+    const bool isSame =
+        devices.size() == m_known.size() &&
+        std::memcmp(devices.data(), m_known.data(), devices.size() * sizeof(OsUsbFind)) == 0;
+    if (!isSame) {
+        for (OsUsbFind& device : m_known) {
+            device.pnp = OS_USBMONITORACTION_REMOVED;
+            changed.push_back(device);
+        }
+        for (const OsUsbFind& device : devices) {
+            changed.push_back(device);
+            changed.back().pnp = OS_USBMONITORACTION_ADDED;
+        }
+    }
+    m_known = std::move(devices);
+    return changed;
+}

@@ -1,0 +1,115 @@
+// A client follows the scanner service, played by a second process, which may be killed.
+
+#include <gtest/gtest.h>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/device/os_cosusbnewpnplist.h"
+#include "os/device/os_deviceelements.h"
+#include "os/device/os_devicelistfile.h"
+#include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
+#include "tests/support/wait_until.h"
+
+namespace {
+
+// Each line is a list of scanners, by their serial numbers; "events X" are buttons.
+SECOND_PROCESS(ScannerService)
+{
+    OsServicesStart(nullptr);
+    COsDeviceList::ms_isUpdateFileArmed = true;
+    COsFile online;
+    std::ignore = online.Open(OsServiceFile("lists", "online").c_str(), OS_FILEOPEN_ALWAYS,
+                              OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
+    std::ignore = online.Lock(0, 1, 3000, nullptr, false, false);
+    char line[200];
+    while (std::fgets(line, sizeof line, stdin) != nullptr) {
+        std::string text(line, strcspn(line, "\n"));
+        if (text.starts_with("events ")) {
+            std::ignore = COsFile::WriteFile(OsClientFile(".events").c_str(), text.c_str(), false,
+                                             false, 1000);
+            continue;
+        }
+        COsDeviceList list;
+        for (char* number = strtok(text.data(), " "); number != nullptr;
+             number = strtok(nullptr, " ")) {
+            OsUsbFind device = {};
+            device.eosusbwire = OS_USBWIRE_USB;
+            device.complete = true;
+            OsSetField(device.group, "models");
+            OsSetField(device.devicetype, "adf");
+            OsSetField(device.serialnumber, number);
+            list.LinkCreate(&device);
+        }
+        const std::string name = OsClientFile(".pnp.list");
+        std::ignore = COsDeviceList::UpdateFile(name.c_str() + name.rfind('/') + 1, &list);
+    }
+    return 0;
+}
+
+class ServiceClient : public testing::Test {
+protected:
+    // What changed, as "+1" and "-1", and the events.
+    static void Hear(void* a_test, const char* a_events)
+    {
+        auto* const test = static_cast<ServiceClient*>(a_test);
+        std::string heard = a_events == nullptr ? "" : a_events;
+        for (const OsUsbFind& device : test->m_client.Poll()) {
+            heard += device.pnp == OS_USBMONITORACTION_ADDED ? "+" : "-";
+            heard += device.serialnumber;
+        }
+        const std::lock_guard guard(test->m_lock);
+        test->m_heard += heard + ";";
+    }
+    bool Hears(const std::string& a_text)
+    {
+        const bool isHeard = WaitUntil([&] {
+            const std::lock_guard guard(m_lock);
+            return m_heard.find(a_text) != m_heard.npos;
+        });
+        const std::lock_guard guard(m_lock);
+        EXPECT_EQ(a_text, m_heard);
+        m_heard.clear();
+        return isHeard;
+    }
+
+    RunningServices m_services;
+    std::mutex m_lock;
+    std::string m_heard;
+    COsUsbNewPnpList m_client;
+};
+
+TEST_F(ServiceClient, HearsOfScannersButtonsAndTheEnd)
+{
+    // By these names it is known to run.
+    auto service = std::make_unique<SecondProcess>(
+        "ScannerService",
+        std::vector<std::string>{"vuscannerservice",
+                                 COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_SERVICE_NAME)});
+    service->WriteLine("1 2");
+    ASSERT_TRUE(WaitUntil([] { return OsIsThere(OsClientFile(".pnp.list")); }));
+    ASSERT_EQ(OS_STS_SUCCESS, m_client.MonitorStart(Hear, this));
+    EXPECT_EQ(OS_STS_FAILED, m_client.MonitorStart(Hear, this));
+    EXPECT_TRUE(Hears("+1;")) << "what is there at the start";
+    service->WriteLine("events a");
+    EXPECT_TRUE(Hears("events a;"));
+    service->WriteLine("3 2");
+    EXPECT_TRUE(Hears("-1+3;"));
+    service->WriteLine("3 4");
+    EXPECT_TRUE(Hears(";")) << "only the first one counts";
+    EXPECT_TRUE(m_client.Poll().empty());
+    service->Kill();
+    service->Wait();
+    EXPECT_TRUE(Hears("-3;"));
+    m_client.MonitorStop();
+}
+
+TEST_F(ServiceClient, TakesNoOldListForTheTruth)
+{
+    InstalledTree::Write(OsClientFile(".pnp.list"), "<devicelist></devicelist>");
+    InstalledTree::Write(OsServiceFile("lists", "online"), "");
+    ASSERT_EQ(OS_STS_SUCCESS, m_client.MonitorStart(Hear, this));
+    EXPECT_EQ("", m_heard);
+}
+
+} // namespace
