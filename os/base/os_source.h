@@ -86,6 +86,7 @@ inline constexpr OsSource g_sources[] = {
     {"os_coschild", "os_costhread"},
     {"os_cosdevicelist", "os_cosusb"},
     {"os_cosinstall", "os_cosfile"},
+    {"os_coslinux", "os_cosusb"},
     {"os_cosprocess", "os_costhread"},
     {"os_cosspawn", "os_costhread"},
     {"os_device", "os_cosusb"},

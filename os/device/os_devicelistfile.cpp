@@ -77,8 +77,7 @@ std::string OsClientFile(const char* a_ending)
                          COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + std::string(a_ending));
 }
 
-// Readers find the old text or the new one, whoever is killed meanwhile.
-static EOSSTS Write(const std::string& a_path, const std::string& a_text)
+EOSSTS OsWriteListFile(const std::string& a_path, const std::string& a_text)
 {
     const EOSSTS status = COsFile::ReplaceFile(a_path.c_str(), a_text.data(), a_text.size());
     if (status != OS_STS_SUCCESS) {
@@ -110,7 +109,7 @@ void COsDeviceList::ClearUserPnpListFiles()
         forEachFolder(a_model.path + "/data", [&](const OsFolderEntry& a_device) {
             const std::string file = a_device.path + "/" + name;
             if (OsIsThere(file)) {
-                std::ignore = Write(file, "");
+                std::ignore = OsWriteListFile(file, "");
             }
         });
     });
@@ -131,7 +130,7 @@ static EOSSTS WriteUserPnpList(const std::string& a_model, const std::string& a_
     const std::string folder = std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH_LEGACY)) + "/" +
                                a_model + "/data/" + serialNumber;
     std::ignore = COsFile::Create(folder.c_str()); // the write will notice
-    return Write(folder + "/" + UserFile(), a_text);
+    return OsWriteListFile(folder + "/" + UserFile(), a_text);
 }
 
 static void DeleteFiles(const std::string& a_name, COsDeviceList* a_online)
@@ -182,7 +181,7 @@ EOSSTS COsDeviceList::UpdateFile(const char* a_name, COsDeviceList* a_list,
     }
     OS_LOG_DEBUG("usbpnp>>> COsDeviceList::UpdateFile: %s %s %d %s", a_name, a_function, a_line,
                  text.c_str());
-    EOSSTS status = Write(path, text);
+    EOSSTS status = OsWriteListFile(path, text);
     if (status == OS_STS_SUCCESS && name.ends_with(s_pnpList)) {
         OsDeviceListForm form = a_form;
         form.hasProcess = true;

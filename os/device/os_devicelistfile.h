@@ -1,4 +1,4 @@
-// The list files of the scanner service, as their readers see them.
+// The list files of the scanner service.
 
 #pragma once
 
@@ -8,6 +8,8 @@
 #include "os/base/os_status.h"
 #include "os/device/os_usbfind.h"
 
+// Readers find the old text or the new one, whoever is killed meanwhile.
+EOSSTS OsWriteListFile(const std::string& a_path, const std::string& a_text);
 // Waits up to a_milliseconds for whoever writes the file.
 EOSSTS OsReadListFile(const std::string& a_path, int a_milliseconds, std::string* a_text);
 // The records of a list, as COsDeviceList::Load reads them; null: of every model.

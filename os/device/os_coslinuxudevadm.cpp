@@ -1,0 +1,200 @@
+#include "os/device/os_coslinuxudevadm.h"
+
+#include <cstdlib>
+
+#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strlower.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceelements.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/device/os_usbpresent.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/file/os_cosfile.h"
+
+// An event is a line that says what happened, then properties, then an empty line:
+//     UDEV  [5823.921042] add      /devices/pci0000:00/.../1-2 (usb)
+//     ID_VENDOR_ID=1209
+// What other drivers make of a device, such as a disk, tells its properties, too; only the
+// subsystem that we ask for counts.
+bool OsUdevEvents::ParseLine(std::string_view a_line, OsUsbFind* a_device)
+{
+    const auto has = [a_line](std::string_view a_text) {
+        return a_line.find(a_text) != a_line.npos;
+    };
+    if (a_line.starts_with("UDEV ")) {
+        m_device = {};
+        m_device.pnp = has(" add ")      ? OS_USBMONITORACTION_ADDED
+                       : has(" remove ") ? OS_USBMONITORACTION_REMOVED
+                                         : OS_USBMONITORACTION_NONE;
+        m_isInBlock = has(m_isUsb ? "(usb)" : "(net)") && m_device.pnp != OS_USBMONITORACTION_NONE;
+        return false;
+    }
+    if (!m_isInBlock) {
+        return false;
+    }
+    a_line = a_line.substr(0, a_line.find_first_of("\r\n"));
+    if (a_line.empty()) {
+        m_isInBlock = false;
+        *a_device = m_device;
+        return m_isUsb ? m_device.vid != 0 && m_device.pid != 0
+                       : m_device.eosusbwire != OS_USBWIRE_UNDEFINED;
+    }
+    const size_t equals = a_line.find('=');
+    if (equals != a_line.npos) {
+        const std::string value(a_line.substr(equals + 1));
+        (this->*(m_isUsb ? &OsUdevEvents::ParseUsbProperty : &OsUdevEvents::ParseNicProperty))(
+            a_line.substr(0, equals), value);
+    }
+    return false;
+}
+
+void OsUdevEvents::ParseUsbProperty(std::string_view a_name, const std::string& a_value)
+{
+    const auto number = static_cast<int32_t>(COsString::StrToFastHex(a_value.c_str()) & 0xFFFF);
+    m_device.eosusbwire = OS_USBWIRE_USB;
+    if (a_name == "ID_VENDOR_ID") {
+        m_device.vid = number;
+    } else if (a_name == "ID_MODEL_ID") {
+        m_device.pid = number;
+    } else if (a_name == "ID_REVISION") {
+        m_device.revision = number;
+    } else if (a_name == "ID_SERIAL_SHORT") {
+        OsSetField(m_device.serialnumber, a_value);
+        OsSetField(m_device.usbserialnumber, a_value);
+    }
+}
+
+void OsUdevEvents::ParseNicProperty(std::string_view a_name, const std::string& a_value)
+{
+    if (a_name == "ID_MODEL_FROM_DATABASE" ||
+        (a_name == "ID_OUI_FROM_DATABASE" && *m_device.nicdescription == '\0')) {
+        OsSetField(m_device.nicdescription, a_value);
+    } else if (a_name == "INTERFACE") {
+        OsSetField(m_device.nicfriendlyname, a_value);
+        const std::string name = OsStrLower(a_value);
+        m_device.eosusbwire = name.starts_with("eth")    ? OS_USBWIRE_ETHER
+                              : name.starts_with("wlan") ? OS_USBWIRE_WIFI
+                                                         : OS_USBWIRE_UNDEFINED;
+    } else if (a_name == "ID_NET_NAME_MAC") {
+        OsSetField(m_device.nicguid, a_value);
+    } else if (a_name == "IFINDEX") {
+        m_device.adapterindex = static_cast<uint32_t>(std::strtoul(a_value.c_str(), nullptr, 10));
+    }
+}
+
+bool COsLinuxUdevadm::MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list, Callback a_callback,
+                                   void* a_argument)
+{
+    constexpr unsigned pipes = 0x601;
+    constexpr int patience = 5000; // milliseconds
+    m_isUsb = a_wire == OS_USBWIRE_USB;
+    m_list = a_list;
+    m_callback = a_callback;
+    m_argument = a_argument;
+    const char* const program = OsIsThere("/sbin/udevadm") ? "/sbin/udevadm" : "/usr/bin/udevadm";
+    EOSSTS status = m_child.Spawn(pipes, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL",
+                                  program, "monitor", "--udev", "--property", nullptr);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Spawn failed...");
+        return false;
+    }
+    // It is ready when it listens: what is plugged in now is either listed below or told of.
+    status = m_reader.StartAndWait(m_isUsb ? "MonitorUdevadmUsb" : "MonitorUdevadmNic",
+                                   OsThreadMethod<&COsLinuxUdevadm::Run>, this, patience);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> udevadm doesn't listen...%d", status);
+        MonitorStop();
+        return false;
+    }
+    if (m_isUsb) {
+        Tell(OsUsbPresent(m_known));
+    }
+    return true;
+}
+
+void COsLinuxUdevadm::MonitorStop()
+{
+    constexpr int childPatience = 5000; // milliseconds
+    constexpr int readerPatience = 70'000;
+    m_child.SpawnReadCancel();
+    m_child.SpawnStop(childPatience);
+    std::ignore = m_reader.Stop(true, readerPatience); // perhaps it has ended
+}
+
+void COsLinuxUdevadm::Run()
+{
+    constexpr int forever = -1;
+    OsUdevEvents events(m_isUsb);
+    unsigned char line[512];
+    unsigned length = 0;
+    OsUsbFind device;
+    for (;;) {
+        const EOSSTS status = m_child.SpawnReadLine(line, sizeof line, &length, forever);
+        if (status != OS_STS_SUCCESS && status != OS_STS_NOROOM) {
+            return;
+        }
+        const std::string_view text(reinterpret_cast<const char*>(line), length);
+        if (text.find("UDEV - ") != text.npos) {
+            m_reader.ReportReady(OS_STS_SUCCESS);
+        } else if (events.ParseLine(text, &device) &&
+                   (!m_isUsb || m_known == nullptr || OsIsKnownDevice(m_known, &device))) {
+            Tell({device});
+        }
+    }
+}
+
+// False when the list had it already: a device that comes while we start is seen twice. Those
+// without a number can't be told apart, so each counts.
+static bool Change(COsDeviceList* a_list, const OsUsbFind& a_device)
+{
+    const bool isThere = a_list->FindAndLock(__func__, OS_SOURCE, __LINE__, &a_device) != nullptr;
+    const bool isRemoved = a_device.pnp == OS_USBMONITORACTION_REMOVED;
+    if (isThere && isRemoved) {
+        a_list->LinkRemove(&a_device, false);
+    }
+    a_list->LinkUnlock();
+    const bool hasNumber = *a_device.serialnumber != '\0' || a_device.adapterindex != 0;
+    return isRemoved || (!(isThere && hasNumber) && a_list->LinkCreate(&a_device));
+}
+
+void COsLinuxUdevadm::Tell(std::vector<OsUsbFind> a_devices)
+{
+    const OsGuard guard(m_turn);
+    COsDeviceList* const list = m_isUsb ? m_list : &m_nics;
+    if (list != nullptr) {
+        std::erase_if(a_devices,
+                      [list](const OsUsbFind& a_device) { return !Change(list, a_device); });
+        std::ignore = m_isUsb ? COsDeviceList::UpdateFile("usb.list", list) : WriteNics(); // logged
+    }
+    for (OsUsbFind& device : a_devices) {
+        if (m_callback != nullptr) {
+            m_callback(&device, m_argument);
+        }
+    }
+}
+
+EOSSTS COsLinuxUdevadm::WriteNics()
+{
+    COsXmlTask document(nullptr, 65536);
+    document.StartNonTask("niclist", 0);
+    for (const OsUsbFind& nic : m_nics.Walk()) {
+        const bool isEther = nic.eosusbwire == OS_USBWIRE_ETHER;
+        document.StartCommand("nic", 1);
+        document.AddArgumentSafe("nicfriendlyname", nic.nicfriendlyname);
+        document.AddArgumentSafe("nicdescription", nic.nicdescription);
+        document.AddArgumentCheck("nicguid", nic.nicguid);
+        document.AddArgument("iftype", isEther ? 6 : 71); // as the network's standards number them
+        document.AddArgument(isEther ? "ether" : "wifi", "true");
+        document.FinalizeCommand("nic");
+    }
+    document.FinalizeNonTask("niclist");
+    const std::string text = document.GetTaskBuffer();
+    const std::string path = OsServiceFile("lists", "nic.list");
+    if (text == m_nicList && OsIsThere(path)) {
+        return OS_STS_SUCCESS;
+    }
+    OS_LOG_DEBUG("usbpnp>>> COsDnsNics::UpdateList: nic.list %s", path.c_str());
+    const EOSSTS status = OsWriteListFile(path, text);
+    m_nicList = status == OS_STS_SUCCESS ? text : "";
+    return status;
+}

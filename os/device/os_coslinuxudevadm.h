@@ -1,0 +1,60 @@
+// COsLinuxUdevadm: hears from the system's udevadm of scanners, or of network interfaces, that come
+// and go, and writes them into the list files of the scanner service.
+
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "os/base/os_mutex.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/process/os_costhread.h"
+
+// Turns the lines of "udevadm monitor --udev --property" into records.
+class OsUdevEvents {
+public:
+    explicit OsUdevEvents(bool a_isUsb) : m_isUsb(a_isUsb) {}
+    // True when the line completes an event, which the record tells.
+    bool ParseLine(std::string_view a_line, OsUsbFind* a_device);
+
+private:
+    void ParseUsbProperty(std::string_view a_name, const std::string& a_value);
+    void ParseNicProperty(std::string_view a_name, const std::string& a_value);
+
+    const bool m_isUsb;
+    bool m_isInBlock = false;
+    OsUsbFind m_device = {};
+};
+
+class COsLinuxUdevadm {
+public:
+    // Gets the record with its action; it may copy it, but not keep it. One call at a time.
+    using Callback = COsDeviceList::Callback;
+
+    // Null: all devices count, else those in the list.
+    explicit COsLinuxUdevadm(COsDeviceList* a_known = nullptr) : m_known(a_known) {}
+    ~COsLinuxUdevadm() { MonitorStop(); }
+
+    // For USB keeps a_list and "usb.list" current, beginning with what is plugged in; for any other
+    // connection "nic.list". Whatever isn't needed may be null.
+    bool MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list, Callback a_callback,
+                      void* a_argument);
+    void MonitorStop();
+
+private:
+    void Run();
+    void Tell(std::vector<OsUsbFind> a_devices);
+    EOSSTS WriteNics() OS_REQUIRES(m_turn);
+
+    COsDeviceList* const m_known;
+    bool m_isUsb = false;
+    COsDeviceList* m_list = nullptr;
+    Callback m_callback = nullptr;
+    void* m_argument = nullptr;
+    COsThread m_child; // the program that tells us
+    COsThread m_reader;
+
+    OsMutex m_turn; // held to the end of the callbacks: they come one after the other
+    COsDeviceList m_nics OS_GUARDED_BY(m_turn);
+    std::string m_nicList OS_GUARDED_BY(m_turn); // the file, as written last
+};

@@ -1,0 +1,85 @@
+#include "os/device/os_usbpresent.h"
+
+#include <fcntl.h>
+
+#include "os/base/os_bytes.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/device/os_deviceelements.h"
+#include "os/file/os_cosfile.h"
+#include "os/file/os_fileio.h"
+
+// The beginning is enough.
+static std::string ReadFact(const std::string& a_path)
+{
+    char buffer[4096];
+    size_t got = 0;
+    const OsFd file(open(a_path.c_str(), O_RDONLY | O_CLOEXEC));
+    return file && OsReadAll(file.Get(), buffer, sizeof buffer, &got) ? std::string(buffer, got)
+                                                                      : std::string();
+}
+
+// By the largest packet of the first two interfaces.
+static EOSUSBVERSION Speed(std::string_view a_descriptors)
+{
+    constexpr uint8_t interface = 4;
+    constexpr uint8_t endpoint = 5;
+    constexpr size_t endpointSize = 7;
+    unsigned largest = 0;
+    int interfaces = 0;
+    while (a_descriptors.size() > 1) {
+        const auto* const bytes = reinterpret_cast<const uint8_t*>(a_descriptors.data());
+        const size_t size = bytes[0];
+        if (size < 2 || size > a_descriptors.size()) {
+            break;
+        }
+        interfaces += bytes[1] == interface;
+        if (interfaces > 2) {
+            break;
+        }
+        if (bytes[1] == endpoint && size >= endpointSize) {
+            largest = std::max(largest, OsReadNumber<uint16_t>(bytes + 4) & 0x7FFu);
+        }
+        a_descriptors.remove_prefix(size);
+    }
+    return largest >= 1024  ? OS_USBVERSION_30
+           : largest >= 512 ? OS_USBVERSION_20
+           : largest > 0    ? OS_USBVERSION_11
+                            : OS_USBVERSION_UNDEFINED;
+}
+
+bool OsIsKnownDevice(COsDeviceList* a_known, OsUsbFind* a_device)
+{
+    const OsUsbFind* const known = a_known->FindAndLock(__func__, OS_SOURCE, __LINE__, a_device);
+    const bool isKnown = known != nullptr && COsDeviceList::Update(a_device, known);
+    a_known->LinkUnlock();
+    return isKnown;
+}
+
+std::vector<OsUsbFind> OsUsbPresent(COsDeviceList* a_known)
+{
+    std::vector<OsUsbFind> devices;
+    OsForEachEntry("/sys/bus/usb/devices", [&](const OsFolderEntry& a_entry) {
+        constexpr size_t deviceSize = 18;
+        const std::string descriptors = ReadFact(a_entry.path + "/descriptors");
+        if (descriptors.size() < deviceSize) {
+            return true; // an interface
+        }
+        const auto* const bytes = reinterpret_cast<const uint8_t*>(descriptors.data());
+        OsUsbFind device = {};
+        device.eosusbwire = OS_USBWIRE_USB;
+        device.vid = OsReadNumber<uint16_t>(bytes + 8);
+        device.pid = OsReadNumber<uint16_t>(bytes + 10);
+        device.revision = OsReadNumber<uint16_t>(bytes + 12);
+        device.speed = Speed(descriptors);
+        device.pnp = OS_USBMONITORACTION_ADDED;
+        const std::string serialNumber = ReadFact(a_entry.path + "/serial");
+        OsSetField(device.serialnumber, serialNumber.substr(0, serialNumber.find_first_of("\r\n")));
+        OsSetField(device.usbserialnumber, device.serialnumber);
+        if (device.vid != 0 && device.pid != 0 &&
+            (a_known == nullptr || OsIsKnownDevice(a_known, &device))) {
+            devices.push_back(device);
+        }
+        return true;
+    });
+    return devices;
+}

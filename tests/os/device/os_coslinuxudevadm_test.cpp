@@ -1,0 +1,124 @@
+// What the system's udevadm says, in records.
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_coslinuxudevadm.h"
+#include "os/device/os_cosusbmonitor.h"
+#include "os/device/os_deviceelements.h"
+#include "os/document/os_xmlelement.h"
+#include "tests/support/damage.h"
+#include "tests/support/running_services.h"
+
+namespace {
+
+// The last event in a text, if there is one.
+OsUsbFind Parse(bool a_isUsb, const std::string& a_text)
+{
+    OsUdevEvents events(a_isUsb);
+    OsUsbFind device = {};
+    OsUsbFind last = {};
+    std::istringstream lines(a_text);
+    for (std::string line; std::getline(lines, line);) {
+        if (events.ParseLine(line + "\n", &device)) {
+            last = device;
+        }
+    }
+    return last;
+}
+
+constexpr const char* s_scanner = " /devices/pci0000:00/usb1/1-2 (usb)\n"
+                                  "ACTION=add\n"
+                                  "ID_VENDOR_ID=1209\n"
+                                  "ID_MODEL_ID=00A1\n"
+                                  "ID_REVISION=0100\n"
+                                  "ID_SERIAL_SHORT=1324\r\n"
+                                  "\n";
+
+TEST(UdevEvents, OfScanners)
+{
+    const OsUsbFind added = Parse(true, std::string("UDEV  [5823.9] add     ") + s_scanner);
+    EXPECT_EQ(OS_USBMONITORACTION_ADDED, added.pnp);
+    EXPECT_EQ(OS_USBWIRE_USB, added.eosusbwire);
+    EXPECT_EQ(0x1209, added.vid);
+    EXPECT_EQ(0xA1, added.pid);
+    EXPECT_EQ(0x100, added.revision);
+    EXPECT_STREQ("1324", added.serialnumber);
+    EXPECT_STREQ("1324", added.usbserialnumber);
+    EXPECT_EQ(OS_USBMONITORACTION_REMOVED,
+              Parse(true, std::string("UDEV  [5823.9] remove  ") + s_scanner).pnp);
+
+    const char* const nothing[] = {
+        "UDEV  [5823.9] bind    ",
+        "UDEV  [5823.9] change  ",
+        "KERNEL[5823.9] add     ",
+        "",
+    };
+    for (const char* const start : nothing) {
+        EXPECT_EQ(OS_USBMONITORACTION_NONE, Parse(true, start + std::string(s_scanner)).pnp)
+            << start;
+    }
+    EXPECT_EQ(0, Parse(true, "UDEV  [1.1] add      /devices/x (block)\nID_VENDOR_ID=1209\n"
+                             "ID_MODEL_ID=1\n\n")
+                     .vid)
+        << "the disk in it";
+    EXPECT_EQ(0, Parse(true, "UDEV  [1.1] add      /devices/x (usb)\nID_VENDOR_ID=1209\n\n").vid);
+
+    std::minstd_rand random(1);
+    for (int i = 0; i < 10'000; ++i) {
+        Parse(true, Damage(std::string("UDEV  [5823.9] add     ") + s_scanner, random));
+    }
+}
+
+TEST(UdevEvents, OfNetworkInterfaces)
+{
+    const auto parse = [](const std::string& a_interface) {
+        return Parse(false, "UDEV  [1.1] add      /devices/x (net)\n"
+                            "ID_OUI_FROM_DATABASE=Somebody\n"
+                            "ID_MODEL_FROM_DATABASE=A card = good\n"
+                            "ID_OUI_FROM_DATABASE=Somebody else\n"
+                            "INTERFACE=" +
+                                a_interface + "\nIFINDEX=3\nID_NET_NAME_MAC=enx001122334455\n\n");
+    };
+    const OsUsbFind ether = parse("eth0");
+    EXPECT_EQ(OS_USBWIRE_ETHER, ether.eosusbwire);
+    EXPECT_STREQ("eth0", ether.nicfriendlyname);
+    EXPECT_STREQ("A card = good", ether.nicdescription);
+    EXPECT_STREQ("enx001122334455", ether.nicguid);
+    EXPECT_EQ(3u, ether.adapterindex);
+    EXPECT_EQ(OS_USBWIRE_WIFI, parse("WLAN1").eosusbwire);
+    EXPECT_EQ(OS_USBWIRE_UNDEFINED, parse("enp3s0").eosusbwire);
+}
+
+TEST(UsbMonitor, FollowsWhatOthersFind)
+{
+    RunningServices services;
+    COsDeviceList::ms_isUpdateFileArmed = true;
+    OsUsbFind device = {};
+    device.eosusbwire = OS_USBWIRE_USB;
+    device.vid = 0x1209;
+    device.pid = 1;
+    COsDeviceList known;
+    COsDeviceList present;
+    OsUsbFind model = device;
+    OsSetField(model.group, "models");
+    ASSERT_TRUE(known.LinkCreate(&model));
+    OsSetField(device.serialnumber, "42");
+    ASSERT_TRUE(present.LinkCreate(&device));
+
+    COsUsbMonitor monitor(&known);
+    EXPECT_EQ(nullptr, monitor.CacheGetSnapshot());
+    monitor.UpdateCache(&present);
+    monitor.UpdateCache(&present);
+    const auto read = [] { return InstalledTree::Read(OsServiceFile("lists", "usb.list")); };
+    EXPECT_EQ("42", OsXmlElement(read(), "serialnumber"));
+    EXPECT_EQ("models", OsXmlElement(read(), "group"));
+    present.LinkRemoveAll();
+    monitor.UpdateCache(&present);
+    EXPECT_EQ("", OsXmlElement(read(), "serialnumber"));
+    EXPECT_EQ(nullptr, monitor.CacheGetSnapshot());
+}
+
+} // namespace
