@@ -86,7 +86,7 @@ bool COsLinuxUdevadm::MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list, Cal
                                    void* a_argument)
 {
     constexpr unsigned pipes = 0x601;
-    constexpr int patience = 5000; // milliseconds
+    constexpr int patience = 10'000; // milliseconds
     m_isUsb = a_wire == OS_USBWIRE_USB;
     m_list = a_list;
     m_callback = a_callback;
@@ -123,19 +123,20 @@ void COsLinuxUdevadm::MonitorStop()
 
 void COsLinuxUdevadm::Run()
 {
-    constexpr int forever = -1;
+    int patience = 5000; // milliseconds
     OsUdevEvents events(m_isUsb);
     unsigned char line[512];
     unsigned length = 0;
     OsUsbFind device;
     for (;;) {
-        const EOSSTS status = m_child.SpawnReadLine(line, sizeof line, &length, forever);
+        const EOSSTS status = m_child.SpawnReadLine(line, sizeof line, &length, patience);
         if (status != OS_STS_SUCCESS && status != OS_STS_NOROOM) {
             return;
         }
         const std::string_view text(reinterpret_cast<const char*>(line), length);
         if (text.find("UDEV - ") != text.npos) {
             m_reader.ReportReady(OS_STS_SUCCESS);
+            patience = -1;
         } else if (events.ParseLine(text, &device) &&
                    (!m_isUsb || m_known == nullptr || OsIsKnownDevice(m_known, &device))) {
             Tell({device});

@@ -1,0 +1,133 @@
+// The scanner service's list follows the cable, through the system's own udevadm.
+
+#include <gtest/gtest.h>
+
+#include <umockdev.h>
+#include <vector>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosusbmonitor.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/device/os_usbpresent.h"
+#include "os/document/os_xmlelement.h"
+#include "tests/openusb/fake_scanner.h"
+#include "tests/support/damage.h"
+#include "tests/support/running_services.h"
+#include "tests/support/wait_until.h"
+
+namespace {
+
+class Discovery : public testing::Test {
+protected:
+    Discovery()
+    {
+        std::string model; // ours
+        COsDeviceList::IsVuScannerServiceSupported(nullptr, &model);
+        EXPECT_EQ(OS_STS_SUCCESS, m_known.Load(false, model.c_str()));
+    }
+
+    // The serial numbers in the list file.
+    static std::string Listed()
+    {
+        std::vector<OsUsbFind> devices;
+        std::ignore = OsLoadListFile(OsServiceFile("lists", "usb.list"), 1000, &devices);
+        std::string numbers;
+        for (const OsUsbFind& device : devices) {
+            numbers += device.serialnumber + std::string(" ");
+        }
+        return numbers;
+    }
+    static void Hear(OsUsbFind* a_device, void* a_heard)
+    {
+        *static_cast<std::string*>(a_heard) +=
+            (a_device->pnp == OS_USBMONITORACTION_ADDED ? "+" : "-") +
+            std::string(a_device->serialnumber);
+    }
+
+    FakeBus m_bus;
+    RunningServices m_services;
+    COsDeviceList m_known;
+};
+
+TEST_F(Discovery, FollowsTheCable)
+{
+    COsDeviceList::ms_isUpdateFileArmed = true;
+    FakeScanner first(m_bus, {.serialNumber = "1"});
+    FakeScanner second(m_bus, {.serialNumber = "2"});
+    FakeScanner mouse(m_bus, {.vendor = 0x0BAD, .serialNumber = "3"});
+    first.Plug();
+    mouse.Plug();
+    std::string heard;
+    COsUsbMonitor monitor(&m_known);
+    ASSERT_EQ(OS_STS_SUCCESS, monitor.MonitorStart(Hear, &heard));
+    EXPECT_EQ("1 ", Listed()) << "what is there at the start";
+    second.Plug();
+    EXPECT_TRUE(WaitUntil([] { return Listed() == "1 2 "; })) << Listed();
+    first.Unplug();
+    EXPECT_TRUE(WaitUntil([] { return Listed() == "2 "; })) << Listed();
+    first.Plug();
+    EXPECT_TRUE(WaitUntil([] { return Listed() == "2 1 "; })) << Listed();
+    monitor.MonitorStop();
+    EXPECT_EQ("+1+2-1+1", heard);
+    EXPECT_NE(nullptr, monitor.CacheGetSnapshot());
+}
+
+TEST_F(Discovery, ReadsWhatIsPluggedIn)
+{
+    FakeScanner scanner(m_bus);
+    scanner.Plug();
+    const std::vector<OsUsbFind> devices = OsUsbPresent(&m_known);
+    ASSERT_EQ(1u, devices.size());
+    EXPECT_EQ(OS_USBVERSION_20, devices[0].speed);
+    EXPECT_EQ(0x1209, devices[0].vid);
+    EXPECT_STREQ("1324", devices[0].serialnumber);
+    EXPECT_STREQ("tav100", devices[0].model);
+}
+
+TEST_F(Discovery, SurvivesAnyDescriptors)
+{
+    std::minstd_rand random(1);
+    for (int i = 0; i < 50; ++i) {
+        std::string bytes(random() % 300, '\0');
+        for (char& byte : bytes) {
+            byte = static_cast<char>(random() % (i % 2 == 0 ? 10 : 256));
+        }
+        FakeScanner scanner(m_bus, {.descriptors = bytes + '\0'});
+        scanner.Plug();
+        EXPECT_LE(OsUsbPresent(nullptr).size(), 1u);
+    }
+}
+
+TEST(NicList, FollowsTheInterfaces)
+{
+    UMockdevTestbed* const system = umockdev_testbed_new();
+    {
+        const RunningServices services;
+        COsLinuxUdevadm monitor;
+        ASSERT_TRUE(monitor.MonitorStart(OS_USBWIRE_WIFI, nullptr, nullptr, nullptr));
+        const auto add = [system](const std::string& a_name, int a_index) {
+            const std::string device = "P: /devices/" + a_name +
+                                       "\nE: SUBSYSTEM=net\nE: INTERFACE=" + a_name +
+                                       "\nE: IFINDEX=" + std::to_string(a_index) + "\n";
+            EXPECT_TRUE(umockdev_testbed_add_from_string(system, device.c_str(), nullptr));
+        };
+        const auto listed = [] {
+            const std::string list = InstalledTree::Read(OsServiceFile("lists", "nic.list"));
+            std::string names;
+            for (OsXmlElements nics(list, "nic"); nics.Next();) {
+                const std::string nic(nics.Content());
+                names += OsXmlElement(nic, "nicfriendlyname") + OsXmlElement(nic, "iftype") + " ";
+            }
+            return names;
+        };
+        add("enp3s0", 2);
+        add("eth0", 3);
+        add("wlan0", 4);
+        EXPECT_TRUE(WaitUntil([&] { return listed() == "eth06 wlan071 "; })) << listed();
+        umockdev_testbed_uevent(system, "/sys/devices/eth0", "remove");
+        EXPECT_TRUE(WaitUntil([&] { return listed() == "wlan071 "; })) << listed();
+    }
+    g_object_unref(system);
+}
+
+} // namespace
