@@ -11,11 +11,18 @@
 #include "os/usb/os_cosusbimpl.h"
 #include "os/usb/os_netping.h"
 
-COsUsb::COsUsb(COsResource*, const char*, const char*, const char*, bool a_skipsClose,
-               EOSUSBMONITORMODE, const char*, const char*, int (*)(const char*, void*),
+COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
+               const char* a_friendlyName, const char* a_serialNumber, bool a_skipsClose,
+               EOSUSBMONITORMODE a_mode, const char*, const char*, int (*)(const char*, void*),
                const void*, bool, char*, unsigned, bool)
     : m_impl(OS_NEW(COsUsbImpl, this, a_skipsClose))
 {
+    const bool isListed = a_mode == OS_USBMONITORMODE_NONE && a_deviceConfig != nullptr &&
+                          a_deviceFileName != nullptr && a_friendlyName != nullptr;
+    if (isListed) {
+        Forward(m_impl, &COsUsbImpl::PnpAnnounce, *a_deviceConfig, a_deviceFileName, a_friendlyName,
+                a_serialNumber);
+    }
 }
 
 COsUsb::~COsUsb() { OS_LOG_DEBUG("In ~COsUsb..."); }
@@ -99,6 +106,23 @@ EOSSTS COsUsb::Lock(int a_milliseconds)
 
 EOSSTS COsUsb::Unlock() { return Forward(m_impl, &COsUsbImpl::Unlock); }
 int COsUsb::IsLocked() { return Forward(m_impl, &COsUsbImpl::IsLocked); }
+
+EOSSTS COsUsb::PnpAdd(const char* a_entry)
+{
+    return ForwardOr(OS_STS_BUSY, m_impl, &COsUsbImpl::PnpAdd, a_entry);
+}
+
+void COsUsb::PnpRemove() { Forward(m_impl, &COsUsbImpl::PnpRemove); }
+
+EOSSTS COsUsb::PnpGetSerialNumbers(char* a_buffer, unsigned a_size)
+{
+    return Forward(m_impl, &COsUsbImpl::PnpGetSerialNumbers, a_buffer, a_size);
+}
+
+EOSSTS COsUsb::IsResourceAvailable(const char* a_deviceFileName)
+{
+    return ForwardOr(OS_STS_BUSY, m_impl, &COsUsbImpl::IsResourceAvailable, a_deviceFileName);
+}
 
 void COsUsb::GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int a_id)
 {

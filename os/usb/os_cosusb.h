@@ -63,8 +63,8 @@ using OsSimulationCallback = EOSSTS (*)(EOSUSBIOCTL a_code, unsigned long a_rese
 // delete the object.
 class OS_EXPORT COsUsb {
 public:
-    // The first four tell of this process in pnp.list: what its device library serves, and the
-    // device. The last seven concern the device monitor.
+    // The first four list the device in pnp.list as long as this object lives: what the device
+    // library serves, and which of its devices this is. The last seven concern the device monitor.
     COsUsb(COsResource* a_deviceConfig = nullptr, const char* a_deviceFileName = nullptr,
            const char* a_friendlyName = nullptr, const char* a_serialNumber = nullptr,
            bool a_skipsClose = false, EOSUSBMONITORMODE a_mode = OS_USBMONITORMODE_NONE,
@@ -102,6 +102,17 @@ public:
     EOSSTS Lock(int a_milliseconds);
     EOSSTS Unlock();
     int IsLocked();
+
+    // pnp.list, in which processes tell of their devices. PnpAdd takes a <device> in place of the
+    // one that the constructor has listed.
+    EOSSTS PnpAdd(const char* a_entry);
+    void PnpRemove();
+    const char* PnpGetChange() { return nullptr; } // only device monitors follow the list
+    // Each with its NUL, and an empty one at the end; as the list was last read.
+    EOSSTS PnpGetSerialNumbers(char* a_buffer, unsigned a_size);
+    // An accessory that scanners share: OS_STS_BUSY while one of them has it, OS_STS_FILENOTFOUND
+    // when nobody has listed it.
+    EOSSTS IsResourceAvailable(const char* a_deviceFileName);
 
     // The task that asks a scanner for its lock.
     void GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int a_id);

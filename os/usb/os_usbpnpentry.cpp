@@ -1,0 +1,110 @@
+#include "os/usb/os_usbpnpentry.h"
+
+#include <cstdlib>
+
+#include "os/base/text/os_strgive.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/device/os_deviceelements.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/resource/os_cosresource.h"
+
+// The device as it is on the cable. Not complete when the configuration doesn't say what it is.
+static OsUsbFind Describe(std::string_view a_config, std::string_view a_friendlyName)
+{
+    OsXmlElements devices(a_config, "device");
+    const auto text = [&](const char* a_name) { return OsXmlElement(devices.Content(), a_name); };
+    const auto number = [&](const char* a_name) {
+        return static_cast<int>(std::strtoul(text(a_name).c_str(), nullptr, 16));
+    };
+    OsUsbFind device = {};
+    while (devices.Next()) {
+        if (text("devicefriendlyname") == a_friendlyName) {
+            device.eosusbwire = OS_USBWIRE_USB;
+            OsSetField(device.group, text("group"));
+            OsSetField(device.devicetype, text("devicetype"));
+            OsSetField(device.model, text("model"));
+            OsSetField(device.devicefriendlyname, a_friendlyName);
+            OsSetField(device.folder, text("folder"));
+            OsSetField(device.mfg, text("mfg"));
+            OsSetField(device.mdl, text("mdl"));
+            device.vid = number("vid");
+            device.pid = number("pid");
+            device.complete = *device.model != '\0' && *device.devicetype != '\0';
+            break;
+        }
+    }
+    return device;
+}
+
+void OsUsbPnpEntry::Announce(const COsResource& a_deviceConfig, const char* a_deviceFileName,
+                             const char* a_friendlyName, const char* a_serialNumber)
+{
+    const std::string config(a_deviceConfig.GetText());
+    OsUsbFind device = Describe(config, a_friendlyName);
+    if (!device.complete) {
+        OS_LOG_ERROR("Bad device config (can't find friendly name)...<%s> <%s>", a_friendlyName,
+                     config.c_str());
+        return;
+    }
+    OsSetField(device.devicefilename, a_deviceFileName);
+    OsSetField(device.serialnumber, OsStrOr(a_serialNumber));
+    OsSetField(device.usbserialnumber, OsStrOr(a_serialNumber));
+    const std::string entry = COsDeviceList::CreateDeviceList(device, {.isPnpList = true});
+    const OsGuard guard(m_lock);
+    std::ignore = Open(entry.c_str()); // the device works without an entry
+}
+
+EOSSTS OsUsbPnpEntry::Open(const char* a_entry)
+{
+    if (m_list != nullptr) {
+        return OS_STS_SUCCESS;
+    }
+    auto list = std::make_unique<COsUsbPnpList>();
+    const EOSSTS status = list->Open(a_entry);
+    if (status == OS_STS_SUCCESS) {
+        m_list = std::move(list);
+    } else {
+        OS_LOG_ERROR("usb>>> pnp.list can't be opened...%d", status);
+    }
+    return status;
+}
+
+EOSSTS OsUsbPnpEntry::Add(const char* a_entry)
+{
+    const OsGuard guard(m_lock);
+    if (m_list == nullptr || a_entry == nullptr) {
+        OS_LOG_ERROR("PnpAdd called at a bad time...");
+        return OS_STS_FAILED;
+    }
+    return m_list->Add(a_entry);
+}
+
+void OsUsbPnpEntry::Remove()
+{
+    const OsGuard guard(m_lock);
+    if (m_list == nullptr) {
+        OS_LOG_ERROR("Remove called at a bad time...");
+        return;
+    }
+    m_list->Remove();
+}
+
+EOSSTS OsUsbPnpEntry::GetSerialNumbers(char* a_buffer, unsigned a_size)
+{
+    const OsGuard guard(m_lock);
+    if (Open(nullptr) != OS_STS_SUCCESS) {
+        return OS_STS_BUSY;
+    }
+    std::string numbers;
+    for (const std::string& number : m_list->PnpGetSerialNumbers()) {
+        numbers += number + '\0';
+    }
+    return OsStrGive(a_buffer, a_size, numbers);
+}
+
+EOSSTS OsUsbPnpEntry::IsResourceAvailable(const char* a_deviceFileName)
+{
+    const OsGuard guard(m_lock);
+    return Open(nullptr) == OS_STS_SUCCESS ? m_list->IsResourceAvailable(OsStrOr(a_deviceFileName))
+                                           : OS_STS_BUSY;
+}

@@ -1,0 +1,143 @@
+// Transports in several processes: they tell each other of their devices, and lock one scanner.
+
+#include <gtest/gtest.h>
+
+#include "os/file/resource/os_cosresource.h"
+#include "os/usb/os_cosusb.h"
+#include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
+
+namespace {
+
+constexpr const char* s_scannerWithFlatbed =
+    "<device><group>models</group><model>tav100</model><devicefilename>scanner</devicefilename>"
+    "<resourcedevicefilename>flat</resourcedevicefilename></device>";
+
+// Opens a simulated scanner, which every process finds.
+EOSSTS OpenSimulated(COsUsb& a_usb)
+{
+    constexpr const char* devices =
+        "<devicelist><device><group>models</group><devicetype>adf</devicetype>"
+        "<model>tav100</model><usb><vid>0x1209</vid><pid>0x0001</pid></usb></device></devicelist>";
+    OsUsbFind device;
+    EOSSTS status = a_usb.Init(OS_USBWIRE_USB, devices, "<simulation>true</simulation>", nullptr);
+    if (status == OS_STS_SUCCESS) {
+        status = a_usb.FindFirstConnected(&device, "models");
+    }
+    OsUsbOpen request = {};
+    request.pvHandle = &device;
+    return status == OS_STS_SUCCESS ? a_usb.OpenAndLock(&request, true) : status;
+}
+
+// A process that works with the device of a library; each line that it gets is one more thing to
+// do. An empty one ends it.
+SECOND_PROCESS(UsbClient)
+{
+    OsServicesStart(nullptr);
+    {
+        COsResource config;
+        std::ignore = config.Open(a_args[0].c_str(), "DEVICECONFIG");
+        COsUsb usb(&config, "flat", "Morva flat", "0815");
+        std::string line = "start";
+        for (int c = 0; !line.empty() && c != EOF;) {
+            const EOSSTS status = line == "flatbed" ? usb.PnpAdd(s_scannerWithFlatbed)
+                                  : line == "open"  ? OpenSimulated(usb)
+                                                    : OS_STS_SUCCESS;
+            std::puts(std::to_string(status).c_str());
+            std::fflush(stdout);
+            line.clear();
+            while ((c = std::getchar()) != '\n' && c != EOF) {
+                line += static_cast<char>(c);
+            }
+        }
+    }
+    OsServicesStop();
+    return 0;
+}
+
+class UsbProcesses : public testing::Test {
+protected:
+    UsbProcesses()
+    {
+        std::string config =
+            "<devdevicelist><devicelist>"
+            "<device><group>models</group><model>untold</model>"
+            "<devicefriendlyname>Morva untold</devicefriendlyname></device>"
+            "<device><group>flatbed</group><devicetype>flatbedaccessory</devicetype>"
+            "<model>flat</model><devicefriendlyname>Morva flat</devicefriendlyname>"
+            "<usb><vid>0x1209</vid><pid>0x0002</pid></usb></device>"
+            "</devicelist></devdevicelist>";
+        InstalledTree::Write(m_library, "library");
+        EXPECT_EQ(OS_STS_SUCCESS,
+                  COsResource::Update(m_library.c_str(), "DEVICECONFIG", OS_RESOURCETYPE_TEXT,
+                                      config.size(), config.data(), false, nullptr));
+    }
+
+    // What it answers, as the process writes it.
+    static std::string Ask(SecondProcess& a_process, const std::string& a_what)
+    {
+        a_process.WriteLine(a_what);
+        return a_process.ReadLine();
+    }
+    static void Kill(SecondProcess& a_process)
+    {
+        a_process.Kill();
+        a_process.Wait();
+    }
+
+    RunningServices m_services;
+    const std::string m_library = m_services.Tree().Path("device.so");
+};
+
+TEST_F(UsbProcesses, TellOfTheirDevices)
+{
+    COsUsb usb(nullptr, nullptr, nullptr, nullptr, true);
+    EXPECT_EQ(OS_STS_FAILED, usb.PnpAdd(s_scannerWithFlatbed)) << "nothing was listed";
+    EXPECT_EQ(OS_STS_FILENOTFOUND, usb.IsResourceAvailable("flat"));
+    {
+        SecondProcess flatbed("UsbClient", {m_library});
+        ASSERT_EQ("0", flatbed.ReadLine());
+        EXPECT_EQ(OS_STS_SUCCESS, usb.IsResourceAvailable("flat"));
+        char numbers[16];
+        EXPECT_EQ(OS_STS_SUCCESS, usb.PnpGetSerialNumbers(numbers, sizeof numbers));
+        EXPECT_EQ(std::string("0815\0", 6), std::string(numbers, 6));
+        EXPECT_EQ(OS_STS_NOROOM, usb.PnpGetSerialNumbers(numbers, 5));
+
+        SecondProcess scanner("UsbClient", {m_library});
+        ASSERT_EQ("0", scanner.ReadLine());
+        EXPECT_EQ("0", Ask(scanner, "flatbed"));
+        EXPECT_EQ(OS_STS_BUSY, usb.IsResourceAvailable("flat"));
+        Kill(scanner);
+        EXPECT_EQ(OS_STS_SUCCESS, usb.IsResourceAvailable("flat"));
+        flatbed.WriteLine("");
+        EXPECT_EQ(0, flatbed.Wait());
+    }
+    EXPECT_EQ(OS_STS_FILENOTFOUND, usb.IsResourceAvailable("flat"));
+
+    // Neither is listed: one without a type, and one that the library doesn't know.
+    COsResource config;
+    ASSERT_EQ(OS_STS_SUCCESS, config.Open(m_library.c_str(), "DEVICECONFIG"));
+    for (const char* const name : {"Morva untold", "Morva"}) {
+        COsUsb unlisted(&config, "flat", name, "0815");
+        EXPECT_EQ(OS_STS_FILENOTFOUND, usb.IsResourceAvailable("flat")) << name;
+    }
+}
+
+TEST_F(UsbProcesses, LockOneScanner)
+{
+    COsUsb usb;
+    ASSERT_EQ(OS_STS_SUCCESS, OpenSimulated(usb));
+    ASSERT_EQ(OS_STS_SUCCESS, usb.Unlock());
+    for (int round = 0; round < 3; ++round) {
+        SecondProcess other("UsbClient", {m_library});
+        ASSERT_EQ("0", other.ReadLine());
+        ASSERT_EQ("0", Ask(other, "open"));
+        EXPECT_EQ(OS_STS_BUSY, usb.Lock(10));
+        EXPECT_EQ(0, usb.IsLocked());
+        Kill(other);
+        EXPECT_EQ(OS_STS_SUCCESS, usb.Lock(0));
+        EXPECT_EQ(OS_STS_SUCCESS, usb.Unlock());
+    }
+}
+
+} // namespace
