@@ -15,7 +15,7 @@ COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
                const char* a_friendlyName, const char* a_serialNumber, bool a_skipsClose,
                EOSUSBMONITORMODE a_mode, const char*, const char*, int (*)(const char*, void*),
                const void*, bool, char*, unsigned, bool)
-    : m_impl(OS_NEW(COsUsbImpl, this, a_skipsClose))
+    : m_impl(OS_NEW(COsUsbImpl, this, a_skipsClose, a_mode == OS_USBMONITORMODE_NEWPNPLIST))
 {
     const bool isListed = a_mode == OS_USBMONITORMODE_NONE && a_deviceConfig != nullptr &&
                           a_deviceFileName != nullptr && a_friendlyName != nullptr;

@@ -52,17 +52,18 @@ void COsUsbImpl::OnAttach(openusb_devid_t a_devid)
 {
     {
         const OsGuard guard(m_lock);
-        if (!m_isOpen || m_isConnected || !IsOurs(a_devid)) {
+        if (!m_isOpen || m_isConnected || IsNetwork() || !IsOurs(a_devid)) {
             return;
         }
         m_info.devid = a_devid;
         m_devid = a_devid;
     }
-    std::ignore = Reconnect();
+    std::ignore = Reconnect(false);
 }
 
 // The lock that this takes is given back as soon as the client has been told: he takes his own.
-EOSSTS COsUsbImpl::Reconnect()
+// a_keepsLock: for the request that brought us here.
+EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
 {
     {
         const OsGuard guard(m_lock);
@@ -89,8 +90,8 @@ EOSSTS COsUsbImpl::Reconnect()
     if (told != OS_STS_SUCCESS) {
         Disconnect();
     }
-    // The network's pipes live from the lock on; one stays for the request that brought us here.
-    if (!m_request.nolock && !m_keepsLock && (!IsNetwork() || m_lockCount > 1)) {
+    const bool keepsOne = std::exchange(m_isLockOwed, false) || a_keepsLock;
+    if (!m_request.nolock && !m_keepsLock && (!keepsOne || m_lockCount > 1)) {
         std::ignore = DeviceUnlock(false);
     }
     return told;

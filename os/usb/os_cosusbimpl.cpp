@@ -17,8 +17,8 @@ static void OnDebug(openusb_handle_t, const char* a_format, va_list a_arguments)
     OS_LOG_DEBUG("%s", text);
 }
 
-COsUsbImpl::COsUsbImpl(COsUsb* a_owner, bool a_skipsClose)
-    : m_owner(a_owner), m_skipsClose(a_skipsClose)
+COsUsbImpl::COsUsbImpl(COsUsb* a_owner, bool a_skipsClose, bool a_followsList)
+    : m_owner(a_owner), m_skipsClose(a_skipsClose), m_followsList(a_followsList)
 {
 }
 
@@ -32,6 +32,7 @@ COsUsbImpl::~COsUsbImpl()
 // Waits for a callback that runs, and which may wait for T.
 void COsUsbImpl::StopListening()
 {
+    m_listWatch.MonitorStop();
     if (m_usb != nullptr) {
         m_usb->openusb_set_event_callback(m_usb->Handle(), USB_ATTACH, nullptr, nullptr);
         m_usb->openusb_set_event_callback(m_usb->Handle(), USB_REMOVE, nullptr, nullptr);
@@ -213,6 +214,7 @@ EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
     }
     {
         const OsGuard guard(m_lock);
+        m_isOpen = false; // a reconnection may just have succeeded
         m_isListening = false;
         std::ignore = DeviceUnlock(true); // while the scanner still hears us
         Disconnect();
@@ -225,6 +227,7 @@ EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
     }
     const OsGuard guard(m_lock);
     m_hasInfo = false;
+    m_isLockOwed = false;
     if (!m_request.keep) {
         m_request = {};
     }

@@ -4,6 +4,7 @@
 //  C  callers: Lock, Open, Ioctl, Close     T, transfers          connection changes (T released)
 //  I  the interrupt thread                  its read, a request   events (no lock)
 //  H  the USB library: devices come and go  T                     connection changes (T released)
+//  F  the watch of the scanner list         T                     connection changes (T released)
 //
 //  T  m_lock: the record of the scanner, its opening and closing, and the lock between processes
 //
@@ -29,7 +30,7 @@ class COsUsbImpl final : public OsUsbEvents {
 public:
     static constexpr const char* ms_missing = "m_posusbimpl is null...";
 
-    COsUsbImpl(COsUsb* a_owner, bool a_skipsClose);
+    COsUsbImpl(COsUsb* a_owner, bool a_skipsClose, bool a_followsList);
     ~COsUsbImpl();
 
     EOSSTS Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library);
@@ -133,7 +134,13 @@ private:
                        void* a_self);
     void OnAttach(openusb_devid_t a_devid);
     void OnLost(const OsUsbPort* a_port); // that somebody used; null: the one of now
-    EOSSTS Reconnect();
+    EOSSTS Reconnect(bool a_keepsLock);
+    EOSSTS WatchList() OS_EXCLUDES(m_lock);
+    static EOSSTS OnListChange(void* a_file);
+    void OnList(COsFile* a_watch);
+    void OnUnlisted();
+    EOSSTS Reopen(const OsUsbFind& a_device);
+    EOSSTS Move(const OsUsbFind& a_device) OS_REQUIRES(m_lock);
     bool IsOurs(openusb_devid_t a_devid) OS_REQUIRES(m_lock);
     EOSSTS Tell(int a_connection);
     EOSSTS Call(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, OsUsbCallback& a_record);
@@ -156,6 +163,7 @@ private:
 
     COsUsb* const m_owner;
     const bool m_skipsClose;
+    const bool m_followsList;
     std::array<PipeSettings, OS_USBPIPE_LAST> m_settings;
 
     std::atomic<bool> m_isOpen = false;      // also while the scanner is away
@@ -188,6 +196,7 @@ private:
     COsFile m_lockMark OS_GUARDED_BY(m_lock); // shows the lock to people who debug
     bool m_isLockDisabled OS_GUARDED_BY(m_lock) = false;
     int m_lockCount OS_GUARDED_BY(m_lock) = 0;
+    bool m_isLockOwed OS_GUARDED_BY(m_lock) = false; // the list took it from a client who listens
     OsScannerLock m_scannerLock; // of a scanner that gives one itself; taken under T
     bool m_hasScannerLock OS_GUARDED_BY(m_lock) = false;
 
@@ -201,6 +210,7 @@ private:
         m_callbacks OS_GUARDED_BY(m_callbackLock);
 
     OsUsbPnpEntry m_pnpEntry; // has a lock of its own
+    COsFile m_listWatch;      // its thread uses all of the above, too
 
     OsUsbInterrupt m_interrupt{*this}; // its thread uses all of the above
 };

@@ -35,7 +35,7 @@ EOSSTS COsUsbImpl::Ioctl(const Request& a_request, unsigned* a_transferred)
         OnLost(Port().get());
     }
     if (!m_isConnected && !isCancel && m_isNetwork) {
-        std::ignore = Reconnect();
+        std::ignore = Reconnect(true);
     }
     if (m_isConnected && !isCancel && m_isNetwork) {
         std::ignore = ClaimAgain(); // the transfer tells what is wrong
@@ -97,7 +97,7 @@ EOSSTS COsUsbImpl::TransferOrRetry(const Request& a_request, unsigned* a_transfe
     EOSSTS status = Transfer(a_request, a_transferred);
     for (int i = 2; m_isNetwork && status == OS_STS_DISCONNECTED && i <= attempts; ++i) {
         OS_LOG_DEBUG("usb>>> attempt %d of %d", i, attempts);
-        if (Reconnect() == OS_STS_SUCCESS) {
+        if (Reconnect(true) == OS_STS_SUCCESS) {
             status = Transfer(a_request, a_transferred);
         }
     }

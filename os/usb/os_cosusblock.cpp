@@ -25,6 +25,7 @@ EOSSTS COsUsbImpl::Lock(int a_milliseconds)
 EOSSTS COsUsbImpl::Unlock()
 {
     const OsGuard guard(m_lock);
+    m_isLockOwed = false;
     return DeviceUnlock(false);
 }
 

@@ -12,11 +12,16 @@ EOSSTS COsUsbImpl::OpenAndLock(OsUsbOpen* a_request)
 {
     bool hasEvents = false;
     EOSSTS status = OpenScanner(a_request, &hasEvents);
-    if (status == OS_STS_SUCCESS && hasEvents) {
-        status = m_interrupt.Start(); // may wait for the end of an old thread: without T
-        if (status != OS_STS_SUCCESS) {
-            std::ignore = Close(false);
-        }
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    // Both may wait for the end of an old thread: without T.
+    status = hasEvents ? m_interrupt.Start() : OS_STS_SUCCESS;
+    if (status == OS_STS_SUCCESS) {
+        status = WatchList();
+    }
+    if (status != OS_STS_SUCCESS) {
+        std::ignore = Close(false);
     }
     return status;
 }

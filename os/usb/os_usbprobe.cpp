@@ -30,7 +30,14 @@ std::unique_ptr<OsUsbProbeVariant> OsMakeUsbProbe(const COpenUsb* a_usb)
     if (!UseNewPnpList(OsUsbDeviceConfig().c_str())) {
         return std::make_unique<COsUsbProbePnpList>();
     }
-    const std::string name =
-        std::string(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)) + ".pnp.list";
-    return std::make_unique<COsUsbProbeNewPnpList>(OsServiceFile("lists", name));
+    return std::make_unique<COsUsbProbeNewPnpList>(OsScannerList());
+}
+
+std::string OsScannerList()
+{
+    if (!UseNewPnpList(OsUsbDeviceConfig().c_str())) {
+        return std::string(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED)) + "/pnp.list";
+    }
+    const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    return OsServiceFile("lists", model + ".pnp.list");
 }

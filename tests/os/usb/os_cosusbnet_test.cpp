@@ -22,21 +22,36 @@ protected:
     NetTransport()
     {
         setenv("TAV_FORCEPROBE", "1", 1);
-        OsUsbFind device = m_scanner.Device();
-        OsSetField(device.group, "models");
-        OsSetField(device.devicetype, "adf");
-        OsSetField(device.model, "tav100");
-        device.complete = true;
-        COsDeviceList list;
-        list.LinkCreate(&device);
-        m_list = COsDeviceList::CreateDeviceList(list);
-        const std::string name = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-        const std::string path = OsServiceFile("lists", name + ".pnp.list");
-        EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(path.c_str(), m_list.c_str()));
+        m_list = List(OS_USBWIRE_ETHER);
+        Publish(m_list);
         std::ignore = m_usb.RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED,
                                              OnCallback, this);
         std::ignore = m_usb.RegisterCallback(OS_USBPIPE_INTERRUPT, OS_USBCALLBACK_INTERRUPT,
                                              OnCallback, this);
+    }
+
+    // What the scanner service writes when it sees the scanner on this connection.
+    std::string List(EOSUSBWIRE a_wire) const
+    {
+        OsUsbFind device = m_scanner.Device();
+        OsSetField(device.group, "models");
+        OsSetField(device.devicetype, "adf");
+        OsSetField(device.model, "tav100");
+        device.eosusbwire = a_wire;
+        device.complete = true;
+        COsDeviceList list;
+        list.LinkCreate(&device);
+        return COsDeviceList::CreateDeviceList(list);
+    }
+    static void Publish(const std::string& a_list)
+    {
+        const std::string name = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+        const std::string path = OsServiceFile("lists", name + ".pnp.list");
+        EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(path.c_str(), a_list.c_str()));
+    }
+    bool WaitForConnection(int a_connection)
+    {
+        return WaitUntil([&] { return m_connection == a_connection; });
     }
 
     EOSSTS Open()
@@ -80,7 +95,7 @@ protected:
     std::string m_list;
     std::atomic<int> m_connection = 0;
     std::atomic<int> m_events = 0;
-    COsUsb m_usb;
+    COsUsb m_usb{nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_NEWPNPLIST};
 };
 
 TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
@@ -122,6 +137,54 @@ TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
     EXPECT_EQ(OS_STS_SUCCESS, again.get());
     EXPECT_EQ("one more", text);
     m_usb.Close(false, __FILE__, __LINE__);
+}
+
+TEST_F(NetTransport, FollowsTheListOfTheScannerService)
+{
+    const std::string nobody = "<devicelist>\n</devicelist>";
+    ASSERT_EQ(OS_STS_SUCCESS, Open());
+    Publish(nobody);
+    EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
+    EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 0; }));
+    Publish(m_list);
+    EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
+    EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 0; })) << "the client takes his own";
+
+    // Who waits for events gets his lock back.
+    uint8_t events[16];
+    ASSERT_EQ(OS_STS_SUCCESS, m_usb.Lock(0));
+    ASSERT_EQ(OS_STS_SUCCESS, m_usb.DeviceIsReady());
+    ASSERT_EQ(OS_STS_SUCCESS,
+              m_usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, events, sizeof events, nullptr, 0));
+    Publish(nobody);
+    EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
+    EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 0; }));
+    Publish(m_list);
+    EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
+    EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 1; }));
+
+    // The scanner leaves its cable for the wireless network.
+    m_connection = 0;
+    Publish(List(OS_USBWIRE_WIFI));
+    EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
+    EXPECT_STREQ("WIFI", m_usb.GetWire(nullptr));
+    std::string text;
+    m_scanner.Send(OS_USBPIPE_BULKIN, "a page");
+    EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
+    EXPECT_EQ("a page", text);
+}
+
+// Whatever the list's thread does just then, nobody waits for it who has what it needs.
+TEST_F(NetTransport, ClosesWhileTheListChanges)
+{
+    for (int round = 0; round < 20; ++round) {
+        Publish(m_list);
+        ASSERT_EQ(OS_STS_SUCCESS, Open());
+        Publish(round % 2 == 0 ? "<devicelist>\n</devicelist>" : List(OS_USBWIRE_WIFI));
+        std::this_thread::sleep_for(std::chrono::milliseconds(round));
+        m_usb.Close(false, __FILE__, __LINE__);
+        EXPECT_EQ(0, m_usb.IsLocked());
+    }
 }
 
 TEST_F(NetTransport, IsRefusedByABusyScanner)

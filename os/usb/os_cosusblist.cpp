@@ -1,0 +1,108 @@
+// The scanner service's list tells of scanners in the network: they go, come back, and move to
+// another connection.
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/usb/os_cosusbimpl.h"
+
+// The folder is watched, since the service may delete the list and write a new one.
+EOSSTS COsUsbImpl::WatchList()
+{
+    if (!m_followsList || !m_isNetwork || OsIsScannerService()) {
+        return OS_STS_SUCCESS;
+    }
+    const std::string path = OsScannerList();
+    const size_t slash = path.rfind('/');
+    const EOSSTS status = m_listWatch.MonitorStart(
+        "COsUsbImpl::OpenSocketAndDeviceLock(pnp.list)", path.substr(0, slash).c_str(),
+        path.substr(slash + 1).c_str(), OnListChange, this);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usb>>> MonitorStart failed...");
+    }
+    return status;
+}
+
+EOSSTS COsUsbImpl::OnListChange(void* a_file)
+{
+    if (auto* const self = static_cast<COsUsbImpl*>(OsMonitorOwner(a_file))) {
+        self->OnList(static_cast<COsFile*>(a_file));
+    }
+    return OS_STS_SUCCESS;
+}
+
+void COsUsbImpl::OnList(COsFile* a_watch)
+{
+    OsUsbProbeVariant* probe = nullptr; // lives as long as the transport
+    {
+        const OsGuard guard(m_lock);
+        probe = m_isOpen ? m_probe.get() : nullptr;
+    }
+    OsUsbFind listed = {};
+    if (probe == nullptr) {
+        return;
+    }
+    if (!probe->Online(&listed, a_watch)) { // takes its time
+        return OnUnlisted();
+    }
+    OsGuard guard(m_lock);
+    const bool hasMoved =
+        listed.eosusbwire != OS_USBWIRE_UNDEFINED && listed.eosusbwire != m_info.device.eosusbwire;
+    if (!hasMoved) {
+        COsDeviceList::Update(&m_info.device, &listed); // perhaps it has another address now
+    }
+    guard.Unlock();
+    constexpr int connectedAgain = 3;
+    if (hasMoved) {
+        std::ignore = Reopen(listed); // the next request, or change of the list, tries again
+    } else {
+        std::ignore = m_isConnected ? Tell(connectedAgain) : Reconnect(false);
+    }
+}
+
+// Who waits for events has kept the lock: others may have it meanwhile.
+void COsUsbImpl::OnUnlisted()
+{
+    OnLost(nullptr);
+    const OsGuard guard(m_lock);
+    if (m_lockCount > 0 && !m_isConnected) {
+        m_isLockOwed = true;
+        std::ignore = DeviceUnlock(true);
+    }
+}
+
+// The client sees his scanner go and come back.
+EOSSTS COsUsbImpl::Reopen(const OsUsbFind& a_device)
+{
+    OnUnlisted();
+    OsGuard guard(m_lock);
+    EOSSTS status = Move(a_device);
+    guard.Unlock();
+    if (status == OS_STS_SUCCESS) {
+        status = Reconnect(false);
+    }
+    guard.Relock();
+    const bool hasEvents = m_pipes[OS_USBPIPE_INTERRUPT].endpoint != 0;
+    guard.Unlock();
+    return status == OS_STS_SUCCESS && hasEvents ? m_interrupt.Start() : status;
+}
+
+EOSSTS COsUsbImpl::Move(const OsUsbFind& a_device)
+{
+    for (int i = 0; m_isOpening && i < 50; ++i) {
+        Sleep(100); // a request connects to where it was
+    }
+    if (m_isOpening || m_isClosing || !m_isOpen) {
+        return OS_STS_BUSY;
+    }
+    Disconnect();
+    std::ignore = DeviceUnlock(true);
+    Select(a_device);
+    m_isConnected = false;
+    m_devid = 0;
+    m_request.device = m_info.device;
+    ChoosePipes(); // some are only for the cable
+    for (PipeSettings& pipe : m_settings) {
+        pipe.timeout = DefaultTimeout(OS_USBPIPE_UNDEFINED);
+    }
+    return OS_STS_SUCCESS;
+}
