@@ -139,7 +139,7 @@ private:
     static EOSSTS OnListChange(void* a_file);
     void OnList(COsFile* a_watch);
     void OnUnlisted();
-    EOSSTS Reopen(const OsUsbFind& a_device);
+    EOSSTS Reopen(const OsUsbFind& a_device); // on another connection
     EOSSTS Move(const OsUsbFind& a_device) OS_REQUIRES(m_lock);
     bool IsOurs(openusb_devid_t a_devid) OS_REQUIRES(m_lock);
     EOSSTS Tell(int a_connection);
@@ -210,9 +210,10 @@ private:
         m_callbacks OS_GUARDED_BY(m_callbackLock);
 
     OsUsbPnpEntry m_pnpEntry; // has a lock of its own
-    COsFile m_listWatch;      // its thread uses all of the above, too
 
-    OsUsbInterrupt m_interrupt{*this}; // its thread uses all of the above
+    // Their threads use all of the above, and are stopped before it goes.
+    OsUsbInterrupt m_interrupt{*this};
+    COsFile m_listWatch;
 };
 
 // Holds the port, and counts, so that a close waits for whoever still works with it.

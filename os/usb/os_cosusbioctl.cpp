@@ -234,6 +234,10 @@ EOSSTS COsUsbImpl::SetRetry(const Request& a_request, unsigned* a_transferred)
     }
     std::atomic<uint64_t>& retry = m_settings[a_request.row.pipe].retry;
     retry = a_request.command == nullptr ? 0 : OsReadNumber<uint64_t>(a_request.command);
+    if (a_request.command == nullptr && m_isNetwork) { // back to what it was, also the time-out
+        m_settings[a_request.row.pipe].timeout = static_cast<unsigned>(
+            COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ, 10'000));
+    }
     if (a_request.data != nullptr) {
         OsWriteNumber<uint64_t>(a_request.data, retry);
     }

@@ -30,6 +30,22 @@ EOSSTS COsUsbImpl::OnListChange(void* a_file)
     return OS_STS_SUCCESS;
 }
 
+// A scanner that is listed on several connections stays where it is: a scan isn't disturbed.
+static void PreferWire(OsUsbProbeVariant& a_probe, EOSUSBWIRE a_wire, OsUsbFind* a_listed)
+{
+    if (a_listed->eosusbwire == a_wire || COsCfg::GetLong(OS_CFGTAG_FORCE_ONLINE_IGNORE_WIRE, 0)) {
+        return;
+    }
+    OsUsbFind other;
+    for (bool isThere = a_probe.GetFirstOnline(&other); isThere;
+         isThere = a_probe.GetNextOnline(&other)) {
+        if (other.eosusbwire == a_wire) {
+            *a_listed = other;
+            return;
+        }
+    }
+}
+
 void COsUsbImpl::OnList(COsFile* a_watch)
 {
     OsUsbProbeVariant* probe = nullptr; // lives as long as the transport
@@ -45,6 +61,7 @@ void COsUsbImpl::OnList(COsFile* a_watch)
         return OnUnlisted();
     }
     OsGuard guard(m_lock);
+    PreferWire(*probe, m_info.device.eosusbwire, &listed);
     const bool hasMoved =
         listed.eosusbwire != OS_USBWIRE_UNDEFINED && listed.eosusbwire != m_info.device.eosusbwire;
     if (!hasMoved) {
@@ -64,7 +81,7 @@ void COsUsbImpl::OnUnlisted()
 {
     OnLost(nullptr);
     const OsGuard guard(m_lock);
-    if (m_lockCount > 0 && !m_isConnected) {
+    if (m_lockCount > 0 && !m_isConnected && !m_isOpening) {
         m_isLockOwed = true;
         std::ignore = DeviceUnlock(true);
     }

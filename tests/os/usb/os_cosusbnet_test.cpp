@@ -22,7 +22,7 @@ protected:
     NetTransport()
     {
         setenv("TAV_FORCEPROBE", "1", 1);
-        m_list = List(OS_USBWIRE_ETHER);
+        m_list = List({OS_USBWIRE_ETHER});
         Publish(m_list);
         std::ignore = m_usb.RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED,
                                              OnCallback, this);
@@ -30,17 +30,19 @@ protected:
                                              OnCallback, this);
     }
 
-    // What the scanner service writes when it sees the scanner on this connection.
-    std::string List(EOSUSBWIRE a_wire) const
+    // What the scanner service writes when it sees the scanner on these connections.
+    std::string List(std::initializer_list<EOSUSBWIRE> a_wires) const
     {
         OsUsbFind device = m_scanner.Device();
         OsSetField(device.group, "models");
         OsSetField(device.devicetype, "adf");
         OsSetField(device.model, "tav100");
-        device.eosusbwire = a_wire;
         device.complete = true;
         COsDeviceList list;
-        list.LinkCreate(&device);
+        for (const EOSUSBWIRE wire : a_wires) {
+            device.eosusbwire = wire;
+            list.LinkCreate(&device);
+        }
         return COsDeviceList::CreateDeviceList(list);
     }
     static void Publish(const std::string& a_list)
@@ -66,6 +68,9 @@ protected:
         const OsUsbPipes pipes = NetScanner::Pipes();
         std::copy_if(pipes.begin(), pipes.end(), request.pipes.begin(),
                      [](const OsUsbPipeEntry& a_entry) { return a_entry.eosusbpipe != 0; });
+        for (OsUsbPipeEntry& entry : request.pipes) {
+            entry.flags = m_flags;
+        }
         request.monitorbuttonevents = true;
         request.pvHandle = &device;
         return status == OS_STS_SUCCESS ? m_usb.OpenAndLock(&request, true) : status;
@@ -93,6 +98,7 @@ protected:
     NetScanner m_scanner;
     RunningServices m_services;
     std::string m_list;
+    unsigned m_flags = 0; // of the pipes
     std::atomic<int> m_connection = 0;
     std::atomic<int> m_events = 0;
     COsUsb m_usb{nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_NEWPNPLIST};
@@ -163,9 +169,12 @@ TEST_F(NetTransport, FollowsTheListOfTheScannerService)
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 1; }));
 
-    // The scanner leaves its cable for the wireless network.
+    // The scanner leaves its cable for the wireless network, but not before it has to.
+    Publish(List({OS_USBWIRE_WIFI, OS_USBWIRE_ETHER}));
+    EXPECT_TRUE(WaitForConnection(3)) << "connected again";
+    EXPECT_STREQ("ETHER", m_usb.GetWire(nullptr));
     m_connection = 0;
-    Publish(List(OS_USBWIRE_WIFI));
+    Publish(List({OS_USBWIRE_WIFI}));
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
     EXPECT_STREQ("WIFI", m_usb.GetWire(nullptr));
     std::string text;
@@ -180,11 +189,29 @@ TEST_F(NetTransport, ClosesWhileTheListChanges)
     for (int round = 0; round < 20; ++round) {
         Publish(m_list);
         ASSERT_EQ(OS_STS_SUCCESS, Open());
-        Publish(round % 2 == 0 ? "<devicelist>\n</devicelist>" : List(OS_USBWIRE_WIFI));
+        Publish(round % 2 == 0 ? "<devicelist>\n</devicelist>" : List({OS_USBWIRE_WIFI}));
         std::this_thread::sleep_for(std::chrono::milliseconds(round));
         m_usb.Close(false, __FILE__, __LINE__);
         EXPECT_EQ(0, m_usb.IsLocked());
     }
+}
+
+TEST_F(NetTransport, LeavesOutEventsThatOnlyTheCableHas)
+{
+    m_flags = OS_USBPIPEFLAGS_REMOVEFROMNET;
+    ASSERT_EQ(OS_STS_SUCCESS, Open());
+    uint8_t events[16];
+    EXPECT_EQ(OS_STS_FAILED,
+              m_usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, events, sizeof events, nullptr, 0));
+    std::string text;
+    m_scanner.Send(OS_USBPIPE_BULKIN, "a page");
+    EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
+
+    // Without a value the retries are cleared, and the time-out is the usual one again.
+    std::ignore = m_usb.SetTimeout(OS_USBPIPE_BULKIN, 5);
+    EXPECT_EQ(OS_STS_SUCCESS,
+              m_usb.Ioctl(OS_USBIOCTL_RETRYBULKIN, nullptr, 0, nullptr, 0, nullptr, 0));
+    EXPECT_EQ(10000, m_usb.SetTimeout(OS_USBPIPE_BULKIN, 5));
 }
 
 TEST_F(NetTransport, IsRefusedByABusyScanner)
