@@ -6,8 +6,8 @@
 #include "os/base/os_export.h"
 
 extern "C" {
-OS_EXPORT const char* DriverEntry(const char* a_task); // scanning
-OS_EXPORT const char* DataEntry(const char* a_task);   // what is kept of each scanner
-OS_EXPORT const char*
-LogCollector(const char* a_task); // gathers logs, and finds who uses the files
+OS_EXPORT const char* DriverEntry(const char* a_task);  // scans
+OS_EXPORT const char* DataEntry(const char* a_task);    // what is kept of each scanner
+OS_EXPORT const char* DeviceEvent(const char* a_task);  // what happens at scanners
+OS_EXPORT const char* LogCollector(const char* a_task); // logs, and who uses our files
 }

@@ -67,15 +67,20 @@ static void Close() OS_REQUIRES(s_lock)
     }
 }
 
+// True when somebody gathers logs: it may be the services, or another process.
 static bool Begin() OS_REQUIRES(s_lock)
 {
-    if (s_collector == nullptr) {
-        s_collector = OS_NEW(COsLogCollector, nullptr);
-        if (s_collector != nullptr && s_collector->Start() != OS_STS_SUCCESS) {
-            s_collector.reset();
-        }
+    if (s_collector != nullptr) {
+        return true;
     }
-    return s_collector != nullptr;
+    // Services that don't log have made no folder for it.
+    std::ignore = COsFile::Create(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)); // the start will tell
+    s_collector = OS_NEW(COsLogCollector, nullptr);
+    const EOSSTS status = s_collector == nullptr ? OS_STS_NOROOM : s_collector->Start();
+    if (status != OS_STS_SUCCESS) {
+        s_collector.reset();
+    }
+    return status == OS_STS_SUCCESS || status == OS_STS_BUSY;
 }
 
 const char* LogCollector(const char* a_task)

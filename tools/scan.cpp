@@ -77,7 +77,11 @@ static void Save(const std::string& a_image, int a_page, const fs::path& a_folde
                             .bits = format == "bw" ? 1U : 8U,
                             .isGroup4 = compression == "group4"});
     }
-    page << std::ifstream(Element(a_image, "imagefilename"), std::ios::binary).rdbuf();
+    std::vector<char> piece(256 * 1024); // many small ones take twice the time
+    std::ifstream pixels;
+    pixels.rdbuf()->pubsetbuf(piece.data(), piece.size());
+    pixels.open(Element(a_image, "imagefilename"), std::ios::binary);
+    page << pixels.rdbuf();
     if (!page.flush()) {
         throw std::runtime_error("can't write " + (a_folder / name).string());
     }

@@ -41,6 +41,7 @@ inline constexpr OsSource g_sources[] = {
     {"driverentry", "driverentry"},
     {"drv_cdriver", "drv_cdriver"},
     {"drv_cdrvcommandfsm", "drv_cdrvcommandfsm"},
+    {"drv_cdrvdeviceevent", "drv_cdrvdeviceevent"},
     {"drv_cdrvdispatch", "drv_cdrvdispatch"},
     {"drv_cdrvprocesscommands", "drv_cdrvprocesscommands"},
     {"drv_cdrvprocesscommands_get", "drv_cdrvprocesscommands_get"},

@@ -82,6 +82,12 @@ DriverReply RunningDriver::Next()
     return reply;
 }
 
+DriverReply RunningDriver::Release(const DriverReply& a_image)
+{
+    return Do("<imageend><imagefilename><![CDATA[" + a_image["imagefilename"] +
+              "]]></imagefilename></imageend>");
+}
+
 std::vector<DriverReply> RunningDriver::Scan()
 {
     std::vector<DriverReply> replies = {Do("<scanbegin/>")};
@@ -91,9 +97,8 @@ std::vector<DriverReply> RunningDriver::Scan()
     replies.clear();
     do {
         replies.push_back(Next());
-        const std::string file = replies.back()["imagefilename"];
-        if (!file.empty()) {
-            Do("<imageend><imagefilename><![CDATA[" + file + "]]></imagefilename></imageend>");
+        if (replies.back().Status() == "success") {
+            Release(replies.back());
         }
     } while (replies.back().Status() == "success");
     Do("<scanend/>");

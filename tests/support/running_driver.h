@@ -31,6 +31,7 @@ public:
     DriverReply Open();
     // The next image, or why there is none. Waits for it.
     DriverReply Next();
+    DriverReply Release(const DriverReply& a_image);
     // A whole scan: its images, released; the status that ended it is the last.
     std::vector<DriverReply> Scan();
 

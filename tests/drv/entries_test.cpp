@@ -1,0 +1,75 @@
+// The library's other exported functions: the data of scanners, their events, and logs.
+
+#include <cstdlib>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "drv/driverentry.h"
+#include "os/start/os_coscfgroots.h"
+#include "tests/support/other_model.h"
+#include "tests/support/running_driver.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+
+static const char* const s_success = "<status>success</status>";
+static const char* const s_fail = "<status>fail</status>";
+
+// A library of events that says what it was told.
+static void InstallEvents()
+{
+    const std::string file =
+        std::filesystem::path(OsCfgOwnFile()).parent_path() / "lunefold.dll.so";
+    const std::string compiler =
+        "cc -shared -fPIC -x c - -o " + file + (sizeof(void*) == 4 ? " -m32" : "");
+    FILE* const source = popen(compiler.c_str(), "w");
+    fputs("#include <stdio.h>\n"
+          "const char* DeviceEvent(const char* task) { static char reply[9999];\n"
+          "snprintf(reply, sizeof reply, \"<status>success</status>%s\", task); return reply; }\n",
+          source);
+    ASSERT_EQ(pclose(source), 0);
+}
+
+TEST(Entries, DeviceEventComesFromALibraryBesideTheDriver)
+{
+    if (!IsRunAs("events")) { // with a folder of its own
+        return;
+    }
+    const InstalledTree tree;
+    InstallEvents();
+    EXPECT_THAT(DeviceEvent("<task><other></other></task>"), HasSubstr(s_fail)) << "not open";
+    EXPECT_THAT(DeviceEvent("<task><interfaceclose></interfaceclose></task>"),
+                HasSubstr(s_success));
+    const std::string caller(3000, 'x');
+    EXPECT_THAT(DeviceEvent(("<task><interfaceopen><callername>" + caller +
+                             "</callername></interfaceopen></task>")
+                                .c_str()),
+                AllOf(HasSubstr("<interfaceopen><inherit>true</inherit><callername>"),
+                      HasSubstr(caller + "</callername></interfaceopen></task>")));
+    EXPECT_THAT(DeviceEvent("<task><other></other></task>"), HasSubstr("<other>"));
+    EXPECT_THAT(DeviceEvent("<task><interfaceclose></interfaceclose></task>"),
+                HasSubstr("<interfaceclose>"));
+    EXPECT_THAT(DeviceEvent("<task><other></other></task>"), HasSubstr(s_fail)) << "closed";
+}
+
+TEST(Entries, DataEntryLeavesNothingToADriver)
+{
+    RunningDriver driver;
+    EXPECT_THAT(DataEntry("<task><interfaceclose/></task>"), HasSubstr(s_success));
+    DataEntry("<task><interfaceopen/></task>");
+    EXPECT_EQ(driver.Open().Status(), "fail") << "whose data they would share";
+}
+
+TEST(Entries, LogCollectorTellsWhoUsesFilesAndGathersLogs)
+{
+    const InstalledTree tree;
+    EXPECT_THAT(LogCollector("<task><interfaceopen/></task>"), HasSubstr(s_success));
+    EXPECT_THAT(LogCollector("<task><checkfiles/></task>"), HasSubstr(s_success));
+    EXPECT_THAT(LogCollector("<task><logbegin/></task>"), HasSubstr(s_success));
+    EXPECT_THAT(LogCollector("<task><logbegin/></task>"), HasSubstr(s_success)) << "it runs";
+    EXPECT_THAT(LogCollector("<task><logend/></task>"), HasSubstr(s_fail)) << "as ever";
+    EXPECT_THAT(LogCollector("<task><interfaceclose/></task>"), HasSubstr(s_success));
+    EXPECT_THAT(LogCollector(nullptr), HasSubstr(s_fail));
+}
