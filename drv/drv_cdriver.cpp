@@ -89,8 +89,8 @@ bool CDriver::CheckForGetEvent(const char* a_task, const char** a_reply)
     COsXml::GetTaskPropertyId(a_task, &id);
     COsXml::GetTaskPropertyReply(a_task, &reply);
     m_device.GetDriverEvent(&m_events);
-    m_events.SetId(static_cast<int>(id));
-    m_events.SetReplyId(static_cast<int>(reply));
+    m_events.SetId(static_cast<int64_t>(id));
+    m_events.SetReplyId(static_cast<int64_t>(reply));
     *a_reply = m_events.GetTaskBuffer();
     return true;
 }

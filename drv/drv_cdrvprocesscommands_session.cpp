@@ -4,6 +4,7 @@
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cfgtags.h"
 #include "drv/drv_cdriver.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/base/text/os_coslocale.h"
 #include "os/config/os_coscfg.h"
 
@@ -106,6 +107,9 @@ public:
         m_database.CreateTaskReportStatus("success", nullptr, false);
         m_database.GetXmlTask()->AddPassThrough(inquiry.data(), inquiry.size(), 0);
         m_database.GetXmlTask()->FinalizeTask();
+        if (g_poslog->GetDebugLevel() > 0) {
+            g_posmem->DumpSystem("TavMemOpen.txt");
+        }
         return OS_STS_SUCCESS;
     }
 

@@ -95,13 +95,13 @@ int CDatabase::GetTaskId() const
     return m_taskId;
 }
 
-void CDatabase::SetReplyId(int a_id)
+void CDatabase::SetReplyId(int64_t a_id)
 {
     const OsGuard guard(g_dbLock);
     m_replyId = a_id;
 }
 
-int CDatabase::GetReplyId() const
+int64_t CDatabase::GetReplyId() const
 {
     const OsGuard guard(g_dbLock);
     return m_replyId;

@@ -42,8 +42,8 @@ public:
     COsXmlTask* GetDbMakeXml() { return m_setup.get(); }
     void SetTaskId(int a_id);
     int GetTaskId() const;
-    void SetReplyId(int a_id);
-    int GetReplyId() const;
+    void SetReplyId(int64_t a_id); // the number of the task that is answered
+    int64_t GetReplyId() const;
     void CreateTaskReportStatus(const char* a_status, COsXmlTask* a_task, bool a_isWhole);
 
     // What the device library (false) and the imaging component (true) have to tell each other.
@@ -422,7 +422,7 @@ private:
     std::array<std::vector<CDbDatum*>, DB_ID_LAST> m_reacting;
 
     int m_taskId OS_GUARDED_BY(g_dbLock) = 0;
-    int m_replyId OS_GUARDED_BY(g_dbLock) = 0;
+    int64_t m_replyId OS_GUARDED_BY(g_dbLock) = 0;
     std::array<std::string, 2> m_data OS_GUARDED_BY(g_dbLock);
     EDBSCANSOURCE m_scanSource OS_GUARDED_BY(g_dbLock) = DB_SCANSOURCE_NONE;
     bool m_isCopyingImages OS_GUARDED_BY(g_dbLock) = false; // once images may no longer differ

@@ -94,7 +94,7 @@ COsXmlTask::COsXmlTask(const char* a_bufferName, size_t a_size)
 
 COsXmlTask::~COsXmlTask() = default;
 
-void COsXmlTask::StartTask(int a_id, int a_replyId, const char* a_status)
+void COsXmlTask::StartTask(int64_t a_id, int64_t a_replyId, const char* a_status)
 {
     Do(m_impl, &OsXmlTaskText::StartTask, a_id, a_replyId, a_status);
 }
@@ -206,8 +206,11 @@ int COsXmlTask::SetTaskBuffer(const char* a_text)
     return DoOr(1, m_impl, &OsXmlTaskText::SetTaskBuffer, a_text);
 }
 
-void COsXmlTask::SetId(int a_id) { Do(m_impl, &OsXmlTaskText::SetId, a_id); }
+void COsXmlTask::SetId(int64_t a_id) { Do(m_impl, &OsXmlTaskText::SetId, a_id); }
 
-void COsXmlTask::SetReplyId(int a_replyId) { Do(m_impl, &OsXmlTaskText::SetReplyId, a_replyId); }
+void COsXmlTask::SetReplyId(int64_t a_replyId)
+{
+    Do(m_impl, &OsXmlTaskText::SetReplyId, a_replyId);
+}
 
 void COsXmlTask::SetBytes() { Do(m_impl, &OsXmlTaskText::SetBytes); }

@@ -18,7 +18,7 @@ public:
     COsXmlTask(const char* a_bufferName, size_t a_size);
     ~COsXmlTask();
 
-    void StartTask(int a_id, int a_replyId, const char* a_status);
+    void StartTask(int64_t a_id, int64_t a_replyId, const char* a_status);
     void FinalizeTask();
     void StartNonTask(const char* a_name, int a_depth);
     void FinalizeNonTask(const char* a_name);
@@ -47,10 +47,10 @@ public:
 
     // For a finished task, or one that came from elsewhere.
     int SetTaskBuffer(const char* a_text);
-    void SetId(int a_id);
-    void SetReplyId(int a_replyId);
+    void SetId(int64_t a_id);
+    void SetReplyId(int64_t a_replyId);
     void SetBytes();
-    static int GetTaskId(const char* a_task);
+    static int64_t GetTaskId(const char* a_task);
 
     static const char* ReportStatusSuccess();
     static const char* ReportStatusFail();

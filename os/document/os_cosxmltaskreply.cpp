@@ -12,7 +12,7 @@
 
 using Envelope = OsXmlTaskEnvelope;
 
-int COsXmlTask::GetTaskId(const char* a_task)
+int64_t COsXmlTask::GetTaskId(const char* a_task)
 {
     if (a_task == nullptr) {
         OS_LOG_SEVERE("a_szTask is NULL...");
@@ -37,7 +37,7 @@ int COsXmlTask::GetTaskId(const char* a_task)
         !value.substr(Envelope::ms_digits).starts_with('\'')) {
         OS_LOG_SEVERE("a_szTask does not have a valid id=");
     }
-    return static_cast<int>(id);
+    return static_cast<int64_t>(id);
 }
 
 // A whole task that says one word.
@@ -95,7 +95,7 @@ const char* COsXmlTask::FixReplyTaskAttributes(const char* a_request, const char
     }
     body++;
     body += std::strncmp(body, "\r\n", 2) == 0 ? 2 : *body == '\n' ? 1 : 0;
-    a_writer->StartTask(NextId(a_counter), static_cast<int>(IdOf(a_request)), nullptr);
+    a_writer->StartTask(NextId(a_counter), static_cast<int64_t>(IdOf(a_request)), nullptr);
     if (body < end) {
         a_writer->AddPassThrough(body, end - body, 0);
     }

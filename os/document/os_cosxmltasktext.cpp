@@ -32,7 +32,7 @@ OsXmlTaskText::OsXmlTaskText(size_t a_size, const char* a_name)
     }
 }
 
-void OsXmlTaskText::StartTask(int a_id, int a_replyId, const char* a_status)
+void OsXmlTaskText::StartTask(int64_t a_id, int64_t a_replyId, const char* a_status)
 {
     Clear();
     m_isOpen = Append(Envelope::ms_text);
@@ -260,7 +260,7 @@ int OsXmlTaskText::SetTaskBuffer(const char* a_text)
     return 0;
 }
 
-void OsXmlTaskText::SetId(int a_id)
+void OsXmlTaskText::SetId(int64_t a_id)
 {
     if (a_id < 0) {
         return Fail("xmltask>>> a_nTaskId is negative...");
@@ -268,7 +268,7 @@ void OsXmlTaskText::SetId(int a_id)
     SetNumber(m_idAt, a_id);
 }
 
-void OsXmlTaskText::SetReplyId(int a_replyId)
+void OsXmlTaskText::SetReplyId(int64_t a_replyId)
 {
     if (a_replyId < 0) {
         return Fail("xmltask>>> a_nReplyId is negative...");

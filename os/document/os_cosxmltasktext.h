@@ -33,7 +33,7 @@ class OsXmlTaskText {
 public:
     OsXmlTaskText(size_t a_size, const char* a_name);
 
-    void StartTask(int a_id, int a_replyId, const char* a_status);
+    void StartTask(int64_t a_id, int64_t a_replyId, const char* a_status);
     void FinalizeTask();
     void StartNonTask(const char* a_name, int a_depth);
     void FinalizeNonTask(const char* a_name);
@@ -53,8 +53,8 @@ public:
     void Clear();
 
     int SetTaskBuffer(const char* a_text);
-    void SetId(int a_id);
-    void SetReplyId(int a_replyId);
+    void SetId(int64_t a_id);
+    void SetReplyId(int64_t a_replyId);
     void SetBytes();
 
 private:

@@ -15,7 +15,9 @@ void COsCfgImpl::Dump(const char* a_name)
     }
     std::string text;
     ForEachValue([&](const char* a_section, const char* a_key, const char* a_value) {
-        const bool isSecret = std::strstr(a_key, "Password") != nullptr && *a_value != '\0';
+        const bool isSecret =
+            *a_value != '\0' && (std::strstr(a_key, "Password") != nullptr ||
+                                 std::strstr(a_key, "EncryptionProfile") != nullptr);
         text +=
             std::string(a_section) + " " + a_key + "=<" + (isSecret ? "********" : a_value) + ">\n";
     });

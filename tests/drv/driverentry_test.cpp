@@ -222,6 +222,10 @@ TEST(DriverEntry, AnswersWhateverItIsGiven)
         EXPECT_EQ(reply.Status(), status) << commands;
         EXPECT_THAT(reply.text, HasSubstr("reply='" + driver.LastId() + "'")) << commands;
     }
+    // Front ends may number their tasks by the time.
+    EXPECT_THAT(DriverEntry("<task bytes='0' id='00000001798761599123' reply='0'><get><id>supported"
+                            "</id></get></task>"),
+                HasSubstr("reply='00000001798761599123'"));
     EXPECT_EQ(driver.Open().Status(), "invalidstate") << "opened twice";
     EXPECT_EQ(driver.Get("contrast").Status(), "fail") << "which ends it";
 }

@@ -11,6 +11,7 @@
 TEST(DrvCfgTable, IsReadByNumberAndChangedByFiles)
 {
     InstalledTree tree;
+    setenv("TAV_OSCFGDIR", tree.Root().c_str(), 1);
     for (const bool isChanged : {true, false}) {
         tree.Write(tree.Path("var/morva/tav100/driver/const.ini"),
                    isChanged ? "[dsIdentity]\nForceRemoveBw=1\n"
@@ -34,6 +35,9 @@ TEST(DrvCfgTable, IsReadByNumberAndChangedByFiles)
             EXPECT_STREQ(value, COsCfg::GetText(section, tag)) << section << " " << tag;
         }
         EXPECT_STREQ("1", g_poscfg->Get("dsIdentity", "ForcePatchCodeDetectionEnabled"));
+        g_poscfg->Dump("test");
+        EXPECT_EQ(tree.Read(tree.Path("tavoscfg_test.txt")).find("<last>"), std::string::npos)
+            << "profiles have passwords";
         OsServicesStop();
     }
 }
