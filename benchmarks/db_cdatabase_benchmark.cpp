@@ -47,8 +47,8 @@ static void TaskOfCDatabaseSet(benchmark::State& a_state)
     CDatabase& db = model.db;
     COsXml xml;
     SetBenchmarkHandlers handlers;
-    xml.DispatchAddObject("this", "SetBenchmarkHandlers", &handlers);
-    if (xml.DispatchLoad("<task enter='this.Enter'><set enter='this.Enter'><id enter='this.Enter'/>"
+    if (xml.DispatchAddObject("this", "SetBenchmarkHandlers", &handlers) != OS_STS_SUCCESS ||
+        xml.DispatchLoad("<task enter='this.Enter'><set enter='this.Enter'><id enter='this.Enter'/>"
                          "<value enter='this.Enter'/></set></task>",
                          dlopen(nullptr, RTLD_NOW)) != OS_STS_SUCCESS) {
         a_state.SkipWithError("not loaded");

@@ -62,10 +62,12 @@ bool Compress(const std::string& a_from, const std::string& a_to)
     COsFile from;
     COsFile to;
     uint64_t written = 0;
-    from.Open(a_from.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE);
-    to.Open(a_to.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE);
-    return compressor.Compress(to, &written, from, OS_FILECOMPRESSION_TEXT, progress) ==
-           OS_STS_SUCCESS;
+    return from.Open(a_from.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
+                     OS_FILESHARE_READWRITE) == OS_STS_SUCCESS &&
+           to.Open(a_to.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE) ==
+               OS_STS_SUCCESS &&
+           compressor.Compress(to, &written, from, OS_FILECOMPRESSION_TEXT, progress) ==
+               OS_STS_SUCCESS;
 }
 
 bool Decompress(const std::string& a_from, const std::string& a_to)
@@ -75,8 +77,9 @@ bool Decompress(const std::string& a_from, const std::string& a_to)
     OsFileProgress progress(nullptr, &record);
     COsFile from;
     uint64_t written = 0;
-    from.Open(a_from.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE);
-    return compressor.Decompress(a_to.c_str(), &written, from, progress) == OS_STS_SUCCESS;
+    return from.Open(a_from.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
+                     OS_FILESHARE_READWRITE) == OS_STS_SUCCESS &&
+           compressor.Decompress(a_to.c_str(), &written, from, progress) == OS_STS_SUCCESS;
 }
 
 const InstalledTree& LargeLog()

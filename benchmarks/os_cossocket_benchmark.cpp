@@ -67,9 +67,9 @@ void Channel(benchmark::State& a_state, EOSSOCKETTYPE a_type)
     COsSocket client;
     char address[64];
     char port[512];
-    server.Create(nullptr, "", a_type, "BENCHMARK");
-    server.GetAddress(address, sizeof address, port, sizeof port);
-    if (client.Connect(address, port) != OS_STS_SUCCESS ||
+    if (server.Create(nullptr, "", a_type, "BENCHMARK") != OS_STS_SUCCESS ||
+        server.GetAddress(address, sizeof address, port, sizeof port) != OS_STS_SUCCESS ||
+        client.Connect(address, port) != OS_STS_SUCCESS ||
         server.Accept(1000, nullptr, nullptr) != OS_STS_SUCCESS) {
         return a_state.SkipWithError("no channel");
     }
@@ -78,7 +78,8 @@ void Channel(benchmark::State& a_state, EOSSOCKETTYPE a_type)
     };
     const auto read = [&](auto& a_buffer) {
         unsigned count = 0;
-        server.Read(a_buffer.data(), a_buffer.size(), &count, 10'000);
+        std::ignore =
+            server.Read(a_buffer.data(), a_buffer.size(), &count, 10'000); // the count tells
         return static_cast<size_t>(count);
     };
     Move(a_state, write, read);

@@ -60,15 +60,18 @@ void NamedEventThereAndBack(benchmark::State& a_state)
     const MeetingPlace place(tree.Root());
     COsSync ping;
     COsSync pong;
-    ping.EventCreate("ping");
-    pong.EventCreate("pong");
+    if (ping.EventCreate("ping") != OS_STS_SUCCESS || pong.EventCreate("pong") != OS_STS_SUCCESS) {
+        return a_state.SkipWithError("no events");
+    }
     const Peer peer([] {
         COsSync remotePing;
         COsSync remotePong;
-        remotePing.EventOpen("ping");
-        remotePong.EventOpen("pong");
-        while (remotePing.EventWait(COsSync::ms_forever) == OS_STS_SUCCESS) {
-            remotePong.EventSet();
+        if (remotePing.EventOpen("ping") != OS_STS_SUCCESS ||
+            remotePong.EventOpen("pong") != OS_STS_SUCCESS) {
+            return;
+        }
+        while (remotePing.EventWait(COsSync::ms_forever) == OS_STS_SUCCESS &&
+               remotePong.EventSet() == OS_STS_SUCCESS) {
         }
     });
     for (auto _ : a_state) {

@@ -92,8 +92,8 @@ static void COsXmlDispatch(benchmark::State& a_state)
 {
     COsXml xml;
     XmlBenchmarkHandlers handlers;
-    xml.DispatchAddObject("this", "XmlBenchmarkHandlers", &handlers);
-    if (xml.DispatchLoad(Template().c_str(), dlopen(nullptr, RTLD_NOW)) != OS_STS_SUCCESS ||
+    if (xml.DispatchAddObject("this", "XmlBenchmarkHandlers", &handlers) != OS_STS_SUCCESS ||
+        xml.DispatchLoad(Template().c_str(), dlopen(nullptr, RTLD_NOW)) != OS_STS_SUCCESS ||
         xml.DocumentLoad(Task().data(), Task().size()) != OS_STS_SUCCESS) {
         a_state.SkipWithError("not loaded");
     }

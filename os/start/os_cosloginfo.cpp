@@ -75,8 +75,8 @@ std::string ConfiguredVersion()
 std::string ResourceVersion(const char* a_file, const char* a_name)
 {
     char text[32] = "";
-    COsResource::GetVersion(a_file, text, sizeof(text), a_name, true);
-    return *text == '\0' ? "(none)" : text;
+    const EOSSTS status = COsResource::GetVersion(a_file, text, sizeof(text), a_name, true);
+    return status != OS_STS_SUCCESS || *text == '\0' ? "(none)" : text;
 }
 
 // The program, or the library and where it was loaded, with all versions that can be had.
