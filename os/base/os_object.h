@@ -70,6 +70,24 @@ auto OsCatch(Work a_work, Answer a_answer)
     return static_cast<Result>(a_answer);
 }
 
+// The same for a whole function, such as a static one of a facade. It stands behind its body:
+//     EOSSTS COsFile::Copy(const char* a_source, const char* a_destination)
+//     try {
+//         ...
+//     }
+//     OS_CATCH(OS_STS_FAILED)
+template <class Answer>
+Answer OsCaught(Answer a_answer)
+{
+    return OsCatch([]() -> Answer { throw; }, a_answer);
+}
+inline void OsCaught()
+{
+    OsCatch([] { throw; }, 0);
+}
+#define OS_CATCH(...)                                                                              \
+    catch (...) { return OsCaught(__VA_ARGS__); }
+
 // Makes an object and writes its line; null, with a line, when there is no memory.
 template <class T, class... Args>
 OsPtr<T> OsNewNamedAt(std::string_view a_name, const char* a_file, int a_line, Args&&... a_args)

@@ -38,16 +38,17 @@ EOSSTS COsRingBuffer::Create(const char* a_path, size_t a_size)
 {
     Close();
     constexpr size_t largest = 1U << 30;
-    if (g_posmem == nullptr || a_size == 0 || a_size > largest) {
+    const OsGlobal<COsMem>::Use memory(g_posmem);
+    if (!memory || a_size == 0 || a_size > largest) {
         return OS_STS_BADARGUMENT;
     }
     // Whoever still uses an old file of that name keeps it.
     unlink(a_path);
     const size_t size = std::bit_ceil(a_size);
     const size_t total = sizeof(OsRingHeader) + size;
-    m_header = static_cast<OsRingHeader*>(g_posmem->SharedAlloc(OS_SHAREDALLOC_TEMPORARY, a_path,
-                                                                total, 0, total, OS_SHAREDLOCK_NONE,
-                                                                0, OS_SOURCE, __LINE__));
+    m_header = static_cast<OsRingHeader*>(memory->SharedAlloc(OS_SHAREDALLOC_TEMPORARY, a_path,
+                                                              total, 0, total, OS_SHAREDLOCK_NONE,
+                                                              0, OS_SOURCE, __LINE__));
     if (m_header == nullptr) {
         return OS_STS_FAILED;
     }
@@ -68,15 +69,16 @@ EOSSTS COsRingBuffer::Create(const char* a_path, size_t a_size)
 EOSSTS COsRingBuffer::Connect(const char* a_path)
 {
     Close();
-    if (g_posmem != nullptr && COsFile::Exists(a_path)) {
-        m_header = static_cast<OsRingHeader*>(g_posmem->SharedAlloc(
+    const OsGlobal<COsMem>::Use memory(g_posmem);
+    if (memory && COsFile::Exists(a_path)) {
+        m_header = static_cast<OsRingHeader*>(memory->SharedAlloc(
             OS_SHAREDALLOC_OPEN, a_path, 0, 0, 0, OS_SHAREDLOCK_NONE, 0, OS_SOURCE, __LINE__));
     }
     if (m_header == nullptr) {
         return OS_STS_FILENOTFOUND;
     }
     OsMemSettings settings;
-    const bool isKnown = g_posmem->GetSettings(m_header, &settings, 1) == OS_STS_SUCCESS;
+    const bool isKnown = memory->GetSettings(m_header, &settings, 1) == OS_STS_SUCCESS;
     const uint32_t size =
         isKnown && settings.view >= sizeof(OsRingHeader) ? m_header->size.load() : 0;
     if (!std::has_single_bit(size) || size > settings.view - sizeof(OsRingHeader)) {

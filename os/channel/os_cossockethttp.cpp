@@ -12,6 +12,7 @@
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_coslog.h"
+#include "os/base/os_object.h"
 #include "os/config/os_coscfg.h"
 #include "os/process/os_cossync.h"
 
@@ -126,8 +127,9 @@ const Curl* LoadCurl()
     return &s_curl;
 }
 
+// Called by libcurl, which knows no exceptions.
 size_t TakeReply(const char* a_data, size_t a_size, size_t a_count, void* a_reply)
-{
+try {
     std::string& reply = *static_cast<std::string*>(a_reply);
     const size_t length = a_size * a_count;
     if (length > s_largestReply - reply.size()) {
@@ -137,6 +139,7 @@ size_t TakeReply(const char* a_data, size_t a_size, size_t a_count, void* a_repl
     reply.append(a_data, length);
     return length;
 }
+OS_CATCH(0)
 
 struct Method {
     const char* name;

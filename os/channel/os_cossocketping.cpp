@@ -81,7 +81,7 @@ bool WaitForAnswer(int a_socket, const EchoPacket& a_request, int a_milliseconds
 } // namespace
 
 EOSSTS COsSocket::Ping(const char* a_host, int a_count, int a_milliseconds)
-{
+try {
     const std::vector<sockaddr_in> addresses = COsSocketTcp::Resolve(a_host, 0);
     if (addresses.empty()) {
         OS_LOG_ERROR("gethostbyname failed...");
@@ -112,6 +112,7 @@ EOSSTS COsSocket::Ping(const char* a_host, int a_count, int a_milliseconds)
     OS_LOG_ERROR("ping failed: <%s>", OsStrOr(a_host));
     return OS_STS_TIMEOUT;
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsSocket::GetDnsName(const char* a_ip, char* a_host, unsigned a_size)
 {

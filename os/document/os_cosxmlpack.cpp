@@ -314,7 +314,7 @@ static char* MakeBlock(const std::string& a_bytes, size_t a_size)
 
 bool COsXml::Pack(unsigned char** a_out, unsigned* a_outLength, const char* a_xml,
                   const char* a_dictionary)
-{
+try {
     if (a_out == nullptr || a_outLength == nullptr) {
         OS_LOG_ERROR("null arg...");
         return false;
@@ -330,10 +330,11 @@ bool COsXml::Pack(unsigned char** a_out, unsigned* a_outLength, const char* a_xm
     *a_outLength = *a_out == nullptr ? 0 : static_cast<unsigned>(tokens.size());
     return *a_out != nullptr;
 }
+OS_CATCH(false)
 
 bool COsXml::Unpack(char** a_out, const unsigned char* a_packed, unsigned a_length,
                     const char* a_dictionary, int a_indent)
-{
+try {
     constexpr size_t smallest = 65536; // callers edit the text in place
     if (a_out != nullptr) {
         *a_out = nullptr;
@@ -349,3 +350,4 @@ bool COsXml::Unpack(char** a_out, const unsigned char* a_packed, unsigned a_leng
     *a_out = MakeBlock(unpacker.Text(), std::max(unpacker.Text().size() + 1, smallest));
     return *a_out != nullptr;
 }
+OS_CATCH(false)

@@ -186,7 +186,7 @@ bool COsXml::GetTaskPropertyBytes(const char* a_xml, uint64_t* a_value)
 EOSSTS COsXml::FindBlock(const char** a_block, size_t* a_length, const char* a_xml,
                          const char* a_listTag, const char* a_itemTag, const char* a_keyTag,
                          const char* a_key, const char*)
-{
+try {
     const auto open = [](const char* a_tag) { return "<" + std::string(a_tag) + ">"; };
     const auto close = [](const char* a_tag) { return "</" + std::string(a_tag) + ">"; };
 
@@ -217,3 +217,4 @@ EOSSTS COsXml::FindBlock(const char** a_block, size_t* a_length, const char* a_x
     OS_LOG_DEBUG("No match found");
     return OS_STS_NOTHING;
 }
+OS_CATCH(OS_STS_FAILED)

@@ -136,10 +136,11 @@ EOSSTS TreeCopier::Run(const char* a_source, bool a_recurse)
 
 EOSSTS COsFile::CopyDirectory(const char* a_source, const char* a_destination, bool a_recurse,
                               OsFileCopyDirectoryCallback a_callback, void* a_argument)
-{
+try {
     if (a_source == nullptr || a_destination == nullptr) {
         OS_LOG_ERROR("null argument...");
         return OS_STS_BADARGUMENT;
     }
     return TreeCopier(a_destination, a_callback, a_argument).Run(a_source, a_recurse);
 }
+OS_CATCH(OS_STS_FAILED)

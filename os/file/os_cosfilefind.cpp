@@ -122,7 +122,7 @@ static EOSSTS FindPattern(const std::string& a_name, OsFileInfo* a_info)
 }
 
 EOSSTS COsFile::FindFirst(const char* a_name, OsFileInfo* a_info)
-{
+try {
     if (a_name == nullptr) {
         OS_LOG_ERROR("a_szFilename is null...");
         return OS_STS_BADARGUMENT;
@@ -140,9 +140,10 @@ EOSSTS COsFile::FindFirst(const char* a_name, OsFileInfo* a_info)
         OsFindFile(name, &file) == OS_STS_SUCCESS && OsGiveInfo(file, a_info) == OS_STS_SUCCESS;
     return isFound ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND;
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsFile::FindNext(OsFileInfo* a_info)
-{
+try {
     if (a_info == nullptr) {
         OS_LOG_ERROR("a_posfileinfo is NULL...");
         return OS_STS_BADARGUMENT;
@@ -153,6 +154,7 @@ EOSSTS COsFile::FindNext(OsFileInfo* a_info)
     const std::string previous = a_info->fullPath;
     return NextMatch(a_info, previous.substr(0, previous.rfind('/')));
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsFile::FindClose(OsFileInfo* a_info)
 {
@@ -172,7 +174,7 @@ bool OsIsThere(const std::string& a_path)
 }
 
 bool COsFile::Exists(const char* a_name)
-{
+try {
     if (a_name == nullptr) {
         OS_LOG_ERROR("a_szFilename is NULL");
         return false;
@@ -185,6 +187,7 @@ bool COsFile::Exists(const char* a_name)
     std::ignore = FindClose(&info); // fails only without a record
     return found;
 }
+OS_CATCH(false)
 
 EOSSTS OsListFolder(const std::string& a_folder, std::vector<OsFolderEntry>* a_entries)
 {

@@ -98,7 +98,7 @@ bool OsFindFileUsers(const std::vector<std::string>& a_files, bool a_onePerProce
 
 EOSSTS COsFile::FilesInUse(const char* const* a_files, OsFileAndProcess** a_rows,
                            bool a_onePerProcess)
-{
+try {
     constexpr size_t rows = 256;
     if (a_files == nullptr || a_rows == nullptr) {
         OS_LOG_ERROR("null argument...");
@@ -122,3 +122,4 @@ EOSSTS COsFile::FilesInUse(const char* const* a_files, OsFileAndProcess** a_rows
     *a_rows = table.Release();
     return OS_STS_SUCCESS;
 }
+OS_CATCH(OS_STS_FAILED)

@@ -177,7 +177,7 @@ void COsFileImpl::FreeLibrary()
 }
 
 bool COsFile::SharedLibraryExists(const char* a_name)
-{
+try {
     if (a_name == nullptr || a_name[0] == '\0') {
         OS_LOG_SEVERE("a_szFilename is %s...", a_name == nullptr ? "null" : "empty");
         return false;
@@ -190,3 +190,4 @@ bool COsFile::SharedLibraryExists(const char* a_name)
     PathNormalize(path.data(), '/');
     return Exists(path.c_str());
 }
+OS_CATCH(false)

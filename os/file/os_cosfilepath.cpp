@@ -52,7 +52,7 @@ char* COsFile::PathSet(char* a_destination, size_t a_size, const char* a_source)
 }
 
 void COsFile::PathAppend(char* a_path, size_t a_size, const char* a_component)
-{
+try {
     if (a_path == nullptr || a_component == nullptr) {
         OS_LOG_SEVERE("null argument...%p %d", static_cast<void*>(a_path),
                       static_cast<int>(a_size));
@@ -66,6 +66,7 @@ void COsFile::PathAppend(char* a_path, size_t a_size, const char* a_component)
     PathNormalize(joined.data(), '/');
     PathSet(a_path, a_size, joined.c_str());
 }
+OS_CATCH()
 
 // Programs have no suffix here.
 void COsFile::PathAppendExe(char* a_path, size_t)
@@ -150,7 +151,7 @@ EOSSTS OsAbsolutePath(const std::string& a_name, std::string* a_path)
 }
 
 EOSSTS COsFile::PathAbsolute(char* a_out, size_t a_size, const char* a_name)
-{
+try {
     if (a_out == nullptr || a_size == 0) {
         OS_LOG_ERROR("a_szAbsolute is null...");
         return OS_STS_FAILED;
@@ -172,6 +173,7 @@ EOSSTS COsFile::PathAbsolute(char* a_out, size_t a_size, const char* a_name)
     }
     return OsStrGive(a_out, a_size, path) == OS_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
+OS_CATCH(OS_STS_FAILED)
 
 bool OsIsPlainName(const std::string& a_name)
 {

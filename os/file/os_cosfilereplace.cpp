@@ -5,7 +5,7 @@
 #include "os/file/os_cosfilesuccessor.h"
 
 EOSSTS COsFile::ReplaceFile(const char* a_name, const void* a_data, size_t a_length)
-{
+try {
     if (a_name == nullptr || (a_data == nullptr && a_length > 0)) {
         OS_LOG_ERROR("null argument...");
         return OS_STS_BADARGUMENT;
@@ -22,3 +22,4 @@ EOSSTS COsFile::ReplaceFile(const char* a_name, const void* a_data, size_t a_len
     }
     return file.TakePlace();
 }
+OS_CATCH(OS_STS_FAILED)

@@ -45,8 +45,8 @@ static const char* GetPlayer()
     } else if (COsFile::Exists("/usr/bin/aplay")) {
         player = "$/usr/bin/aplay$--quiet$%s";
     }
-    if (g_poscfg != nullptr) {
-        std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PLAY_SOUND, player);
+    if (const OsGlobal<COsCfg>::Use config(g_poscfg); config) {
+        std::ignore = config->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PLAY_SOUND, player);
     }
     return player;
 }
@@ -70,7 +70,7 @@ static std::vector<std::string> SplitCommand(std::string_view a_player, const st
 }
 
 EOSSTS COsFile::Sound(const char* a_path, int a_milliseconds)
-{
+try {
     constexpr int defaultLimit = 60'000;
     constexpr int stopLimit = 5'000;
     constexpr size_t mostParts = 6; // the program and five arguments
@@ -107,3 +107,4 @@ EOSSTS COsFile::Sound(const char* a_path, int a_milliseconds)
     }
     return OS_STS_SUCCESS;
 }
+OS_CATCH(OS_STS_FAILED)

@@ -87,8 +87,8 @@ void RemoveAbandoned(const std::string& a_folder, const std::string& a_front)
 
 OsSuccessor::~OsSuccessor()
 {
-    if (!m_path.empty()) {
-        Remove(m_path);
+    if (!m_path.empty() && unlink(m_path.c_str()) != 0) {
+        OsCatch([this] { Remove(m_path); }, 0); // a folder, which takes some memory
     }
 }
 

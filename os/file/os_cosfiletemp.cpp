@@ -15,7 +15,7 @@
 #include "os/config/os_coscfg.h"
 
 EOSSTS COsFile::GetTempDir(char* a_buffer, size_t a_size)
-{
+try {
     if (a_buffer == nullptr) {
         OS_LOG_ERROR("a_szTempDir is null...");
         return OS_STS_BADARGUMENT;
@@ -27,6 +27,7 @@ EOSSTS COsFile::GetTempDir(char* a_buffer, size_t a_size)
     }
     return OsStrGive(a_buffer, a_size, folder.c_str());
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsFile::GetTempDirFromOs(char* a_buffer, size_t a_size)
 {
@@ -36,7 +37,7 @@ EOSSTS COsFile::GetTempDirFromOs(char* a_buffer, size_t a_size)
 }
 
 EOSSTS COsFile::GetTempName(const char* a_folder, char* a_out, const char* a_prefix, size_t a_size)
-{
+try {
     if (a_folder == nullptr || a_out == nullptr || a_prefix == nullptr) {
         OS_LOG_ERROR("%s is NULL...", a_folder == nullptr ? "a_szTempDir"
                                       : a_out == nullptr  ? "a_szTempName"
@@ -65,10 +66,11 @@ EOSSTS COsFile::GetTempName(const char* a_folder, char* a_out, const char* a_pre
     a_out[0] = '\0';
     return OS_STS_FAILED;
 }
+OS_CATCH(OS_STS_FAILED)
 
 // The time of day keeps the files of one folder apart.
 EOSSTS COsFile::GetLogTempName(const char* a_name, char* a_out, size_t a_size)
-{
+try {
     OsTimeRecord now = {};
     char time[32] = "";
     if (COsTime::GetLocalTime(&now) == OS_STS_SUCCESS) {
@@ -78,9 +80,10 @@ EOSSTS COsFile::GetLogTempName(const char* a_name, char* a_out, size_t a_size)
     PathNormalize(path.data(), '/');
     return OsStrGive(a_out, a_size, path.c_str());
 }
+OS_CATCH(OS_STS_FAILED)
 
 void COsFile::GetSafeFileName(char* a_out, size_t a_size, const char* a_text)
-{
+try {
     if (a_out == nullptr || a_size == 0 || a_text == nullptr) {
         OS_LOG_ERROR("GetSafeFileName failed (bad argument)...%p %u %p", static_cast<void*>(a_out),
                      static_cast<unsigned>(a_size), static_cast<const void*>(a_text));
@@ -97,3 +100,4 @@ void COsFile::GetSafeFileName(char* a_out, size_t a_size, const char* a_text)
         return isSafe ? c : '_';
     });
 }
+OS_CATCH()

@@ -73,7 +73,7 @@ EOSSTS OsCreateFolder(const std::string& a_path)
 }
 
 EOSSTS COsFile::Create(const char* a_folder, void*)
-{
+try {
     if (a_folder == nullptr) {
         OS_LOG_ERROR("a_szDirectory is NULL...");
         return OS_STS_FAILED;
@@ -86,6 +86,7 @@ EOSSTS COsFile::Create(const char* a_folder, void*)
     path.resize(static_cast<size_t>(PathNormalize(path.data(), '/') - path.data()));
     return OsCreateFolder(path);
 }
+OS_CATCH(OS_STS_FAILED)
 
 // Links below a_path, and a_path itself when it is one, go without what they lead to.
 static EOSSTS DeleteOne(const std::string& a_path, EOSFILETYPE a_type, bool a_recurse)
@@ -109,7 +110,7 @@ static EOSSTS DeleteOne(const std::string& a_path, EOSFILETYPE a_type, bool a_re
 }
 
 EOSSTS COsFile::Delete(const char* a_name, EOSFILETYPE a_type, EOSBOOL a_recurse, bool a_pattern)
-{
+try {
     if (a_name == nullptr) {
         OS_LOG_ERROR("a_szFilename is null...");
         return OS_STS_BADARGUMENT;
@@ -133,6 +134,7 @@ EOSSTS COsFile::Delete(const char* a_name, EOSFILETYPE a_type, EOSBOOL a_recurse
     }
     return DeleteOne(name, a_type, recurse);
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS OsSetFileAccess(const std::string& a_path, EOSFILEACCESS a_access, bool a_recurse)
 {
@@ -152,7 +154,7 @@ EOSSTS OsSetFileAccess(const std::string& a_path, EOSFILEACCESS a_access, bool a
 }
 
 EOSSTS COsFile::SetFileAccess(const char* a_path, EOSFILEACCESS a_access, bool a_recurse, int)
-{
+try {
     if (a_path == nullptr) {
         OS_LOG_ERROR("a_szFilename is null...");
         return OS_STS_BADARGUMENT;
@@ -169,6 +171,7 @@ EOSSTS COsFile::SetFileAccess(const char* a_path, EOSFILEACCESS a_access, bool a
     }
     return OsSetFileAccess(path, a_access, a_recurse);
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsFile::SetAccess(const char* a_path, EOSFILEACCESS a_access)
 {

@@ -62,7 +62,7 @@ bool IsMet(const Comparison& a_comparison, uint32_t a_value, EOSSTS a_status, ui
 EOSSTS COsFile::WaitForFile(const char* a_name, int a_milliseconds, int a_interval, char** a_text,
                             uint32_t* a_length, const char* a_comparison, uint32_t a_value,
                             COsThread* a_thread)
-{
+try {
     using Clock = std::chrono::steady_clock;
 
     if (a_text != nullptr) {
@@ -106,3 +106,4 @@ EOSSTS COsFile::WaitForFile(const char* a_name, int a_milliseconds, int a_interv
     } while (Clock::now() < end);
     return OS_STS_FILENOTFOUND;
 }
+OS_CATCH(OS_STS_FAILED)

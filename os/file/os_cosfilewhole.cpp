@@ -75,7 +75,7 @@ static EOSSTS ReadContent(COsFileImpl* a_file, const char* a_name, char** a_text
 
 EOSSTS COsFile::ReadFile(const char* a_name, char** a_text, bool a_quiet, uint32_t a_size,
                          uint32_t* a_length, int a_lock)
-{
+try {
     OS_LOG_DEBUG("OsLogReadFile(%s)", OsStrOr(a_name));
     if (a_name == nullptr || a_text == nullptr) {
         OS_LOG_ERROR("null argument...");
@@ -99,10 +99,11 @@ EOSSTS COsFile::ReadFile(const char* a_name, char** a_text, bool a_quiet, uint32
     return status == OS_STS_SUCCESS ? ReadContent(&file, a_name, a_text, a_size, a_length, flag)
                                     : status;
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsFile::WriteFile(const char* a_name, const char* a_text, bool a_quiet, bool a_flush,
                           int a_lock, uint32_t a_length)
-{
+try {
     OS_LOG_DEBUG("OsLogWriteFile(%s)", OsStrOr(a_name));
     if (a_name == nullptr || a_text == nullptr) {
         OS_LOG_ERROR("null argument...");
@@ -124,6 +125,7 @@ EOSSTS COsFile::WriteFile(const char* a_name, const char* a_text, bool a_quiet, 
     }
     return OS_STS_SUCCESS;
 }
+OS_CATCH(OS_STS_FAILED)
 
 static bool AreNamed(const char* a_old, const char* a_new)
 {
@@ -157,7 +159,7 @@ static bool CopyContent(int a_from, int a_to)
 }
 
 EOSSTS COsFile::Copy(const char* a_source, const char* a_destination)
-{
+try {
     if (!AreNamed(a_source, a_destination)) {
         return OS_STS_BADARGUMENT;
     }
@@ -172,6 +174,7 @@ EOSSTS COsFile::Copy(const char* a_source, const char* a_destination)
     }
     return OS_STS_SUCCESS;
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsFile::ProtectedModeCopy(const char* a_source, const char* a_destination)
 {
@@ -179,7 +182,7 @@ EOSSTS COsFile::ProtectedModeCopy(const char* a_source, const char* a_destinatio
 }
 
 EOSSTS COsFile::Move(const char* a_old, const char* a_new)
-{
+try {
     if (!AreNamed(a_old, a_new)) {
         return OS_STS_BADARGUMENT;
     }
@@ -189,3 +192,4 @@ EOSSTS COsFile::Move(const char* a_old, const char* a_new)
     }
     return OS_STS_SUCCESS;
 }
+OS_CATCH(OS_STS_FAILED)

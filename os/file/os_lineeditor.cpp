@@ -180,25 +180,28 @@ OsLineEditor* COsFileImpl::GetLineEditor()
 }
 
 void COsFile::EditLineInit()
-{
+try {
     if (OsLineEditor* editor = Forward(m_impl, &COsFileImpl::GetLineEditor)) {
         editor->Init();
     }
 }
+OS_CATCH()
 
 void COsFile::EditLineRead(const char* a_color, const char* a_prompt, char* a_buffer, size_t a_size)
-{
+try {
     if (OsLineEditor* editor = Forward(m_impl, &COsFileImpl::GetLineEditor)) {
         editor->Read(a_color, a_prompt, a_buffer, a_size);
     }
 }
+OS_CATCH()
 
 void COsFile::EditLinePush(const char* a_text)
-{
+try {
     if (OsLineEditor* editor = Forward(m_impl, &COsFileImpl::GetLineEditor)) {
         editor->Push(a_text);
     }
 }
+OS_CATCH()
 
 void COsFile::EditLineCleanup()
 {
@@ -207,7 +210,11 @@ void COsFile::EditLineCleanup()
     }
 }
 
-void COsFile::EditLineDisplay(const char* a_text) { Show(OsStrOr(a_text)); }
+void COsFile::EditLineDisplay(const char* a_text)
+try {
+    Show(OsStrOr(a_text));
+}
+OS_CATCH()
 
 EOSSTS COsFile::PressKey(EOSFILEKEY, bool, bool, bool)
 {

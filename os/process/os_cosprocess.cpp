@@ -80,7 +80,7 @@ bool COsThread::IsProcessElevated() { return geteuid() == 0; }
 int COsThread::GetProcessIntegrity() { return IsProcessElevated() ? 6 : 4; }
 
 int64_t COsThread::GetProcessStartTime(uint64_t a_pid)
-{
+try {
     const uint64_t pid = a_pid == 0 ? GetProcessId() : a_pid;
     const OsProcessLife life = OsProcessGetLife(pid, pid);
     if (!life.isAlive) {
@@ -95,6 +95,7 @@ int64_t COsThread::GetProcessStartTime(uint64_t a_pid)
         static_cast<int64_t>(life.startTicks) * 1000 / sysconf(_SC_CLK_TCK);
     return milliseconds / 1000;
 }
+OS_CATCH(0)
 
 bool COsThread::IsProcessRunning(uint64_t a_pid, bool a_valueIfJustEnded)
 {
@@ -138,7 +139,7 @@ static std::vector<std::string> SplitNames(std::string_view a_names)
 
 EOSSTS COsThread::FindProcessByName(const char* a_names, int /*a_reserved*/, uint64_t* a_pids,
                                     unsigned a_count, const char* a_user)
-{
+try {
     if (a_names == nullptr) {
         OS_LOG_SEVERE("a_szName is null...");
         return OS_STS_FAILED;
@@ -173,10 +174,11 @@ EOSSTS COsThread::FindProcessByName(const char* a_names, int /*a_reserved*/, uin
     }
     return found == 0 ? OS_STS_FAILED : OS_STS_SUCCESS;
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsThread::SetPowerState(bool a_hibernate, int a_seconds, int /*a_reserved1*/,
                                 int /*a_reserved2*/)
-{
+try {
     constexpr int limit = 60'000;
     COsThread program;
     const std::string seconds = std::to_string(a_seconds);
@@ -187,5 +189,6 @@ EOSSTS COsThread::SetPowerState(bool a_hibernate, int a_seconds, int /*a_reserve
     COsTime::Sleep(2'000);
     return OS_STS_SUCCESS;
 }
+OS_CATCH(OS_STS_FAILED)
 
 void COsThread::DebugBreak() { raise(SIGTRAP); }

@@ -197,8 +197,10 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
     try {
         const OsGuard guard(m_threadMutex);
         m_thread = std::thread(RunThread, m_record, a_thread);
-    } catch (const std::system_error& error) {
-        OS_LOG_ERROR("thr>>> pthread_create failed...%d", error.code().value());
+    } catch (const std::exception& error) { // no room for one more, or no memory
+        const auto* const refusal = dynamic_cast<const std::system_error*>(&error);
+        OS_LOG_ERROR("thr>>> pthread_create failed...%d",
+                     refusal == nullptr ? ENOMEM : refusal->code().value());
         record.state = OS_THREADSTATE_ENDED;
         return OS_STS_FAILED;
     }

@@ -153,15 +153,18 @@ void COsCfg::OsCfgServicesArgumentsSetAndLock(bool a_lock) OS_UNCHECKED_LOCKING
     if (t_publishing++ == 0) {
         s_publishing.lock();
     }
-    const std::string text = OsServicesArguments();
-    OS_LOG_DEBUG("TAV_OSSERVICESARGUMENTS set...<%s>", text.c_str());
-    if (!text.empty()) {
-        Publish(text);
-    }
+    const auto publish = [] {
+        const std::string text = OsServicesArguments();
+        OS_LOG_DEBUG("TAV_OSSERVICESARGUMENTS set...<%s>", text.c_str());
+        if (!text.empty()) {
+            Publish(text);
+        }
+    };
+    OsCatch(publish, 0); // the caller unlocks, whatever happens here
 }
 
 void COsCfg::OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any)
-{
+try {
     if (a_any || std::strcmp(OsStrOr(getenv(s_variableDisabled)), "1") == 0) {
         const OsGuard guard(s_lock);
         unsetenv(s_variableDisabled);
@@ -189,9 +192,10 @@ void COsCfg::OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_an
         std::ignore = OsStrGive(a_buffer, a_bytes, text); // a cut text would be none
     }
 }
+OS_CATCH()
 
 void COsCfg::OsCfgServicesArgumentsClear(int a_flags)
-{
+try {
     const OsGuard guard(s_lock);
     if ((a_flags & OS_CFGCLEAR_TEXT) != 0) {
         Text().clear();
@@ -209,6 +213,7 @@ void COsCfg::OsCfgServicesArgumentsClear(int a_flags)
         RemoveEveryVariable();
     }
 }
+OS_CATCH()
 
 std::vector<std::string> COsCfg::ChildEnvironment(const char* a_extra)
 {

@@ -57,19 +57,21 @@ std::string OsBrandSetting(const char* a_key)
 }
 
 int COsCfg::TlsSecurityLevel()
-{
+try {
     static const int s_level = [] {
         const std::string level = OsBrandSetting("tlssecuritylevel");
         return level == "0" || level == "2" ? std::atoi(level.c_str()) : 1;
     }();
     return s_level;
 }
+OS_CATCH(0)
 
 bool COsCfg::BrandGetCopyright(char* a_buffer, size_t a_size)
-{
+try {
     const std::string copyright = OsBrandGet("copyright");
     return !copyright.empty() && OsStrGive(a_buffer, a_size, copyright) == OS_STS_SUCCESS;
 }
+OS_CATCH(false)
 
 const char* COsCfg::GetVersion() const { return Forward(m_impl, &COsCfgImpl::GetVersion); }
 

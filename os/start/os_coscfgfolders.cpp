@@ -214,7 +214,7 @@ EOSSTS COsCfg::SetFolders(bool, bool)
 }
 
 EOSSTS COsCfg::SetAccess(const char* a_path, int a_access)
-{
+try {
     // The bits that each access adds and takes away.
     static constexpr struct {
         mode_t added;
@@ -239,6 +239,7 @@ EOSSTS COsCfg::SetAccess(const char* a_path, int a_access)
     }
     return OS_STS_SUCCESS;
 }
+OS_CATCH(OS_STS_FAILED)
 
 std::string OsServiceFile(const char* a_folder, const std::string& a_name)
 {

@@ -57,13 +57,14 @@ void* COsCfg::GetHmodule()
 
 // A path that doesn't fit leaves an empty buffer.
 void COsCfg::GetCurrentBinaryPath(char* a_buffer, size_t a_size)
-{
+try {
     std::ignore = OsStrGive(a_buffer, a_size, OsCfgOwnFile());
 }
+OS_CATCH()
 
 // The manager of TWAIN data sources that is installed, or the one that a tester names.
 bool COsCfg::GetTwainDsm(char* a_path, size_t a_bytes, bool)
-{
+try {
     if (GetEnv("TAV_ALTERNATEDSM", nullptr, a_bytes, a_path) == OS_STS_SUCCESS && *a_path != '\0' &&
         COsFile::Exists(a_path)) {
         return true;
@@ -71,3 +72,4 @@ bool COsCfg::GetTwainDsm(char* a_path, size_t a_bytes, bool)
     COsFile::PathSet(a_path, a_bytes, "/usr/local/lib/libtwaindsm.so");
     return COsFile::Exists(a_path);
 }
+OS_CATCH(false)

@@ -53,8 +53,9 @@ struct Overrides {
 Overrides FindOverrides()
 {
     constexpr const char* variable = "TAV_OVERRIDEINI";
-    fs::path file = OsCfgOwnFile();
-    file.replace_filename(file.stem().string() + "_override.ini");
+    // As one text: short of memory, some C++ libraries spoil a path that replaces its file's name.
+    const std::string own = OsCfgOwnFile();
+    const fs::path file = own.substr(0, own.rfind('.')) + "_override.ini";
 
     Overrides found;
     found.root = ReadMain(file, "root");
@@ -142,16 +143,17 @@ std::string OsCfgModel()
 }
 
 int COsCfg::UseUsersFolder(bool a_raw, int* a_useLocal)
-{
+try {
     static const UsersFolder s_folder = DecideUsersFolder();
     if (a_useLocal != nullptr) {
         *a_useLocal = s_folder.useLocal;
     }
     return a_raw || s_folder.decision == 1 ? s_folder.decision : 0;
 }
+OS_CATCH(0)
 
 bool COsCfg::GetUsersFolder(const char* a_user, char* a_buffer, size_t a_size, bool a_model)
-{
+try {
     if (a_buffer == nullptr || a_size == 0) {
         return false;
     }
@@ -174,3 +176,4 @@ bool COsCfg::GetUsersFolder(const char* a_user, char* a_buffer, size_t a_size, b
     COsFile::PathSet(a_buffer, a_size, folder.c_str());
     return *a_buffer != '\0' && COsFile::Exists(a_buffer);
 }
+OS_CATCH(false)

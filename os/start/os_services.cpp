@@ -266,7 +266,7 @@ void Delete(OsGlobal<T>& a_global)
 void OsServicesSetXml(const char* a_arguments) { g_szOsXml = a_arguments; }
 
 void OsServicesStart(const char* a_callerTable)
-{
+try {
     const OsGuard guard(s_lock);
     if (s_users++ > 0) {
         if (a_callerTable != nullptr && g_poscfg != nullptr) {
@@ -318,9 +318,10 @@ void OsServicesStart(const char* a_callerTable)
         g_posmem->GlobalStart();
     }
 }
+OS_CATCH()
 
 void OsServicesStop()
-{
+try {
     const OsGuard guard(s_lock);
     if (s_users == 0 || --s_users > 0) {
         return;
@@ -342,3 +343,4 @@ void OsServicesStop()
     Delete(g_posstring);
     COsFile::Shutdown();
 }
+OS_CATCH()

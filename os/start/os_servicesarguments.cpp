@@ -48,7 +48,7 @@ static std::string MakeArguments(const char* a_logPath, const char* a_logModel,
     const std::string logModel =
         a_logModel != nullptr ? a_logModel : OsServicesValue(published.c_str(), "logmodel");
     const OsServicesState& state = OsServices();
-    const unsigned level = g_poslog == nullptr ? 0 : g_poslog->GetDebugLevel();
+    const unsigned level = OsLogLevel();
     const char* application = COsCfg::GetText(OS_CFGTAG_APPLICATION);
 
     std::string text = "<arguments>\n";
@@ -73,24 +73,25 @@ static std::string MakeArguments(const char* a_logPath, const char* a_logModel,
 void OsServicesSetArguments(const char* a_logPath, const char* a_logModel, const char* a_logLevel,
                             const char* a_arguments, const char* a_rootPath,
                             bool a_fromInterfaceOpen, bool a_forceSetAccess)
-{
+try {
     if (std::strstr(g_szOsXml, "<inherit>false</inherit>") != nullptr) {
         return;
     }
-    if (a_logLevel != nullptr && g_poslog != nullptr) {
+    if (const OsGlobal<COsLog>::Use log(g_poslog); log && a_logLevel != nullptr) {
         const std::string level =
             a_arguments == nullptr ? a_logLevel : OsServicesValue(a_arguments, "loglevel");
-        g_poslog->SetDebugLevel(static_cast<unsigned>(std::strtoul(level.c_str(), nullptr, 0)));
+        log->SetDebugLevel(static_cast<unsigned>(std::strtoul(level.c_str(), nullptr, 0)));
     }
     OsServicesKeepArguments(a_arguments != nullptr
                                 ? a_arguments
                                 : MakeArguments(a_logPath, a_logModel, a_rootPath,
                                                 a_fromInterfaceOpen, a_forceSetAccess));
 }
+OS_CATCH()
 
 // A front end that has never run for this user has no constants file of its own yet.
 int OsServicesProcessInterfaceOpen(const char* a_task, int)
-{
+try {
     OsServicesState& state = OsServices();
     state.openingCaller = OsXmlElement(OsStrOr(a_task), "callername");
     const std::string file =
@@ -98,3 +99,4 @@ int OsServicesProcessInterfaceOpen(const char* a_task, int)
     state.isConstIniMissing = !COsFile::Exists(file.c_str());
     return 0;
 }
+OS_CATCH(0)

@@ -36,7 +36,7 @@ EOSSTS Change(const char* a_file, const char* a_section, const char* a_key,
 // Always takes the lock: nobody outside could hold it already.
 EOSSTS COsCfg::ProfileGet(const char* a_file, const char* a_section, const char* a_key, char* a_out,
                           size_t a_size, [[maybe_unused]] bool a_lock)
-{
+try {
     if (a_out == nullptr || a_size == 0) {
         return OS_STS_FAILED;
     }
@@ -47,23 +47,30 @@ EOSSTS COsCfg::ProfileGet(const char* a_file, const char* a_section, const char*
     const std::optional<std::string> value = s_cache.Get(OsStrOr(a_file), a_section, a_key);
     return value ? OsStrGive(a_out, a_size, *value) : OS_STS_FAILED;
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsCfg::ProfileSet(const char* a_file, const char* a_section, const char* a_key,
                           const char* a_value)
-{
+try {
     if (a_value == nullptr || !IsLine(a_value)) {
         OS_LOG_SEVERE("bad value...<%s>", OsStrOr(a_key));
         return OS_STS_FAILED;
     }
     return Change(a_file, a_section, a_key, a_value);
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsCfg::ProfileDelete(const char* a_file, const char* a_section, const char* a_key)
-{
+try {
     return Change(a_file, a_section, a_key, std::nullopt);
 }
+OS_CATCH(OS_STS_FAILED)
 
-EOSSTS COsCfg::ProfileFlush(const char* a_file) { return s_cache.Flush(OsStrOr(a_file)); }
+EOSSTS COsCfg::ProfileFlush(const char* a_file)
+try {
+    return s_cache.Flush(OsStrOr(a_file));
+}
+OS_CATCH(OS_STS_FAILED)
 
 // The constants files: the user's own once there is one, else the shared one.
 EOSSTS COsCfg::ConstIniGet(const char* a_section, const char* a_key, char* a_out, size_t a_size)

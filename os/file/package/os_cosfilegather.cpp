@@ -227,7 +227,7 @@ static bool IsValid(const OsFilePackageDetails* a_details)
 
 EOSSTS COsFile::PackageBegin(OsFilePackageDetails* a_details, bool a_withImages,
                              OsFilePackageCallback a_callback, void* a_argument)
-{
+try {
     if (!IsValid(a_details)) {
         return OS_STS_BADARGUMENT;
     }
@@ -235,19 +235,21 @@ EOSSTS COsFile::PackageBegin(OsFilePackageDetails* a_details, bool a_withImages,
     a_details->data = OS_NEW(OsFilePackageData, a_withImages, a_callback, a_argument).release();
     return a_details->data == nullptr ? OS_STS_NOROOM : OS_STS_SUCCESS;
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsFile::PackageAdd(OsFilePackageDetails* a_details, const char* a_path,
                            const char* a_folder, bool a_recurse, bool a_delete)
-{
+try {
     if (!IsValid(a_details) || a_details->data == nullptr || a_path == nullptr || *a_path == '\0') {
         return OS_STS_BADARGUMENT;
     }
     return a_details->data->Add(a_path, a_folder, a_recurse, a_delete, a_details->exclusions);
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsFile::PackageCreate(OsFilePackageDetails* a_details, const char* a_package,
                               bool a_overwrite)
-{
+try {
     if (!IsValid(a_details) || a_details->data == nullptr || a_package == nullptr ||
         *a_package == '\0') {
         OS_LOG_DEBUG("pointer is null");
@@ -255,6 +257,7 @@ EOSSTS COsFile::PackageCreate(OsFilePackageDetails* a_details, const char* a_pac
     }
     return a_details->data->Create(a_package, a_overwrite);
 }
+OS_CATCH(OS_STS_FAILED)
 
 void COsFile::PackageEnd(OsFilePackageDetails* a_details)
 {

@@ -152,7 +152,7 @@ EOSSTS TreePackager::Finish()
 EOSSTS COsFile::Package(const char* a_package, const char* a_source, bool a_withImages,
                         EOSFILEPACKAGE a_mode, bool a_recurse, EOSFILECOMPRESSION a_method,
                         OsFilePackageCallback, const char* a_root)
-{
+try {
     if (a_package == nullptr || a_source == nullptr) {
         OS_LOG_ERROR("null argument...");
         return OS_STS_BADARGUMENT;
@@ -164,3 +164,4 @@ EOSSTS COsFile::Package(const char* a_package, const char* a_source, bool a_with
     }
     return status == OS_STS_SUCCESS ? packager.Finish() : status;
 }
+OS_CATCH(OS_STS_FAILED)

@@ -245,7 +245,7 @@ EOSSTS Unpackager::Run(PackageDump& a_dump)
 
 EOSSTS COsFile::Unpackage(const char* a_folder, const char* a_package, bool a_keep,
                           OsFilePackageCallback a_callback, bool a_dump)
-{
+try {
     if (a_folder == nullptr || a_package == nullptr) {
         OS_LOG_ERROR("null argument...");
         return OS_STS_BADARGUMENT;
@@ -259,3 +259,4 @@ EOSSTS COsFile::Unpackage(const char* a_folder, const char* a_package, bool a_ke
     status = unpackager.Open(a_package);
     return status == OS_STS_SUCCESS ? unpackager.Run(dump) : status;
 }
+OS_CATCH(OS_STS_FAILED)

@@ -153,7 +153,7 @@ void COsResource::FindClose() { Forward(m_impl, &COsResourceImpl::FindClose); }
 
 EOSSTS COsResource::Update(const char* a_file, const char* a_name, EOSRESOURCETYPE a_type,
                            size_t a_size, void* a_data, bool a_read, size_t* a_outSize)
-{
+try {
     if (a_type != OS_RESOURCETYPE_TEXT) {
         OS_LOG_ERROR("Unrecognized resource type: %d", a_type);
         return OS_STS_FAILED;
@@ -198,6 +198,7 @@ EOSSTS COsResource::Update(const char* a_file, const char* a_name, EOSRESOURCETY
     const EOSSTS written = COsFile::ReplaceFile(path.c_str(), changed.data(), changed.size());
     return written == OS_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsResource::Dump(const char* a_file, const char* a_name, const char* a_output, bool)
 {

@@ -11,7 +11,7 @@
 
 EOSSTS COsResource::GetVersion(const char* a_file, char* a_buffer, size_t a_size,
                                const char* a_name, bool a_noFallback)
-{
+try {
     if (a_buffer == nullptr || a_size == 0) {
         OS_LOG_ERROR("null argument...");
         return OS_STS_FAILED;
@@ -34,6 +34,7 @@ EOSSTS COsResource::GetVersion(const char* a_file, char* a_buffer, size_t a_size
     OS_LOG_DEBUG("Resource %s not found", a_name);
     return OS_STS_NOTAVAILABLE;
 }
+OS_CATCH(OS_STS_FAILED)
 
 // Runs a program on a file and looks for a word in what it writes. a_rest: what follows the word
 // on its line.
@@ -64,7 +65,7 @@ static bool FindInOutput(const char* a_program, const char* a_option, const std:
 }
 
 EOSSTS COsResource::GetVersionInfo(const char* a_file, char* a_buffer, size_t a_size, bool)
-{
+try {
     if (a_file == nullptr || a_buffer == nullptr) {
         OS_LOG_ERROR("null argument...");
         return OS_STS_FAILED;
@@ -83,3 +84,4 @@ EOSSTS COsResource::GetVersionInfo(const char* a_file, char* a_buffer, size_t a_
     COsString::SStrTrim(a_buffer, a_size, version.c_str());
     return OS_STS_SUCCESS;
 }
+OS_CATCH(OS_STS_FAILED)

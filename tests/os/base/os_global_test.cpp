@@ -14,6 +14,8 @@
 #include "os/document/os_cosxml.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/package/os_cosfilepackage.h"
+#include "os/start/os_services.h"
 #include "tests/support/running_services.h"
 #include "tests/support/scarce_memory.h"
 
@@ -56,6 +58,19 @@ TEST(Services, ABufferMayOutliveThem)
 }
 
 // Whatever allocation fails, callers get an answer.
+template <class Work>
+void ExpectAnAnswerWithoutMemory(Work a_work)
+{
+    constexpr int most = 100'000;
+    int good = 0;
+    do {
+        const ScarceMemory scarce(good);
+        ASSERT_NO_THROW(a_work()) << good;
+    } while (ScarceMemory::HasFailed() && (good += 1 + good / 100) < most);
+    EXPECT_GT(good, 5);
+    EXPECT_LT(good, most);
+}
+
 TEST(Services, NeverThrowAtACallerWithoutMemory)
 {
 #ifdef __SANITIZE_ADDRESS__
@@ -79,13 +94,35 @@ TEST(Services, NeverThrowAtACallerWithoutMemory)
         std::ignore = file.Close();
         OS_LOG_ERROR("%s", text.c_str());
     };
-    int good = 0;
-    do {
-        const ScarceMemory scarce(good);
-        ASSERT_NO_THROW(work()) << good;
-    } while (ScarceMemory::HasFailed() && ++good < 1000);
-    EXPECT_GT(good, 5);
-    EXPECT_LT(good, 1000);
+    ExpectAnAnswerWithoutMemory(work);
+}
+
+// Nor do the functions that need no object.
+TEST(Services, AnswerForFilesWithoutMemory)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer allocates";
+#endif
+    const RunningServices services;
+    const InstalledTree& tree = services.Tree();
+    const std::string folder = tree.Path("a folder with a name that no small text holds/below");
+    const std::string file = folder + "/file.txt";
+    const std::string ini = folder + "/file.ini";
+    const std::string unpacked = folder + " unpacked";
+    const std::string package = tree.Path("a package with a name that is long, too.pak");
+    const auto work = [&] {
+        std::ignore = COsFile::Create(folder.c_str());
+        std::ignore = COsFile::WriteFile(file.c_str(), "text");
+        std::ignore = COsFile::Copy(file.c_str(), ini.c_str());
+        std::ignore = COsFile::ReplaceFile(file.c_str(), "other", 5);
+        std::ignore = COsCfg::ProfileSet(ini.c_str(), "section", "a key", "value");
+        std::ignore = COsCfg::ProfileFlush(ini.c_str());
+        std::ignore = COsFile::Package(package.c_str(), folder.c_str(), true, OS_FILEPACKAGE_NEW,
+                                       true, OS_FILECOMPRESSION_TEXT, nullptr, nullptr);
+        std::ignore = COsFile::Unpackage(unpacked.c_str(), package.c_str(), false, nullptr, false);
+        std::ignore = COsFile::Delete(folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
+    };
+    ExpectAnAnswerWithoutMemory(work);
 }
 
 } // namespace
