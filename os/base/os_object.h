@@ -62,9 +62,10 @@ auto OsCatch(Work a_work, Answer a_answer)
         }
     } catch (const std::exception& exception) {
         OS_LOG_SEVERE("%s...", exception.what());
-    } catch (const abi::__forced_unwind&) {
-        throw; // no error, but the end of this thread
     } catch (...) {
+        if (abi::__cxa_current_exception_type() == nullptr) {
+            throw; // no error, but the end of this thread
+        }
         OS_LOG_SEVERE("unknown exception...");
     }
     return static_cast<Result>(a_answer);
