@@ -111,7 +111,10 @@ EOSSTS COsLogCollectorImpl::Start()
     EOSSTS status = OpenService();
     if (status == OS_STS_SUCCESS) {
         m_thread = OS_NEW(COsThread);
-        status = m_thread->Start("LogAccept", OsThreadMethod<&COsLogCollectorImpl::Run>, this);
+        status =
+            m_thread == nullptr
+                ? OS_STS_NOROOM
+                : m_thread->Start("LogAccept", OsThreadMethod<&COsLogCollectorImpl::Run>, this);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Start failed...%d", status);
@@ -145,6 +148,9 @@ EOSSTS COsLogCollectorImpl::OpenService()
     const std::string configured = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
     m_roots = OsLogRoots(configured.empty() ? folder : configured);
     m_listener = OS_NEW(COsSocketTcp);
+    if (m_listener == nullptr) {
+        return OS_STS_NOROOM;
+    }
     if (const EOSSTS status = Lock(); status != OS_STS_SUCCESS) {
         return status;
     }

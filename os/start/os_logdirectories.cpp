@@ -110,8 +110,9 @@ void OsLogDirectoriesStart(const std::string& a_logDirectory, long a_keep, bool 
         s_manager.root = folder.parent_path();
         s_manager.keep = static_cast<size_t>(std::max(a_keep, 1L));
         s_manager.thread = OS_NEW(COsThread);
-        if (s_manager.thread->Start("managelogdirectories", ManageLogDirectories, nullptr) !=
-            OS_STS_SUCCESS) {
+        if (s_manager.thread == nullptr ||
+            s_manager.thread->Start("managelogdirectories", ManageLogDirectories, nullptr) !=
+                OS_STS_SUCCESS) {
             OS_LOG_ERROR("old log folders stay...<%s>", s_manager.root.c_str());
         }
     }
