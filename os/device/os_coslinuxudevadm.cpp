@@ -1,6 +1,7 @@
 #include "os/device/os_coslinuxudevadm.h"
 
 #include <cstdlib>
+#include <limits>
 
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
@@ -86,30 +87,25 @@ bool COsLinuxUdevadm::MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list, Cal
                                    void* a_argument)
 {
     constexpr unsigned pipes = 0x601;
-    constexpr int patience = 10'000; // milliseconds
     m_isUsb = a_wire == OS_USBWIRE_USB;
     m_list = a_list;
     m_callback = a_callback;
     m_argument = a_argument;
     const char* const program = OsIsThere("/sbin/udevadm") ? "/sbin/udevadm" : "/usr/bin/udevadm";
-    EOSSTS status = m_child.Spawn(pipes, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL",
-                                  program, "monitor", "--udev", "--property", nullptr);
-    if (status != OS_STS_SUCCESS) {
+    if (m_child.Spawn(pipes, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL", program, "monitor",
+                      "--udev", "--property", nullptr) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Spawn failed...");
         return false;
     }
-    // It is ready when it listens: what is plugged in now is either listed below or told of.
-    status = m_reader.StartAndWait(m_isUsb ? "MonitorUdevadmUsb" : "MonitorUdevadmNic",
-                                   OsThreadMethod<&COsLinuxUdevadm::Run>, this, patience);
+    // The thread ends by itself when the program stays silent; callbacks take the time they need.
+    const EOSSTS status = m_reader.StartAndWait(m_isUsb ? "MonitorUdevadmUsb" : "MonitorUdevadmNic",
+                                                OsThreadMethod<&COsLinuxUdevadm::Run>, this,
+                                                std::numeric_limits<int>::max());
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> udevadm doesn't listen...%d", status);
         MonitorStop();
-        return false;
     }
-    if (m_isUsb) {
-        Tell(OsUsbPresent(m_known));
-    }
-    return true;
+    return status == OS_STS_SUCCESS;
 }
 
 void COsLinuxUdevadm::MonitorStop()
@@ -121,24 +117,36 @@ void COsLinuxUdevadm::MonitorStop()
     std::ignore = m_reader.Stop(true, readerPatience); // perhaps it has ended
 }
 
-void COsLinuxUdevadm::Run()
+// Of a line that is too long, its beginning.
+bool COsLinuxUdevadm::ReadLine(std::string* a_line, int a_milliseconds)
 {
-    int patience = 5000; // milliseconds
-    OsUdevEvents events(m_isUsb);
     unsigned char line[512];
     unsigned length = 0;
-    OsUsbFind device;
-    for (;;) {
-        const EOSSTS status = m_child.SpawnReadLine(line, sizeof line, &length, patience);
-        if (status != OS_STS_SUCCESS && status != OS_STS_NOROOM) {
+    const EOSSTS status = m_child.SpawnReadLine(line, sizeof line, &length, a_milliseconds);
+    a_line->assign(reinterpret_cast<const char*>(line), length);
+    return status == OS_STS_SUCCESS || status == OS_STS_NOROOM;
+}
+
+void COsLinuxUdevadm::Run()
+{
+    constexpr int patience = 5000; // milliseconds
+    constexpr int forever = -1;
+    std::string line;
+    do {
+        if (!ReadLine(&line, patience)) {
             return;
         }
-        const std::string_view text(reinterpret_cast<const char*>(line), length);
-        if (text.find("UDEV - ") != text.npos) {
-            m_reader.ReportReady(OS_STS_SUCCESS);
-            patience = -1;
-        } else if (events.ParseLine(text, &device) &&
-                   (!m_isUsb || m_known == nullptr || OsIsKnownDevice(m_known, &device))) {
+    } while (!line.starts_with("UDEV - "));
+    // Now it listens: whatever is plugged in is listed here or told of below.
+    if (m_isUsb) {
+        Tell(OsUsbPresent(m_known));
+    }
+    m_reader.ReportReady(OS_STS_SUCCESS);
+    OsUdevEvents events(m_isUsb);
+    OsUsbFind device;
+    while (ReadLine(&line, forever)) {
+        if (events.ParseLine(line, &device) &&
+            (!m_isUsb || m_known == nullptr || OsIsKnownDevice(m_known, &device))) {
             Tell({device});
         }
     }
@@ -160,7 +168,6 @@ static bool Change(COsDeviceList* a_list, const OsUsbFind& a_device)
 
 void COsLinuxUdevadm::Tell(std::vector<OsUsbFind> a_devices)
 {
-    const OsGuard guard(m_turn);
     COsDeviceList* const list = m_isUsb ? m_list : &m_nics;
     if (list != nullptr) {
         std::erase_if(a_devices,

@@ -6,7 +6,6 @@
 #include <string_view>
 #include <vector>
 
-#include "os/base/os_mutex.h"
 #include "os/device/os_cosdevicelist.h"
 #include "os/process/os_costhread.h"
 
@@ -28,23 +27,25 @@ private:
 
 class COsLinuxUdevadm {
 public:
-    // Gets the record with its action; it may copy it, but not keep it. One call at a time.
+    // Gets the record with its action; it may copy it, but not keep it, and must not stop the
+    // monitor. One call at a time.
     using Callback = COsDeviceList::Callback;
 
     // Null: all devices count, else those in the list.
     explicit COsLinuxUdevadm(COsDeviceList* a_known = nullptr) : m_known(a_known) {}
     ~COsLinuxUdevadm() { MonitorStop(); }
 
-    // For USB keeps a_list and "usb.list" current, beginning with what is plugged in; for any other
-    // connection "nic.list". Whatever isn't needed may be null.
+    // For USB keeps a_list and "usb.list" current, and has told what is plugged in when it returns;
+    // for any other connection "nic.list". Whatever isn't needed may be null.
     bool MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list, Callback a_callback,
                       void* a_argument);
     void MonitorStop();
 
 private:
     void Run();
+    bool ReadLine(std::string* a_line, int a_milliseconds);
     void Tell(std::vector<OsUsbFind> a_devices);
-    EOSSTS WriteNics() OS_REQUIRES(m_turn);
+    EOSSTS WriteNics();
 
     COsDeviceList* const m_known;
     bool m_isUsb = false;
@@ -52,9 +53,8 @@ private:
     Callback m_callback = nullptr;
     void* m_argument = nullptr;
     COsThread m_child; // the program that tells us
-    COsThread m_reader;
 
-    OsMutex m_turn; // held to the end of the callbacks: they come one after the other
-    COsDeviceList m_nics OS_GUARDED_BY(m_turn);
-    std::string m_nicList OS_GUARDED_BY(m_turn); // the file, as written last
+    COsThread m_reader; // works alone with what follows, and makes all calls
+    COsDeviceList m_nics;
+    std::string m_nicList; // the file, as written last
 };

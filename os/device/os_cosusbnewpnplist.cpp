@@ -158,14 +158,11 @@ std::vector<OsUsbFind> COsUsbNewPnpList::Poll()
         std::ignore =
             OsReadListFile(OsClientFile(".pnp.list"), patience, &text); // then it is empty
     }
-    const std::string list = OsWithoutBlanks(text);
-    const OsGuard guard(m_pollLock);
     std::vector<OsUsbFind> devices;
-    if (list == m_polled ||
-        (!list.empty() && OsLoadDevices(text.c_str(), &devices) != OS_STS_SUCCESS)) {
+    if (!text.empty() && OsLoadDevices(text.c_str(), &devices) != OS_STS_SUCCESS) {
         return {};
     }
-    m_polled = list;
+    const OsGuard guard(m_pollLock);
     devices.resize(std::min<size_t>(devices.size(), 1));
     std::vector<OsUsbFind> changed;
     const bool isSame =

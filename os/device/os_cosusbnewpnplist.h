@@ -42,7 +42,6 @@ private:
     std::string m_events OS_GUARDED_BY(m_lock);
 
     OsMutex m_pollLock;
-    std::string m_polled OS_GUARDED_BY(m_pollLock);
     std::vector<OsUsbFind>
         m_known OS_GUARDED_BY(m_pollLock); // the scanner at the last poll, if any
 };

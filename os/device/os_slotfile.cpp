@@ -50,27 +50,30 @@ uint64_t OsSlotFile::Modified()
     return status == OS_STS_SUCCESS ? modified : 0;
 }
 
-// Whoever made the file may have been killed before he wrote the header.
-EOSSTS OsSlotFile::ReadHeader()
+EOSSTS OsSlotFile::WriteHeader()
+{
+    if (m_file.SetFilePointer64(OS_FILEPOINTER_START, s_counted) != OS_STS_SUCCESS ||
+        m_file.SetEndOfFile() != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> SetEndOfFile failed...");
+        return OS_STS_FAILED;
+    }
+    m_slotSize = s_slotSize;
+    m_lockSize = s_lockSize;
+    return WriteAt(m_lockSize, "<header><version>1</version><slotsize>4096</slotsize>"
+                               "<locksize>8</locksize></header>");
+}
+
+EOSSTS OsSlotFile::ReadHeader(uint64_t a_size)
 {
     char header[512] = "";
-    size_t got = 0;
     if (m_file.SetFilePointer64(OS_FILEPOINTER_START, s_lockSize) != OS_STS_SUCCESS ||
-        m_file.Read(header, sizeof header - 1, &got) != OS_STS_SUCCESS) {
+        m_file.Read(header, sizeof header - 1, nullptr) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> Read failed...");
         return OS_STS_FAILED;
     }
-    if (*header == '\0') {
-        m_slotSize = s_slotSize;
-        m_lockSize = s_lockSize;
-        if (m_file.SetFilePointer64(OS_FILEPOINTER_START, s_counted) != OS_STS_SUCCESS ||
-            m_file.SetEndOfFile() != OS_STS_SUCCESS) {
-            OS_LOG_ERROR("usbpnp>>> SetEndOfFile failed...");
-            return OS_STS_FAILED;
-        }
-        const std::string text = "<header><version>1</version><slotsize>4096</slotsize>"
-                                 "<locksize>8</locksize></header>";
-        return WriteAt(Position(0) + m_lockSize, text);
+    // Whoever made the file may have been killed before he wrote the header.
+    if (*header == '\0' && a_size <= s_counted) {
+        return WriteHeader();
     }
     const auto number = [&header](const char* a_name) {
         return static_cast<unsigned>(
@@ -115,14 +118,17 @@ EOSSTS OsSlotFile::Write(unsigned a_slot, unsigned a_count, const std::string& a
 
 EOSSTS OsSlotFile::Read(std::vector<std::string>* a_slots)
 {
-    if (m_slotSize == 0) {
-        const EOSSTS status = ReadHeader();
-        if (status != OS_STS_SUCCESS) {
-            return status;
-        }
-    }
     uint64_t size = 0;
-    if (m_file.Size64(&size) != OS_STS_SUCCESS || size / (m_slotSize + 1) > s_mostSlots) {
+    EOSSTS status = m_file.Size64(&size);
+    if (status == OS_STS_SUCCESS && m_slotSize == 0) {
+        status = ReadHeader(size);
+    }
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    size = std::max<uint64_t>(size, s_counted); // of a new file
+    const uint64_t count = size / (m_slotSize + 1);
+    if (count > s_mostSlots) {
         OS_LOG_ERROR("usbpnp>>> Size failed...%llu", static_cast<unsigned long long>(size));
         return OS_STS_FAILED;
     }
@@ -132,7 +138,7 @@ EOSSTS OsSlotFile::Read(std::vector<std::string>* a_slots)
         OS_LOG_ERROR("usbpnp>>> Read failed...");
         return OS_STS_FAILED;
     }
-    a_slots->assign(size / (m_slotSize + 1), "");
+    a_slots->assign(count, "");
     std::string next;
     for (unsigned i = static_cast<unsigned>(a_slots->size()); i-- > 0;) {
         std::string& text = (*a_slots)[i];
@@ -142,7 +148,7 @@ EOSSTS OsSlotFile::Read(std::vector<std::string>* a_slots)
         // To write where there is nothing would wake up everybody who watches the file.
         if (!text.empty() && i > 0 && TakeSlots(i, 1)) {
             text.clear();
-            const EOSSTS status = FreeSlots(i, 1);
+            status = FreeSlots(i, 1);
             if (status != OS_STS_SUCCESS) {
                 return status;
             }
@@ -227,7 +233,8 @@ void OsSlotFile::Release()
     }
     const Lock lock(*this);
     if (lock.Status() == OS_STS_SUCCESS) {
-        std::ignore = FreeSlots(std::exchange(m_first, 0),
-                                std::exchange(m_count, 0)); // else the next reader does
+        std::ignore = FreeSlots(m_first, m_count); // or the next reader wipes them
+        m_first = 0;
+        m_count = 0;
     }
 }

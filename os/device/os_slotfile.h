@@ -52,7 +52,8 @@ private:
         return static_cast<unsigned>(a_text.size() / m_slotSize) + 1;
     }
     bool IsOwn(unsigned a_slot) const { return a_slot >= m_first && a_slot < m_first + m_count; }
-    EOSSTS ReadHeader();
+    EOSSTS WriteHeader();
+    EOSSTS ReadHeader(uint64_t a_size);
     EOSSTS WriteAt(uint64_t a_position, const std::string& a_text);
     EOSSTS Write(unsigned a_slot, unsigned a_count, const std::string& a_text);
     bool TakeSlots(unsigned a_first, unsigned a_count); // all of them, or none

@@ -3,12 +3,13 @@
 // The order in which locks may nest, outermost first:
 //   1. the start and stop of the services
 //   2. the capability database
-//   3. the cache of INI files, the arguments of the services, the lock of a COsLnk, the list of
+//   3. a list file of the scanner service that is being written
+//   4. the cache of INI files, the arguments of the services, the lock of a COsLnk, the list of
 //      the texts of a named COsXmlTask, the loading of an optional library
-//   4. the folder of the named events and mutexes, then the file of one of them
-//   5. the memory manager
-//   6. the slots of the log
-//   7. the text of the log
+//   5. the folder of the named events and mutexes, then the file of one of them
+//   6. the memory manager
+//   7. the slots of the log
+//   8. the text of the log
 // Every other lock guards some members of one object: whoever holds it takes none but the last
 // three. The log writer is the leaf: while it holds its locks it calls nobody who takes one. And
 // no lock at all is held while calling out: not a callback, not a device library, not the end of
