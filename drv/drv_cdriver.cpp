@@ -67,6 +67,7 @@ bool CDriver::DriverEntry(const char* a_task, const char** a_reply)
         const OsGuard guard(m_taskLock);
         m_device.ApplyNews();
         isLast = Do(a_task);
+        m_isOver = m_isOver || isLast;
         *a_reply = m_database.GetXmlTask()->GetTaskBuffer();
     }
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2CALLER>%s</DRV2CALLER>", *a_reply);
@@ -101,6 +102,9 @@ bool CDriver::Do(const char* a_task)
     m_database.SetTaskId(m_database.GetTaskId() + 1);
     m_database.SetReplyId(COsXmlTask::GetTaskId(a_task));
     Answer("fail");
+    if (m_isOver) {
+        return false; // another thread has closed it meanwhile
+    }
 
     if (Has(a_task, "resourcelock")) {
         m_isLockedByCaller = true;

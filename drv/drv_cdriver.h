@@ -75,6 +75,7 @@ private:
     CDrvCommandFsm m_fsm;
     CDrvDispatch m_dispatch;
 
+    bool m_isOver = false;           // the last task was done
     bool m_isLockedByCaller = false; // <resourcelock> came: the caller now locks by itself
     bool m_hasImage = false;         // this scan has brought one
     int m_encryptedPages = 0;        // of this scan

@@ -251,6 +251,17 @@ TEST(DriverEntry, TellsOfEventsWhileItIsBusy)
     EXPECT_THAT(events, HasSubstr("id='00000000000000000007' reply='00000000000000000009'"));
 }
 
+TEST(DriverEntry, GetsAScannerOnceAnotherProgramHasLeftIt)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Do("<interfaceopen/>").Status(), "success");
+    driver.Control("on resourcelock answer busy");
+    EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), "busy");
+    EXPECT_EQ(driver.Get("contrast").Status(), "invalidstate");
+    EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+    EXPECT_EQ(Summary(driver.Scan()).substr(0, 18), "front bw, rear bw,");
+}
+
 TEST(DriverEntry, ObeysWithoutAScannerOnlyWhatEndsSomething)
 {
     RunningDriver driver;
