@@ -4,9 +4,19 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <glib-object.h>
 #include <unistd.h>
 
 #include "tests/support/second_process.h"
+
+// GLib reads the environment at its first signal. That must not come from a thread of the fake
+// system, while the services that start add to the environment.
+static void WakeGLib()
+{
+    void* const object = g_object_new(G_TYPE_OBJECT, nullptr);
+    g_signal_connect(object, "notify", G_CALLBACK(+[] {}), nullptr);
+    g_object_unref(object);
+}
 
 int main(int a_argc, char** a_argv)
 {
@@ -21,6 +31,7 @@ int main(int a_argc, char** a_argv)
     if (SecondProcess::RunRole(a_argc, a_argv, &result)) {
         return result;
     }
+    WakeGLib();
     testing::InitGoogleTest(&a_argc, a_argv);
     return RUN_ALL_TESTS();
 }
