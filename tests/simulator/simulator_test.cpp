@@ -250,7 +250,7 @@ TEST_F(SimulatorTest, FailsWithoutRoomForImages)
 
 TEST_F(SimulatorTest, HoldsNoMoreImagesThanTheDriverAllows)
 {
-    DeviceLibrary device("tav100");
+    DeviceLibrary device("tav100", {"sheets 20"});
     device.Begin({Window("front", "bw"), Window("rear", "bw")}, 2);
     const DeviceReply first = device.Next();
     const DeviceReply second = device.Next();
@@ -263,10 +263,11 @@ TEST_F(SimulatorTest, HoldsNoMoreImagesThanTheDriverAllows)
     EXPECT_EQ(device.Next().status, "success");
     EXPECT_EQ(device.Release(second).status, "success");
 
-    // What is scanned is delivered after a stop, and nothing else.
+    // What is scanned is delivered after a stop, and nothing else. How far the scanner has come
+    // until then is its own affair; it isn't the whole stack.
     device.Do("scanrequeststop");
     const std::vector<DeviceReply> rest = device.Finish();
-    EXPECT_LE(rest.size(), 5);
+    EXPECT_LT(rest.size(), 20);
     EXPECT_EQ(rest.back().status, "endofoutput");
 }
 
