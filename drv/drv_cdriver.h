@@ -75,8 +75,9 @@ private:
     CDrvCommandFsm m_fsm;
     CDrvDispatch m_dispatch;
 
-    bool m_isOver = false;           // the last task was done
-    bool m_isLockedByCaller = false; // <resourcelock> came: the caller now locks by itself
+    bool m_isOver OS_GUARDED_BY(m_taskLock) = false; // the last task was done
+    // <resourcelock> came: the caller now locks by itself.
+    bool m_isLockedByCaller OS_GUARDED_BY(m_taskLock) = false;
     bool m_hasImage = false;         // this scan has brought one
     int m_encryptedPages = 0;        // of this scan
     std::optional<DevOutput> m_kept; // an image whose encrypted copy couldn't be written yet
