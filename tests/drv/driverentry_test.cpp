@@ -5,7 +5,10 @@
 #include <gtest/gtest.h>
 #include <thread>
 
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cdbtable.h"
 #include "drv/driverentry.h"
+#include "os/config/os_coscfg.h"
 #include "tests/support/other_model.h"
 #include "tests/support/running_driver.h"
 #include "tests/support/thread_count.h"
@@ -269,4 +272,25 @@ TEST(DriverEntry, ObeysWithoutAScannerOnlyWhatEndsSomething)
     driver.Control("offline");
     EXPECT_TRUE(WaitUntil([&] { return driver.Get("contrast").Status() == "disconnected"; }));
     EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+}
+
+// A page that has to be encrypted is no longer there for others once the driver has taken it: what
+// goes wrong must not lose it.
+TEST(DriverEntry, KeepsAPageUntilItsEncryptedCopyIsWritten)
+{
+    RunningDriver driver({"sheets 1"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    driver.Do("<scanbegin/>");
+    Db().SetEncryptionProfile("<name>office</name><profile>office</profile><type>password</type>"
+                              "<passwordUser>reader</passwordUser>"
+                              "<passwordOwner>owner</passwordOwner>");
+    EXPECT_EQ(driver.Next().Status(), "busy") << "there is no encoder";
+    std::ignore =
+        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
+    EXPECT_EQ(driver.Next()["cameratype"], "front");
+    EXPECT_EQ(driver.Next()["cameratype"], "rear");
+    EXPECT_EQ(driver.Next().Status(), "endofoutput");
+    const std::string page = InstalledTree::Read(
+        std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/tmp00000001.pdf");
+    EXPECT_THAT(page, HasSubstr("/Encrypt"));
 }
