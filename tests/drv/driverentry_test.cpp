@@ -265,6 +265,16 @@ TEST(DriverEntry, GetsAScannerOnceAnotherProgramHasLeftIt)
     EXPECT_EQ(Summary(driver.Scan()).substr(0, 18), "front bw, rear bw,");
 }
 
+TEST(DriverEntry, AsksWhichScannerIsAtAnAddressAndOpensNone)
+{
+    RunningDriver driver;
+    const DriverReply reply = driver.Do("<interfaceopen><staticip><ipdns>scanner.local</ipdns>"
+                                        "</staticip></interfaceopen>");
+    EXPECT_EQ(reply.Status(), "success");
+    EXPECT_THAT(reply["reportdevicelist"], HasSubstr("<![CDATA[scanner.local]]>"));
+    EXPECT_EQ(reply.text.find("reporteventname"), std::string::npos);
+}
+
 TEST(DriverEntry, ObeysWithoutAScannerOnlyWhatEndsSomething)
 {
     RunningDriver driver;
