@@ -9,6 +9,7 @@
 #include "drv/driverentry.h"
 #include "os/start/os_coscfgroots.h"
 #include "tests/support/other_model.h"
+#include "tests/support/own_network.h"
 #include "tests/support/running_driver.h"
 
 using testing::AllOf;
@@ -64,6 +65,7 @@ TEST(Entries, DataEntryLeavesNothingToADriver)
 
 TEST(Entries, LogCollectorTellsWhoUsesFilesAndGathersLogs)
 {
+    UseOwnNetwork(); // in the common one any connection may hold the collector's port
     const InstalledTree tree;
     EXPECT_THAT(LogCollector("<task><interfaceopen/></task>"), HasSubstr(s_success));
     EXPECT_THAT(LogCollector("<task><checkfiles/></task>"), HasSubstr(s_success));
