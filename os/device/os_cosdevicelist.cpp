@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <strings.h>
-#include <tuple>
 #include <vector>
 
 #include "os/config/os_coscfg.h"
@@ -76,70 +75,7 @@ bool IsSameDevice(const OsUsbFind& a_known, const OsUsbFind& a_device)
             IsEqual(a_known.serialnumber, a_device.serialnumber));
 }
 
-// What a merge takes over when it is set. Texts and raw addresses are set when they begin with
-// something.
-constexpr std::tuple g_merged = {
-    &OsUsbFind::eosusbwire,
-    &OsUsbFind::group,
-    &OsUsbFind::model,
-    &OsUsbFind::serialnumber,
-    &OsUsbFind::sizetMaxChunkSize,
-    &OsUsbFind::usbinfo,
-    &OsUsbFind::speed,
-    &OsUsbFind::vid,
-    &OsUsbFind::pid,
-    &OsUsbFind::eosusbconnection,
-    &OsUsbFind::address,
-    &OsUsbFind::devicefilename,
-    &OsUsbFind::devicetype,
-    &OsUsbFind::flatbedintegrated,
-    &OsUsbFind::findflags,
-    &OsUsbFind::simdefault,
-    &OsUsbFind::pnp,
-    &OsUsbFind::cached,
-    &OsUsbFind::devicefriendlyname,
-    &OsUsbFind::folder,
-    &OsUsbFind::mfg,
-    &OsUsbFind::mdl,
-    &OsUsbFind::complete,
-    &OsUsbFind::found,
-    &OsUsbFind::directory,
-    &OsUsbFind::resourcemodelname,
-    &OsUsbFind::resourcedevicetype,
-    &OsUsbFind::resourcedevicefilename,
-    &OsUsbFind::adapterindex,
-    &OsUsbFind::suffix,
-    &OsUsbFind::nicdescription,
-    &OsUsbFind::nicfriendlyname,
-    &OsUsbFind::nicguid,
-    &OsUsbFind::ssidadhoc,
-    &OsUsbFind::mtu,
-    &OsUsbFind::ipdns,
-    &OsUsbFind::ipv4,
-    &OsUsbFind::ipv6,
-    &OsUsbFind::ipv4raw,
-    &OsUsbFind::ipv6raw,
-    &OsUsbFind::lockportin,
-    &OsUsbFind::lockportout,
-    &OsUsbFind::eventportin,
-    &OsUsbFind::service,
-    &OsUsbFind::ttl,
-    &OsUsbFind::hostname,
-    &OsUsbFind::mdnsname,
-    &OsUsbFind::priority,
-    &OsUsbFind::weight,
-    &OsUsbFind::netserialnumber,
-    &OsUsbFind::txt,
-    &OsUsbFind::online,
-    &OsUsbFind::tls,
-    &OsUsbFind::mdnsneeded,
-    &OsUsbFind::revision,
-    &OsUsbFind::usbserialnumber,
-    &OsUsbFind::minimumserialnumber,
-    &OsUsbFind::maximumserialnumber,
-    &OsUsbFind::lastseen,
-};
-
+// Texts and raw addresses are set when they begin with something. Inquiries always count.
 template <class T>
 void Merge(T& a_target, const T& a_source)
 {
@@ -147,8 +83,12 @@ void Merge(T& a_target, const T& a_source)
         if (a_source[0] != 0) {
             std::memcpy(a_target, a_source, sizeof(T));
         }
-    } else if (a_source != T{}) {
+    } else if constexpr (std::is_same_v<T, OsUsbSsidName>) {
+        a_target = IsSet(a_source.hex) ? a_source : a_target;
+    } else if constexpr (std::is_same_v<T, OsScsiInquiry>) {
         a_target = a_source;
+    } else {
+        a_target = a_source != T{} ? a_source : a_target;
     }
 }
 
@@ -242,11 +182,7 @@ bool COsDeviceList::Update(OsUsbFind* a_target, const OsUsbFind* a_source)
         return false;
     }
     std::apply([&](auto... a_fields) { (Merge(a_target->*a_fields, a_source->*a_fields), ...); },
-               g_merged);
-    a_target->inquiry = a_source->inquiry;
-    if (IsSet(a_source->ssid.hex)) {
-        a_target->ssid = a_source->ssid;
-    }
+               g_osUsbFindFields);
     Merge(a_target->serialnumber, a_source->netserialnumber);
     Merge(a_target->serialnumber, a_source->usbserialnumber);
     return true;

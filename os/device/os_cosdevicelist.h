@@ -6,7 +6,7 @@
 #include <string>
 
 #include "os/base/os_coslnk.h"
-#include "os/device/os_usbfind.h"
+#include "os/device/os_usbfindfields.h"
 
 // What of a list becomes a document, and how.
 struct OsDeviceListForm {
@@ -57,6 +57,18 @@ public:
 
     // Copies into a record what another one knows.
     static bool Update(OsUsbFind* a_target, const OsUsbFind* a_source);
+    // The same with each field as a value of its own, in the order of the record.
+    template <class... Values>
+    requires(sizeof...(Values) ==
+             std::tuple_size_v<
+                 decltype(g_osUsbFindFields)>) static bool Update(OsUsbFind* a_target,
+                                                                  const Values&... a_values)
+    {
+        OsUsbFind source = {};
+        std::apply([&](auto... a_fields) { (OsSetUsbField(source.*a_fields, a_values), ...); },
+                   g_osUsbFindFields);
+        return Update(a_target, &source);
+    }
 
     // Copies of all records, or of those with the filter's wire; null when there are none.
     OsPtr<COsDeviceList> GetSnapshot(const OsUsbFind* a_filter = nullptr);
@@ -95,3 +107,12 @@ public:
 private:
     COsLnk m_devices;
 };
+
+// The entry of a device for pnp.list, as COsUsb::PnpAdd takes it: of a record, or with null of a
+// device on the cable from these texts, some of which may be null. False: it has no room.
+OS_EXPORT bool BuildPnpListEntry(char* a_buffer, unsigned a_size, const OsUsbFind* a_device,
+                                 const char* a_model, const char* a_friendlyName,
+                                 const char* a_deviceType, const char* a_deviceFileName,
+                                 const char* a_serialNumber, const char* a_resourceModel,
+                                 const char* a_resourceDeviceType,
+                                 const char* a_resourceDeviceFileName);

@@ -80,11 +80,13 @@ static bool IsListedAs(const OsUsbFind& a_listed, const OsUsbFind& a_device)
 }
 
 // An entry that nobody can read keeps no other one from being seen.
-EOSSTS COsUsbPnpList::GetDevices(std::vector<OsUsbFind>* a_devices)
+EOSSTS COsUsbPnpList::GetDevices(std::vector<OsUsbFind>* a_devices, bool a_isOfOthers)
 {
     const EOSSTS status = Read(__func__);
-    for (const std::string& entry : m_slots) {
-        if (status == OS_STS_SUCCESS && OsIsPnpEntry(entry)) {
+    for (unsigned slot = 0; slot < m_slots.size() && status == OS_STS_SUCCESS; ++slot) {
+        const std::string& entry = m_slots[slot];
+        const bool isLeftOut = a_isOfOthers && m_file.IsOfThisProcess(slot);
+        if (!isLeftOut && OsIsPnpEntry(entry)) {
             std::ignore = OsReadDevices("<devicelist>" + entry + "</devicelist>", a_devices);
         }
     }
@@ -94,7 +96,7 @@ EOSSTS COsUsbPnpList::GetDevices(std::vector<OsUsbFind>* a_devices)
 EOSSTS COsUsbPnpList::Find(const OsUsbFind& a_device)
 {
     std::vector<OsUsbFind> devices;
-    if (GetDevices(&devices) != OS_STS_SUCCESS) {
+    if (GetDevices(&devices, false) != OS_STS_SUCCESS) {
         return OS_STS_BUSY;
     }
     const bool isListed = std::ranges::any_of(

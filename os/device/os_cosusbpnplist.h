@@ -17,7 +17,8 @@ public:
     // What has changed since the last call, as a <pnpchange>, or an empty text; the first time all
     // that is there. Without a_isAll only what concerns flatbeds, and an unchanged file isn't read.
     EOSSTS Poll(std::string* a_change, bool a_isAll = true);
-    EOSSTS GetDevices(std::vector<OsUsbFind>* a_devices); // all that are there
+    // All that are there, or only what other processes tell of.
+    EOSSTS GetDevices(std::vector<OsUsbFind>* a_devices, bool a_isOfOthers);
     // OS_STS_FILENOTFOUND: it isn't listed.
     EOSSTS Find(const OsUsbFind& a_device);
     // An accessory that scanners share: OS_STS_BUSY while one of them has it, OS_STS_FILENOTFOUND

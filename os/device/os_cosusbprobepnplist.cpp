@@ -16,10 +16,11 @@ EOSSTS COsUsbProbePnpList::Load(const char* a_deviceList, Devices* a_devices)
     return OsLoadDevices(a_deviceList, a_devices);
 }
 
+// What this process tells of itself doesn't mean that the scanner is there.
 EOSSTS COsUsbProbePnpList::GetListed(Devices* a_devices)
 {
     const OsGuard guard(m_listLock);
-    const EOSSTS status = m_isOpen ? m_list.GetDevices(a_devices) : OS_STS_FAILED;
+    const EOSSTS status = m_isOpen ? m_list.GetDevices(a_devices, true) : OS_STS_FAILED;
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> Poll failed...");
     }

@@ -91,6 +91,11 @@ static std::string UserFile()
     return COsCfg::GetText(OS_CFGTAG_USERNAME) + std::string(s_pnpList);
 }
 
+// Stand beside the models' folders: what all share, and our tools.
+static constexpr std::string_view s_noModels[] = {
+    "common", "vuscannerservice", "morvasetup", "morvasetupwizard", "morvaservice",
+};
+
 void COsDeviceList::ClearUserPnpListFiles()
 {
     const std::string name = UserFile();
@@ -103,7 +108,7 @@ void COsDeviceList::ClearUserPnpListFiles()
         });
     };
     forEachFolder(COsCfg::GetText(OS_CFGTAG_ROOT_PATH_LEGACY), [&](const OsFolderEntry& a_model) {
-        if (a_model.name == "common" || a_model.name == "vuscannerservice") {
+        if (std::ranges::find(s_noModels, a_model.name) != std::end(s_noModels)) {
             return;
         }
         forEachFolder(a_model.path + "/data", [&](const OsFolderEntry& a_device) {

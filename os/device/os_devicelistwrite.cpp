@@ -3,6 +3,8 @@
 #include <unistd.h>
 #include <vector>
 
+#include "os/base/os_object.h"
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_cosdevicelist.h"
 #include "os/device/os_deviceelements.h"
@@ -10,13 +12,16 @@
 #include "os/network/os_hostname.h"
 
 // What comes from a scanner or from the network may hold anything; no value ends its element.
+static std::string Element(const std::string& a_name, const std::string& a_value, bool a_isWrapped)
+{
+    const bool isWrapped = a_isWrapped || a_value.find_first_of("<>&") != a_value.npos;
+    return "<" + a_name + ">" + (isWrapped ? OsXmlWrapped(a_value) : a_value) + "</" + a_name + ">";
+}
+
 static void Add(std::string& a_text, int a_depth, const char* a_name, const std::string& a_value,
                 bool a_isWrapped)
 {
-    const bool isWrapped = a_isWrapped || a_value.find_first_of("<>&") != a_value.npos;
-    a_text.append(a_depth, '\t').append("<").append(a_name).append(">");
-    a_text.append(isWrapped ? OsXmlWrapped(a_value) : a_value);
-    a_text.append("</").append(a_name).append(">\n");
+    a_text.append(a_depth, '\t').append(Element(a_name, a_value, a_isWrapped)).append("\n");
 }
 
 static void AddHeader(std::string& a_text, const OsUsbFind& a_device, const char* a_block,
@@ -180,3 +185,31 @@ std::string COsDeviceList::CreateDeviceList(COsDeviceList& a_list, const OsDevic
     }
     return text + "</" + root;
 }
+
+bool BuildPnpListEntry(char* a_buffer, unsigned a_size, const OsUsbFind* a_device,
+                       const char* a_model, const char* a_friendlyName, const char* a_deviceType,
+                       const char* a_deviceFileName, const char* a_serialNumber,
+                       const char* a_resourceModel, const char* a_resourceDeviceType,
+                       const char* a_resourceDeviceFileName)
+try {
+    if (a_device != nullptr) {
+        const std::string entry = COsDeviceList::CreateDeviceList(*a_device, {.isPnpList = true});
+        return OsStrGive(a_buffer, a_size, entry) == OS_STS_SUCCESS;
+    }
+    const std::string resource[] = {OsStrOr(a_resourceModel), OsStrOr(a_resourceDeviceType),
+                                    OsStrOr(a_resourceDeviceFileName)};
+    std::string entry = "<device><wire>usb</wire>";
+    entry += Element("model", OsStrOr(a_model), true);
+    entry += Element("devicefriendlyname", OsStrOr(a_friendlyName), true);
+    entry += Element("devicetype", OsStrOr(a_deviceType), false);
+    entry += Element("devicefilename", OsStrOr(a_deviceFileName), true);
+    entry += Element("serialnumber", OsStrOr(a_serialNumber), true);
+    entry += Element("directory", COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), true) + "<usb></usb>";
+    if (!resource[0].empty() && !resource[1].empty() && !resource[2].empty()) {
+        entry += Element("resourcemodelname", resource[0], false);
+        entry += Element("resourcedevicetype", resource[1], false);
+        entry += Element("resourcedevicefilename", resource[2], true);
+    }
+    return OsStrGive(a_buffer, a_size, entry + "</device>") == OS_STS_SUCCESS;
+}
+OS_CATCH(false)

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <set>
 #include <utility>
 
+#include "os/base/os_mutex.h"
 #include "os/document/os_xmlelement.h"
 
 static constexpr unsigned s_slotSize = 4096;
@@ -12,6 +14,17 @@ static constexpr unsigned s_lockSize = 8;
 static constexpr unsigned s_counted = s_slotSize + 1;
 // So many slots at most, or the measure wouldn't be true.
 static constexpr unsigned s_mostSlots = 512;
+
+// By file and number, those of all objects.
+struct SlotsOfProcess {
+    OsMutex lock;
+    std::set<std::pair<std::string, unsigned>> slots OS_GUARDED_BY(lock);
+};
+static SlotsOfProcess& GetSlotsOfProcess()
+{
+    static SlotsOfProcess s_slots;
+    return s_slots;
+}
 
 EOSSTS OsSlotFile::Lock::Take(OsSlotFile& a_file)
 {
@@ -28,6 +41,12 @@ OsSlotFile::Lock::~Lock()
     if (m_status == OS_STS_SUCCESS) {
         std::ignore = m_file.Unlock(0, 1); // it was ours
     }
+}
+
+OsSlotFile::~OsSlotFile()
+{
+    Release();
+    Own(0, 0); // whatever became of it
 }
 
 EOSSTS OsSlotFile::Open(const std::string& a_path)
@@ -211,8 +230,9 @@ EOSSTS OsSlotFile::Place(const std::string& a_text, unsigned a_total)
         Unlock(first, count);
         return status;
     }
-    const unsigned oldFirst = std::exchange(m_first, first);
-    const unsigned oldCount = std::exchange(m_count, count);
+    const unsigned oldFirst = m_first;
+    const unsigned oldCount = m_count;
+    Own(first, count);
     return FreeSlots(oldFirst, oldCount);
 }
 
@@ -234,7 +254,27 @@ void OsSlotFile::Release()
     const Lock lock(*this);
     if (lock.Status() == OS_STS_SUCCESS) {
         std::ignore = FreeSlots(m_first, m_count); // or the next reader wipes them
-        m_first = 0;
-        m_count = 0;
+        Own(0, 0);
     }
+}
+
+void OsSlotFile::Own(unsigned a_first, unsigned a_count)
+{
+    SlotsOfProcess& all = GetSlotsOfProcess();
+    const OsGuard guard(all.lock);
+    for (unsigned i = 0; i < m_count; ++i) {
+        all.slots.erase({m_path, m_first + i});
+    }
+    for (unsigned i = 0; i < a_count; ++i) {
+        all.slots.insert({m_path, a_first + i});
+    }
+    m_first = a_first;
+    m_count = a_count;
+}
+
+bool OsSlotFile::IsOfThisProcess(unsigned a_slot) const
+{
+    SlotsOfProcess& all = GetSlotsOfProcess();
+    const OsGuard guard(all.lock);
+    return all.slots.contains({m_path, a_slot});
 }

@@ -13,7 +13,7 @@
 // writes. A text ends at its first NUL, and may go on in the following slots.
 class OsSlotFile {
 public:
-    ~OsSlotFile() { Release(); }
+    ~OsSlotFile();
 
     EOSSTS Open(const std::string& a_path);
     const std::string& Path() const { return m_path; }
@@ -42,6 +42,9 @@ public:
 
     void Release(); // takes the lock itself
 
+    // True as well when another object of this process owns the slot.
+    bool IsOfThisProcess(unsigned a_slot) const;
+
 private:
     uint64_t Position(unsigned a_slot) const
     {
@@ -59,6 +62,7 @@ private:
     bool TakeSlots(unsigned a_first, unsigned a_count); // all of them, or none
     void Unlock(unsigned a_first, unsigned a_count);
     EOSSTS FreeSlots(unsigned a_first, unsigned a_count);
+    void Own(unsigned a_first, unsigned a_count);
 
     std::string m_path;
     COsFile m_file;

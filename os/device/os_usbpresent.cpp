@@ -1,6 +1,8 @@
 #include "os/device/os_usbpresent.h"
 
+#include <cctype>
 #include <fcntl.h>
+#include <utility>
 
 #include "os/base/os_bytes.h"
 #include "os/device/os_cosdevicelist.h"
@@ -16,6 +18,25 @@ static std::string ReadFact(const std::string& a_path)
     const OsFd file(open(a_path.c_str(), O_RDONLY | O_CLOEXEC));
     return file && OsReadAll(file.Get(), buffer, sizeof buffer, &got) ? std::string(buffer, got)
                                                                       : std::string();
+}
+
+std::string OsUdevSerialNumber(std::string_view a_number)
+{
+    constexpr std::string_view blanks = " \t\r\n\v\f";
+    constexpr std::string_view kept = "#+-.:=@_"; // beside letters and digits
+    std::string number;
+    bool isAfterBlank = false;
+    for (const char character : a_number) {
+        if (blanks.find(character) != blanks.npos) {
+            isAfterBlank = !number.empty();
+            continue;
+        }
+        const bool isKept = std::isalnum(static_cast<unsigned char>(character)) != 0 ||
+                            kept.find(character) != kept.npos;
+        number += std::exchange(isAfterBlank, false) ? "_" : "";
+        number += isKept ? character : '_';
+    }
+    return number;
 }
 
 // By the largest packet of the first two interfaces.
@@ -72,8 +93,7 @@ std::vector<OsUsbFind> OsUsbPresent(COsDeviceList* a_known)
         device.revision = OsReadNumber<uint16_t>(bytes + 12);
         device.speed = Speed(descriptors);
         device.pnp = OS_USBMONITORACTION_ADDED;
-        const std::string serialNumber = ReadFact(a_entry.path + "/serial");
-        OsSetField(device.serialnumber, serialNumber.substr(0, serialNumber.find_first_of("\r\n")));
+        OsSetField(device.serialnumber, OsUdevSerialNumber(ReadFact(a_entry.path + "/serial")));
         OsSetField(device.usbserialnumber, device.serialnumber);
         if (device.vid != 0 && device.pid != 0 &&
             (a_known == nullptr || OsIsKnownDevice(a_known, &device))) {

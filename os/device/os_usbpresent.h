@@ -2,11 +2,16 @@
 
 #pragma once
 
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "os/device/os_usbfind.h"
 
 class COsDeviceList;
+
+// A serial number in the words of udev, whose events only know it so: "AB_12" for " AB 12 ".
+std::string OsUdevSerialNumber(std::string_view a_number);
 
 // With a list only what it holds, and with what it tells of the models.
 std::vector<OsUsbFind> OsUsbPresent(COsDeviceList* a_known);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "os/config/os_coscfg.h"
+#include "os/device/os_usbpresent.h"
 #include "os/usb/os_cosusbimpl.h"
 #include "os/usb/os_netpipes.h"
 #include "os/usb/os_usbcable.h"
@@ -246,7 +247,8 @@ bool COsUsbImpl::IsOurs(openusb_devid_t a_devid)
     return !isKnown(m_info.device.serialnumber) ||
            OsUsbDescribe(*m_usb, a_devid, &info) != OS_STS_SUCCESS ||
            !isKnown(info.device.serialnumber) ||
-           strcmp(info.device.serialnumber, m_info.device.serialnumber) == 0;
+           OsUdevSerialNumber(info.device.serialnumber) ==
+               OsUdevSerialNumber(m_info.device.serialnumber);
 }
 
 std::shared_ptr<OsUsbPort> COsUsbImpl::Port()

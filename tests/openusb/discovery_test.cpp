@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
 #include <umockdev.h>
 #include <vector>
 
 #include "os/config/os_coscfg.h"
+#include "os/device/os_cosusbenum.h"
 #include "os/device/os_cosusbmonitor.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/device/os_usbpresent.h"
@@ -52,7 +54,7 @@ protected:
 TEST_F(Discovery, FollowsTheCable)
 {
     COsDeviceList::ms_isUpdateFileArmed = true;
-    FakeScanner first(m_bus, {.serialNumber = "1"});
+    FakeScanner first(m_bus, {.serialNumber = " 1 a", .udevNumber = "1_a"});
     FakeScanner second(m_bus, {.serialNumber = "2"});
     FakeScanner mouse(m_bus, {.vendor = 0x0BAD, .serialNumber = "3"});
     first.Plug();
@@ -60,15 +62,15 @@ TEST_F(Discovery, FollowsTheCable)
     std::string heard;
     COsUsbMonitor monitor(&m_known);
     ASSERT_EQ(OS_STS_SUCCESS, monitor.MonitorStart(Hear, &heard));
-    EXPECT_EQ("1 ", Listed()) << "what is there at the start";
+    EXPECT_EQ("1_a ", Listed()) << "what is there at the start";
     second.Plug();
-    EXPECT_TRUE(WaitUntil([] { return Listed() == "1 2 "; })) << Listed();
+    EXPECT_TRUE(WaitUntil([] { return Listed() == "1_a 2 "; })) << Listed();
     first.Unplug();
     EXPECT_TRUE(WaitUntil([] { return Listed() == "2 "; })) << Listed();
     first.Plug();
-    EXPECT_TRUE(WaitUntil([] { return Listed() == "2 1 "; })) << Listed();
+    EXPECT_TRUE(WaitUntil([] { return Listed() == "2 1_a "; })) << Listed();
     monitor.MonitorStop();
-    EXPECT_EQ("+1+2-1+1", heard);
+    EXPECT_EQ("+1_a+2-1_a+1_a", heard);
     EXPECT_NE(nullptr, monitor.CacheGetSnapshot());
 }
 
@@ -82,6 +84,25 @@ TEST_F(Discovery, ReadsWhatIsPluggedIn)
     EXPECT_EQ(0x1209, devices[0].vid);
     EXPECT_STREQ("1324", devices[0].serialnumber);
     EXPECT_STREQ("tav100", devices[0].model);
+}
+
+// Whatever they are.
+TEST_F(Discovery, ListsAllDevicesForOtherPrograms)
+{
+    COsUsbEnum devices;
+    EXPECT_EQ(nullptr, devices.GetFirst(__func__, __FILE__, __LINE__));
+    FakeScanner scanner(m_bus);
+    FakeScanner mouse(m_bus, {.vendor = 0x0BAD, .product = 0xCAFE});
+    scanner.Plug();
+    mouse.Plug();
+    devices.UpdateList();
+    std::set<int> vendors;
+    for (const OsUsbFind* device = devices.GetFirst(__func__, __FILE__, __LINE__);
+         device != nullptr; device = devices.GetNext()) {
+        vendors.insert(device->vid);
+    }
+    EXPECT_EQ((std::set{0x0BAD, 0x1209}), vendors);
+    EXPECT_EQ(nullptr, devices.GetNext());
 }
 
 TEST_F(Discovery, SurvivesAnyDescriptors)

@@ -387,8 +387,10 @@ void FakeScanner::Plug()
     text << "P: /devices/" << self.name << "\nN: " << node
          << "\nE: SUBSYSTEM=usb\nE: DEVTYPE=usb_device\nE: DEVNAME=" << self.node
          << "\nE: BUSNUM=" << bus << "\nE: DEVNUM=" << device << '\n'
-         << ids << "E: ID_SERIAL_SHORT=" << self.looks.serialNumber << "\nA: busnum=" << bus
-         << "\\n\nA: devnum=" << device << "\\n\nA: bConfigurationValue=1\\n\nA: speed=480\\n\n"
+         << ids << "E: ID_SERIAL_SHORT="
+         << (self.looks.udevNumber.empty() ? self.looks.serialNumber : self.looks.udevNumber)
+         << "\nA: busnum=" << bus << "\\n\nA: devnum=" << device
+         << "\\n\nA: bConfigurationValue=1\\n\nA: speed=480\\n\n"
          << "A: serial=" << self.looks.serialNumber << "\\n\nH: descriptors=" << Hex(bytes) << '\n';
     Require(umockdev_testbed_add_from_string(testbed, text.str().c_str(), nullptr),
             "no device added");

@@ -28,6 +28,7 @@ public:
         uint16_t vendor = 0x1209;
         uint16_t product = 1;
         std::string serialNumber = "1324";
+        std::string udevNumber = "";  // as udev writes the serial number, when that differs
         std::string descriptors = ""; // instead of the usual ones: any bytes
     };
 

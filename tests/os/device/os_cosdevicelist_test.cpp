@@ -153,6 +153,23 @@ TEST_F(DeviceList, MergesWhatIsKnown)
     EXPECT_STREQ("777", target.usbserialnumber);
     EXPECT_STREQ("777", target.serialnumber);
     EXPECT_FALSE(COsDeviceList::Update(nullptr, &source));
+
+    // Field by field, as callers have them: texts of any length, and those that they don't know.
+    OsUsbFind other = UsbDevice("1324");
+    const auto value = [](const auto& a_field) -> decltype(auto) {
+        if constexpr (std::is_convertible_v<decltype(a_field), const char*>) {
+            return *a_field == '\0' ? nullptr : static_cast<const char*>(a_field);
+        } else {
+            return (a_field);
+        }
+    };
+    std::apply(
+        [&](auto... a_fields) {
+            EXPECT_TRUE(COsDeviceList::Update(&other, value(target.*a_fields)...));
+        },
+        g_osUsbFindFields);
+    other.surprisecountdown = 2; // which nobody takes over
+    EXPECT_EQ(0, memcmp(&target, &other, sizeof target));
 }
 
 TEST_F(DeviceList, SweepsAwayWhatWasNotSeen)

@@ -8,6 +8,7 @@
 #include "os/device/os_coslinuxudevadm.h"
 #include "os/device/os_cosusbmonitor.h"
 #include "os/device/os_deviceelements.h"
+#include "os/device/os_usbpresent.h"
 #include "os/document/os_xmlelement.h"
 #include "tests/support/damage.h"
 #include "tests/support/running_services.h"
@@ -69,6 +70,18 @@ TEST(UdevEvents, OfScanners)
     std::minstd_rand random(1);
     for (int i = 0; i < 10'000; ++i) {
         Parse(true, Damage(std::string("UDEV  [5823.9] add     ") + s_scanner, random));
+    }
+}
+
+// The system's own files have a serial number as the device says it.
+TEST(UdevEvents, HaveTheirOwnSerialNumbers)
+{
+    const char* const cases[][2] = {
+        {"1324\n", "1324"},       {" A  1324 ", "A_1324"}, {"A_1324", "A_1324"},
+        {"a/b\\c\xC3", "a_b_c_"}, {"#+-.:=@", "#+-.:=@"},  {"  ", ""},
+    };
+    for (const auto& [device, udev] : cases) {
+        EXPECT_EQ(udev, OsUdevSerialNumber(device));
     }
 }
 

@@ -231,6 +231,34 @@ TEST_F(PnpList, AccessoriesButtonsAndSlots)
     EXPECT_EQ("", Poll(scanner));
 }
 
+// What other programs announce, with a record and without.
+TEST_F(PnpList, TakesTheEntriesOfOtherPrograms)
+{
+    char entry[2048];
+    const auto build = [&](const OsUsbFind* a_device, unsigned a_size, const char* a_resource) {
+        return BuildPnpListEntry(entry, a_size, a_device, "a <model>", nullptr, "adf", "file", "7",
+                                 a_resource, "flatbedaccessory", "flatbed");
+    };
+    const OsUsbFind device = Device("1");
+    ASSERT_TRUE(build(&device, sizeof entry, nullptr));
+    EXPECT_EQ(Entry("1"), entry);
+    EXPECT_FALSE(build(&device, 100, nullptr));
+    EXPECT_STREQ("", entry);
+
+    ASSERT_TRUE(build(nullptr, sizeof entry, nullptr));
+    EXPECT_EQ(std::string::npos, std::string(entry).find("resource"));
+    ASSERT_TRUE(build(nullptr, sizeof entry, "tav900flatbed"));
+    COsUsbPnpList list;
+    ASSERT_EQ(OS_STS_SUCCESS, list.Open(entry));
+    EXPECT_EQ("added file", Poll(list));
+    EXPECT_EQ(OS_STS_BUSY, list.IsResourceAvailable("flatbed"));
+    std::vector<OsUsbFind> devices;
+    ASSERT_EQ(OS_STS_SUCCESS, list.GetDevices(&devices, false));
+    ASSERT_EQ(1u, devices.size());
+    EXPECT_STREQ("a <model>", devices[0].model);
+    EXPECT_EQ(OS_USBWIRE_USB, devices[0].eosusbwire);
+}
+
 TEST_F(PnpList, IsWatched)
 {
     static std::atomic<int> s_calls;

@@ -2,13 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include <optional>
+#include <memory>
 
 #include "os/device/os_cosdevicelist.h"
 #include "os/device/os_cosusbprobenewpnplist.h"
 #include "os/device/os_cosusbprobepnplist.h"
 #include "os/device/os_deviceelements.h"
 #include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
 
 namespace {
 
@@ -83,11 +84,29 @@ TEST_F(UsbProbe, FindsWhatTheServiceListsForThisModel)
     EXPECT_FALSE(probe.Online(&device, nullptr));
 }
 
+// A process that has a device, as long as nobody closes its input.
+SECOND_PROCESS(PnpTeller)
+{
+    OsServicesStart(nullptr);
+    {
+        COsUsbPnpList list;
+        std::puts(std::to_string(list.Open(a_args[0].c_str())).c_str());
+        std::fflush(stdout);
+        std::getchar();
+    }
+    OsServicesStop();
+    return 0;
+}
+
 TEST_F(UsbProbe, FindsWhatProcessesTellOfEachOther)
 {
-    const auto tell = [](COsUsbPnpList& a_list, const OsUsbFind& a_device) {
-        const std::string entry = COsDeviceList::CreateDeviceList(a_device, {.isPnpList = true});
-        return a_list.Open(entry.c_str()) == OS_STS_SUCCESS;
+    const auto entry = [](const OsUsbFind& a_device) {
+        return COsDeviceList::CreateDeviceList(a_device, {.isPnpList = true});
+    };
+    const auto tell = [&](const OsUsbFind& a_device) {
+        auto process = std::make_unique<SecondProcess>("PnpTeller", std::vector{entry(a_device)});
+        EXPECT_EQ("0", process->ReadLine());
+        return process;
     };
     COsUsbProbePnpList probe;
     const std::string accepted = List({Device("", "models", 1), Device("", "flatbed", 2),
@@ -95,12 +114,14 @@ TEST_F(UsbProbe, FindsWhatProcessesTellOfEachOther)
     ASSERT_EQ(OS_STS_SUCCESS, probe.RegisterDevicesForProbe(accepted.c_str(), ""));
     EXPECT_EQ(OS_STS_NOTHING, probe.Probe());
 
-    std::optional<COsUsbPnpList> scanner(std::in_place);
-    COsUsbPnpList flatbed;
-    COsUsbPnpList nameless;
-    ASSERT_TRUE(tell(flatbed, Device("2", "flatbed", 2)));
-    ASSERT_TRUE(tell(*scanner, Device("1")));
-    ASSERT_TRUE(tell(nameless, Device("3", "models", 1, OS_USBWIRE_ETHER)));
+    COsUsbPnpList own;
+    ASSERT_EQ(OS_STS_SUCCESS, own.Open(entry(Device("4")).c_str()));
+    EXPECT_EQ(OS_STS_SUCCESS, own.Find(Device("4")));
+    EXPECT_EQ(OS_STS_NOTHING, probe.Probe()) << "it was we who said so";
+
+    const auto flatbed = tell(Device("2", "flatbed", 2));
+    auto scanner = tell(Device("1"));
+    const auto nameless = tell(Device("3", "models", 1, OS_USBWIRE_ETHER));
     for (int round = 0; round < 2; ++round) { // the second time nothing has changed
         ASSERT_EQ(OS_STS_SUCCESS, probe.Probe());
         EXPECT_EQ("1 2 ", Found(probe));

@@ -1,0 +1,33 @@
+#include "os/device/os_cosusbenum.h"
+
+#include "os/device/os_usbpresent.h"
+
+class COsUsbEnumImpl {
+public:
+    static constexpr const char* ms_missing = "m_posusbenumimpl is null...";
+
+    void UpdateList()
+    {
+        m_devices = OsUsbPresent(nullptr);
+        m_next = m_devices.size();
+    }
+    OsUsbFind* GetFirst()
+    {
+        m_next = 0;
+        return GetNext();
+    }
+    OsUsbFind* GetNext() { return m_next < m_devices.size() ? &m_devices[m_next++] : nullptr; }
+
+private:
+    std::vector<OsUsbFind> m_devices;
+    size_t m_next = 0;
+};
+
+COsUsbEnum::COsUsbEnum() : m_impl(OS_NEW(COsUsbEnumImpl)) {}
+COsUsbEnum::~COsUsbEnum() = default;
+void COsUsbEnum::UpdateList() { Forward(m_impl, &COsUsbEnumImpl::UpdateList); }
+OsUsbFind* COsUsbEnum::GetFirst(const char*, const char*, long)
+{
+    return Forward(m_impl, &COsUsbEnumImpl::GetFirst);
+}
+OsUsbFind* COsUsbEnum::GetNext() { return Forward(m_impl, &COsUsbEnumImpl::GetNext); }
