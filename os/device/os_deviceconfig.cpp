@@ -29,7 +29,7 @@ std::string OsDeviceLibrary(const std::string& a_model) { return a_model + "/lib
 
 bool COsDeviceList::IsVuScannerServiceSupported(const char* a_library, std::string* a_text,
                                                 bool* a_isNetworkCapable, bool* a_isNotExcluded)
-{
+try {
     const std::string text = OsXmlElement(OsUsbDeviceConfig(a_library), "devdevicelist");
     const bool isSupported = Has(text, "<vuscannerservice>true</vuscannerservice>");
     const bool isNetworkCapable =
@@ -52,6 +52,7 @@ bool COsDeviceList::IsVuScannerServiceSupported(const char* a_library, std::stri
     }
     return isSupported;
 }
+OS_CATCH(false)
 
 int GetForceProbe(const char* a_folder)
 {

@@ -97,7 +97,7 @@ static constexpr std::string_view s_noModels[] = {
 };
 
 void COsDeviceList::ClearUserPnpListFiles()
-{
+try {
     const std::string name = UserFile();
     const auto forEachFolder = [](const std::string& a_path, const auto& a_visit) {
         OsForEachEntry(a_path, [&](const OsFolderEntry& a_entry) {
@@ -119,6 +119,7 @@ void COsDeviceList::ClearUserPnpListFiles()
         });
     });
 }
+OS_CATCH()
 
 // Clients that know their scanner by its number find the list beside its data.
 static EOSSTS WriteUserPnpList(const std::string& a_model, const std::string& a_text)
@@ -162,7 +163,7 @@ static void DeleteFiles(const std::string& a_name, COsDeviceList* a_online)
 EOSSTS COsDeviceList::UpdateFile(const char* a_name, COsDeviceList* a_list,
                                  const OsDeviceListForm& a_form, COsDeviceList* a_online,
                                  const char* a_function, int a_line)
-{
+try {
     const std::string name = a_name;
     if (name.find('/') != name.npos) {
         OS_LOG_ERROR("usbpnp>>> this is no name of a list...<%s>", a_name);
@@ -198,3 +199,4 @@ EOSSTS COsDeviceList::UpdateFile(const char* a_name, COsDeviceList* a_list,
     }
     return status;
 }
+OS_CATCH(OS_STS_FAILED)

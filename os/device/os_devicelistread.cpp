@@ -126,7 +126,7 @@ static EOSSTS LoadModel(COsDeviceList* a_list, const std::string& a_folder)
 }
 
 EOSSTS COsDeviceList::Load(bool a_all, const char* a_text)
-{
+try {
     LinkRemoveAll();
     if (a_text != nullptr) {
         return LoadText(this, a_text, "(passed in)");
@@ -144,3 +144,4 @@ EOSSTS COsDeviceList::Load(bool a_all, const char* a_text)
     });
     return OS_STS_SUCCESS;
 }
+OS_CATCH(OS_STS_FAILED)

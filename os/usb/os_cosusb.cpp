@@ -63,9 +63,10 @@ EOSSTS COsUsb::FindNextConstraint(OsUsbFind* a_device)
 }
 
 EOSSTS COsUsb::LoadOsUsbOpen(const char* a_text, OsUsbOpen* a_request)
-{
+try {
     return OsUsbReadOpen(a_text, a_request);
 }
+OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsUsb::OpenAndLock(OsUsbOpen* a_request, bool)
 {
@@ -172,7 +173,7 @@ EOSSTS COsUsb::GnuGetInfo(unsigned long long, unsigned long long a_devid, OsUsbI
 int COsUsb::Ping(const char* a_host, int a_lockPortOut, int, int a_retries, int a_milliseconds,
                  EOSSOCKETTLS* a_found, char* a_address, unsigned a_size, bool a_logsMissing,
                  EOSSOCKETTLS a_tls, const char*)
-{
+try {
     if (a_address != nullptr && a_size > 0) {
         *a_address = '\0';
     }
@@ -187,16 +188,22 @@ int COsUsb::Ping(const char* a_host, int a_lockPortOut, int, int a_retries, int 
     }
     return isThere ? 1 : 0;
 }
+OS_CATCH(0)
 
-int COsUsb::IsBusy(const char* a_folder) { return OsUsbIsBusy(a_folder); }
+int COsUsb::IsBusy(const char* a_folder)
+try {
+    return OsUsbIsBusy(a_folder);
+}
+OS_CATCH(-1)
 
 char* COsUsb::DeviceConfig(const char* a_library, bool)
-{
+try {
     return COsString::StrDup(OsUsbDeviceConfig(a_library).c_str(), OS_SOURCE, __LINE__);
 }
+OS_CATCH(nullptr)
 
 bool COsUsb::IsInstallerRunning(int a_mask, unsigned long long* a_pid)
-{
+try {
     enum : int { WIZARD = 1, REMOVAL = 2 };
     uint64_t pid = 0;
     const auto isRunning = [&](const char* a_names, const char* a_user) {
@@ -211,3 +218,4 @@ bool COsUsb::IsInstallerRunning(int a_mask, unsigned long long* a_pid)
     }
     return isFound;
 }
+OS_CATCH(false)

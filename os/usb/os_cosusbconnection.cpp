@@ -39,8 +39,9 @@ void COsUsbImpl::OnLost(const OsUsbPort* a_port)
             return;
         }
         OS_LOG_ERROR("!!! Device has been removed...");
+        const bool isReading = m_interrupt.IsReading(); // perhaps it ends with the connection
         Disconnect();
-        if (!m_interrupt.IsReading()) {
+        if (!isReading) {
             std::ignore = DeviceUnlock(true);
         }
     }
@@ -136,15 +137,30 @@ EOSSTS COsUsbImpl::DeviceIsReady()
     return OS_STS_SUCCESS;
 }
 
+int COsUsbImpl::Attempts() const
+{
+    const auto attempts = static_cast<int32_t>(m_settings[OS_USBPIPE_INTERRUPT].retry.load());
+    return !m_isNetwork ? 0 : attempts == 0 ? 1 : attempts;
+}
+
+// The USB library tells of a scanner that has gone; in the network nobody else may notice.
 EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
 {
-    const Use use(*this);
-    if (use.port == nullptr) {
-        return OS_STS_DISCONNECTED;
+    if (m_isNetwork && !m_isConnected) {
+        std::ignore = Reconnect(true); // the read tells what is wrong
     }
-    const EOSSTS status = use.port->Read(OS_USBPIPE_INTERRUPT, a_data, a_size, a_read, 0, false);
-    // Another thread tells the client: this one may be joined by whoever holds T.
-    if (status == OS_STS_DISCONNECTED) {
+    EOSSTS status = OS_STS_DISCONNECTED;
+    const OsUsbPort* port = nullptr;
+    {
+        const Use use(*this);
+        port = use.port.get();
+        if (port != nullptr) {
+            status = use.port->Read(OS_USBPIPE_INTERRUPT, a_data, a_size, a_read, 0, false);
+        }
+    }
+    if (status == OS_STS_DISCONNECTED && m_isNetwork) {
+        OnLost(port);
+    } else if (status == OS_STS_DISCONNECTED) {
         m_isLost = true;
     }
     return status;
@@ -152,7 +168,10 @@ EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
 
 void COsUsbImpl::CancelReadEvent()
 {
-    if (const std::shared_ptr<OsUsbPort> port = Port()) {
+    const std::shared_ptr<OsUsbPort> port = Port();
+    if (port != nullptr && m_isClosing && m_isClaiming) {
+        port->End(); // the thread is looking for the scanner
+    } else if (port != nullptr) {
         port->Cancel(OS_USBPIPE_INTERRUPT);
     }
 }

@@ -3,6 +3,7 @@
 //  thread                                   may wait for          calls the client
 //  C  callers: Lock, Open, Ioctl, Close     T, transfers          connection changes (T released)
 //  I  the interrupt thread                  its read, a request   events (no lock)
+//     the same in the network               T                     connection changes (T released)
 //  H  the USB library: devices come and go  T                     connection changes (T released)
 //  F  the watch of the scanner list         T                     connection changes (T released)
 //
@@ -81,6 +82,7 @@ public:
 
     // Of the interrupt thread.
     EOSSTS ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read) override;
+    int Attempts() const override;
     void CancelReadEvent() override;
     bool IsOnline() const override { return m_isConnected && m_isReady && !m_isLost; }
     void TellEvent(uint8_t* a_data, unsigned a_size, unsigned a_read, bool a_isEnd) override;
@@ -146,6 +148,7 @@ private:
     EOSSTS Call(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, OsUsbCallback& a_record);
 
     // Requests.
+    EOSSTS Act(const Request& a_request, unsigned* a_transferred);
     EOSSTS TransferOrRetry(const Request& a_request, unsigned* a_transferred);
     EOSSTS Transfer(const Request& a_request, unsigned* a_transferred);
     EOSSTS Simulate(const Request& a_request, unsigned* a_transferred);

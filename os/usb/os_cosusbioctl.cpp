@@ -44,39 +44,51 @@ EOSSTS COsUsbImpl::Ioctl(const Request& a_request, unsigned* a_transferred)
         OS_LOG_ERROR("usb>>> device is offline...");
         return OS_STS_DISCONNECTED;
     }
+    const EOSSTS status = Act(a_request, &transferred);
+    if (m_isNetwork) {
+        OS_LOG_DEBUG("USBSTS: %d", status);
+    }
+    return status;
+}
+
+EOSSTS COsUsbImpl::Act(const Request& a_request, unsigned* a_transferred)
+{
     switch (a_request.row.action) {
     case OsUsbAction::READ:
     case OsUsbAction::READVARIABLE:
     case OsUsbAction::WRITE:
     case OsUsbAction::CONTROL:
-        return TransferOrRetry(a_request, &transferred);
+        return TransferOrRetry(a_request, a_transferred);
     case OsUsbAction::INTERRUPT:
+        OsUsbTraceRequest(a_request, 0);
         // A packet of the cable has 8 bytes.
         return a_request.data == nullptr || a_request.dataSize < 8
                    ? Refuse("the OsUsbInterrupt structure has invalid data in it",
                             static_cast<int>(a_request.dataSize))
                    : m_interrupt.Read(a_request.data, a_request.dataSize);
     case OsUsbAction::CANCEL:
+        OsUsbTraceRequest(a_request, m_settings[a_request.row.pipe].timeout);
         Cancel(a_request.row.pipe);
         return OS_STS_SUCCESS;
     case OsUsbAction::TIMEOUT:
-        return SetTimeout(a_request, &transferred);
+        return SetTimeout(a_request, a_transferred);
     case OsUsbAction::RETRY:
-        return SetRetry(a_request, &transferred);
+        return SetRetry(a_request, a_transferred);
     case OsUsbAction::CHUNKSIZE:
-        return GiveChunkSize(a_request, &transferred);
+        return GiveChunkSize(a_request, a_transferred);
     case OsUsbAction::RESET:
+        OsUsbTraceRequest(a_request, 0);
         return Reset(a_request);
     case OsUsbAction::SCANBEGIN: {
         const OsGuard guard(m_lock);
         CalculateMaxChunkSize();
-        transferred = 8;
+        *a_transferred = 8;
         return OS_STS_SUCCESS;
     }
     case OsUsbAction::DEVICEINFO:
-        return GiveDeviceInfo(a_request, &transferred);
+        return GiveDeviceInfo(a_request, a_transferred);
     case OsUsbAction::MINIMUM: // nobody asks for it
-        transferred = a_request.dataSize;
+        *a_transferred = a_request.dataSize;
         return a_request.data != nullptr && a_request.dataSize != 4
                    ? Refuse("minimumdataxfer must be 4 bytes in size",
                             static_cast<int>(a_request.dataSize))
@@ -116,7 +128,7 @@ EOSSTS COsUsbImpl::Transfer(const Request& a_request, unsigned* a_transferred)
     if (!isControl && a_request.data == nullptr) {
         return Refuse("a transfer needs data", pipe);
     }
-    OsUsbTraceRequest(a_request, static_cast<int>(m_settings[pipe].timeout));
+    OsUsbTraceRequest(a_request, m_settings[pipe].timeout);
     if (m_isSimulation) {
         return Simulate(a_request, a_transferred);
     }
@@ -146,6 +158,9 @@ EOSSTS COsUsbImpl::Transfer(const Request& a_request, unsigned* a_transferred)
         }
     }
     if (status == OS_STS_SUCCESS) {
+        if (m_isNetwork) {
+            OS_LOG_DEBUG("USBXFR: %u", *a_transferred);
+        }
         OsUsbTraceResult(a_request, *a_transferred);
         return status;
     }

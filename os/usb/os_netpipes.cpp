@@ -27,14 +27,21 @@ EOSSTS OsNetPipes::Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, uns
         return Lost(a_pipe, link, OS_STS_DISCONNECTED);
     }
     link->ForgetCancel();
+    const char* const what = link->rest == 0 ? "dat" : "ovr";
     EOSSTS status = link->rest == 0 ? ReadHeader(*link, a_pipe, a_milliseconds) : OS_STS_SUCCESS;
     const unsigned wanted = std::min(link->rest, a_size);
+    if (m_isTracing && link->rest > a_size) {
+        OS_LOG_DEBUG("usb>>> overflow detected, snapping to the caller's value (the smaller "
+                     "one)...data=%u caller=%u",
+                     link->rest, a_size);
+    }
     while (status == OS_STS_SUCCESS && *a_read < wanted) {
         unsigned got = 0;
         status = link->socket.Read(a_data + *a_read, wanted - *a_read, &got, a_milliseconds, 0,
                                    nullptr, nullptr, true);
         *a_read += got;
         link->rest -= got;
+        Trace(what, wanted, got, *a_read, link->rest);
         if (a_isVariable && got > 0) {
             break;
         }
@@ -43,6 +50,16 @@ EOSSTS OsNetPipes::Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, uns
         return status;
     }
     return link->WasCancelled() && !m_isEnding ? OS_STS_CANCELLED : Lost(a_pipe, link, status);
+}
+
+// For who looks for bytes that are missing. a_rest: so many of the frame are still to come.
+void OsNetPipes::Trace(const char* a_what, unsigned a_size, unsigned a_got, unsigned a_total,
+                       unsigned a_rest) const
+{
+    if (m_isTracing) {
+        OS_LOG_DEBUG("usb>>> %s sz=%u got=%u tot=%u net=%u", a_what, a_size, a_got, a_total,
+                     a_rest);
+    }
 }
 
 EOSSTS OsNetPipes::ReadHeader(Link& a_link, EOSUSBPIPE a_pipe, unsigned a_milliseconds)
@@ -56,6 +73,7 @@ EOSSTS OsNetPipes::ReadHeader(Link& a_link, EOSUSBPIPE a_pipe, unsigned a_millis
             return status;
         }
         a_link.headerRead += got;
+        Trace("hdr", s_header, got, a_link.headerRead, 0);
     }
     a_link.headerRead = 0;
     const auto total = OsReadNumber<uint32_t>(a_link.header);

@@ -52,6 +52,8 @@ private:
     static const Row& RowOf(EOSUSBPIPE a_pipe);
     std::shared_ptr<Link> LinkOf(EOSUSBPIPE a_pipe) const;
 
+    void Trace(const char* a_what, unsigned a_size, unsigned a_got, unsigned a_total,
+               unsigned a_rest) const;
     EOSSTS ReadHeader(Link& a_link, EOSUSBPIPE a_pipe, unsigned a_milliseconds);
     EOSSTS Lost(EOSUSBPIPE a_pipe, const std::shared_ptr<Link>& a_link, EOSSTS a_status);
 
@@ -64,6 +66,7 @@ private:
     const OsUsbFind m_device;
     const OsUsbPipes m_pipes;
     OsScannerLock& m_scannerLock;
+    const bool m_isTracing = g_poslog != nullptr && g_poslog->GetIsNetXfer();
     std::atomic<bool> m_isEnding = false;
     std::atomic<bool> m_isClaimed = false;
     std::atomic<Said> m_said = Said::NOTHING;

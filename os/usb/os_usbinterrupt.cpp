@@ -83,29 +83,47 @@ void OsUsbInterrupt::EndRead()
     }
 }
 
+// Who has lost his scanner in the network may ask for its events again. After other errors there is
+// nothing to be had.
 void OsUsbInterrupt::Run()
 {
     m_threadId = COsThread::GetThreadId();
-    while (WaitForRequest()) {
-        EOSSTS status = ReadOne();
-        while (status == OS_STS_SUCCESS && !m_isCancelled && !m_isStopping) {
-            status = ReadOne();
-        }
-        // A cancel that nobody here has asked for comes from the end of the connection.
-        const bool isOffline = status == OS_STS_DISCONNECTED || status == OS_STS_CANCELLED;
-        if (isOffline && !m_isCancelled && WaitUntilOnline()) {
-            continue;
-        }
-        const bool hasFailed = !isOffline && !m_isCancelled && !m_isStopping;
+    bool hasFailed = false;
+    while (!hasFailed && WaitForRequest()) {
+        const EOSSTS status = ReadEvents();
         Finish();
-        if (hasFailed) {
-            OS_LOG_ERROR("usb>>> InterruptThread unknown error...%d", status);
+        if (status != OS_STS_CANCELLED && status != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("usb>>> InterruptThread ends its reading...%d", status);
+            hasFailed = status != OS_STS_DISCONNECTED;
             m_events.TellEvent(nullptr, 0, 0, true);
-            break;
         }
     }
     Finish();
     OS_LOG_DEBUG("usb>>> InterruptThread exiting...");
+}
+
+EOSSTS OsUsbInterrupt::ReadEvents()
+{
+    const int attempts = m_events.Attempts();
+    int losses = 0;
+    while (attempts >= 0 && !m_isCancelled && !m_isStopping) {
+        const EOSSTS status = ReadOne();
+        // A cancel that nobody here has asked for comes from the end of the connection.
+        const bool isLost = status == OS_STS_DISCONNECTED || status == OS_STS_CANCELLED;
+        losses = isLost ? losses + 1 : 0;
+        if (m_isCancelled || m_isStopping) {
+            break;
+        }
+        if (status != OS_STS_SUCCESS && !isLost) {
+            return status;
+        }
+        if (isLost && attempts == 0) {
+            WaitUntilOnline();
+        } else if (isLost && losses >= attempts) {
+            return OS_STS_DISCONNECTED;
+        }
+    }
+    return OS_STS_CANCELLED;
 }
 
 bool OsUsbInterrupt::WaitForRequest()
@@ -131,19 +149,18 @@ EOSSTS OsUsbInterrupt::ReadOne()
     return status;
 }
 
-// False when somebody wants no more events meanwhile.
-bool OsUsbInterrupt::WaitUntilOnline()
+// Or until nobody wants events any more.
+void OsUsbInterrupt::WaitUntilOnline()
 {
     OS_LOG_ERROR("usb>>> InterruptThread offline...");
     const OsGuard guard(m_lock);
     while (!m_events.IsOnline()) {
         if (m_isCancelled || m_isStopping) {
-            return false;
+            return;
         }
         m_changed.WaitUntil(m_lock, steady_clock::now() + std::chrono::milliseconds(100));
     }
     OS_LOG_ERROR("usb>>> InterruptThread online again...");
-    return true;
 }
 
 void OsUsbInterrupt::Finish()

@@ -11,7 +11,11 @@
 // What the thread asks of its transport. It holds no lock meanwhile.
 class OsUsbEvents {
 public:
+    // Connects first when that is up to us.
     virtual EOSSTS ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read) = 0;
+    // So many losses of the connection, without an event between them, end the reading. 0: none
+    // does, the scanner comes back by itself. Below 0 nothing is read.
+    virtual int Attempts() const = 0;
     virtual void CancelReadEvent() = 0;
     virtual bool IsOnline() const = 0; // and ready to tell of events
     // a_isEnd: no more will come.
@@ -37,8 +41,9 @@ private:
     void Run();
     void EndRead();
     bool WaitForRequest();
+    EOSSTS ReadEvents(); // gives why there are no more
     EOSSTS ReadOne();
-    bool WaitUntilOnline();
+    void WaitUntilOnline();
     void Finish();
 
     OsUsbEvents& m_events;

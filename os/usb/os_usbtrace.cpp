@@ -1,7 +1,6 @@
 #include "os/usb/os_usbtrace.h"
 
 #include <algorithm>
-#include <string_view>
 
 static bool IsTracing() { return g_poslog != nullptr && g_poslog->GetDebugLevel() > 0; }
 
@@ -13,33 +12,59 @@ static void Bytes(const char* a_prefix, const uint8_t* a_bytes, size_t a_count)
         snprintf(digits, sizeof digits, " %02x", a_bytes[i]);
         line += digits;
     }
-    OS_LOG(OS_LOGFLAG_DEBUG, "%s", line.c_str());
+    OS_LOG(OS_LOGFLAG_EXCHANGE, "%s", line.c_str());
 }
 
-void OsUsbTraceRequest(const COsUsbImpl::Request& a_request, int a_timeout)
+static bool IsControl(const COsUsbImpl::Request& a_request)
+{
+    return a_request.row.action == OsUsbAction::CONTROL && a_request.command != nullptr &&
+           a_request.commandSize > 0;
+}
+
+// To the device.
+static bool IsOut(const COsUsbImpl::Request& a_request)
+{
+    return a_request.row.action == OsUsbAction::WRITE ||
+           (IsControl(a_request) && (a_request.command[0] & 0x80) == 0);
+}
+
+static void Data(const COsUsbImpl::Request& a_request, unsigned a_length)
+{
+    if (a_request.data == nullptr || a_length == 0) {
+        return;
+    }
+    const char* const prefix = !IsControl(a_request) ? a_request.row.result
+                               : IsOut(a_request)    ? "USBCOU:"
+                                                     : "USBCIN:";
+    const size_t shown = std::min<size_t>(a_length, g_poslog->DisplayLength());
+    Bytes(prefix, a_request.data, shown > 4 ? shown - 4 : 0);
+}
+
+void OsUsbTraceRequest(const COsUsbImpl::Request& a_request, unsigned a_timeout)
 {
     if (!IsTracing()) {
         return;
     }
-    OS_LOG(OS_LOGFLAG_DEBUG, "USBARG: ioctl:%s cmd:%p/%u data:%p/%u timeout:%d/%u",
+    const EOSUSBPIPE pipe = a_request.row.pipe;
+    const bool hasTimeout = pipe != OS_USBPIPE_CONTROL && pipe != OS_USBPIPE_INTERRUPT &&
+                            pipe != OS_USBPIPE_BULKOUTINTERRUPT;
+    OS_LOG(OS_LOGFLAG_EXCHANGE, "%s", "");
+    OS_LOG(OS_LOGFLAG_EXCHANGE, "USBARG: ioctl:%s cmd:%p/%u data:%p/%u timeout:%d/%u",
            a_request.row.name, static_cast<void*>(a_request.command), a_request.commandSize,
-           static_cast<void*>(a_request.data), a_request.dataSize, a_timeout,
-           a_request.milliseconds);
+           static_cast<void*>(a_request.data), a_request.dataSize,
+           hasTimeout ? static_cast<int>(a_timeout) : -1, a_request.milliseconds);
     if (a_request.command != nullptr && a_request.commandSize > 0) {
         Bytes(a_request.row.request, a_request.command,
               std::min<size_t>(a_request.commandSize, g_poslog->DisplayLength()));
+    }
+    if (IsOut(a_request)) {
+        Data(a_request, a_request.dataSize);
     }
 }
 
 void OsUsbTraceResult(const COsUsbImpl::Request& a_request, unsigned a_length)
 {
-    const bool isControlIn = a_request.row.action == OsUsbAction::CONTROL &&
-                             a_request.command != nullptr && (a_request.command[0] & 0x80) != 0;
-    const char* const prefix = isControlIn ? "USBCIN:" : a_request.row.result;
-    if (!IsTracing() || a_request.data == nullptr || a_length == 0 ||
-        std::string_view(prefix) == "USBPUT:") {
-        return;
+    if (IsTracing() && !IsOut(a_request)) {
+        Data(a_request, a_length);
     }
-    const size_t shown = std::min<size_t>(a_length, g_poslog->DisplayLength());
-    Bytes(prefix, a_request.data, shown > 4 ? shown - 4 : 0);
 }

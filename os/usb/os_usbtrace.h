@@ -4,6 +4,6 @@
 
 #include "os/usb/os_cosusbimpl.h"
 
-void OsUsbTraceRequest(const COsUsbImpl::Request& a_request, int a_timeout);
-// Of reads: a write was shown before it went.
-void OsUsbTraceResult(const COsUsbImpl::Request& a_request, unsigned a_length);
+// Before it goes, with what is written. a_timeout: the pipe's own.
+void OsUsbTraceRequest(const COsUsbImpl::Request& a_request, unsigned a_timeout);
+void OsUsbTraceResult(const COsUsbImpl::Request& a_request, unsigned a_length); // of reads

@@ -1,9 +1,11 @@
 // The transport with a scanner in the network, found through the list of the scanner service.
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <future>
 
 #include "os/config/os_coscfg.h"
@@ -75,6 +77,18 @@ protected:
         request.pvHandle = &device;
         return status == OS_STS_SUCCESS ? m_usb.OpenAndLock(&request, true) : status;
     }
+    EOSSTS WaitForEvents()
+    {
+        return m_usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, m_packet, sizeof m_packet, nullptr,
+                           0);
+    }
+    EOSSTS Retry(EOSUSBIOCTL a_code, int8_t a_attempts)
+    {
+        uint8_t value[8] = {};
+        memset(value, a_attempts < 0 ? 0xFF : 0, 4);
+        value[0] = static_cast<uint8_t>(a_attempts);
+        return m_usb.Ioctl(a_code, value, sizeof value, nullptr, 0, nullptr, 0);
+    }
     EOSSTS Read(std::string* a_text)
     {
         unsigned read = 0;
@@ -92,6 +106,7 @@ protected:
         auto& self = *static_cast<NetTransport*>(record.context);
         self.m_connection = record.connection != 0 ? record.connection : self.m_connection.load();
         self.m_events += static_cast<int>(record.received);
+        self.m_ends += record.status == 1;
         return OS_STS_SUCCESS;
     }
 
@@ -100,7 +115,9 @@ protected:
     std::string m_list;
     unsigned m_flags = 0; // of the pipes
     std::atomic<int> m_connection = 0;
-    std::atomic<int> m_events = 0;
+    uint8_t m_packet[16] = {};
+    std::atomic<int> m_events = 0; // bytes
+    std::atomic<int> m_ends = 0;
     COsUsb m_usb{nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_NEWPNPLIST};
 };
 
@@ -114,9 +131,7 @@ TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
     EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
     EXPECT_EQ("a page", text);
 
-    uint8_t events[16];
-    ASSERT_EQ(OS_STS_SUCCESS,
-              m_usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, events, sizeof events, nullptr, 0));
+    ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
     m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
     EXPECT_TRUE(WaitUntil([&] { return m_events == 6; }));
 
@@ -131,9 +146,7 @@ TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
     EXPECT_EQ(1, m_usb.IsLocked());
 
     // Two attempts: who reads hears nothing of the loss.
-    uint8_t retries[8] = {2};
-    EXPECT_EQ(OS_STS_SUCCESS, m_usb.Ioctl(OS_USBIOCTL_RETRYBULKIN, retries, sizeof retries, nullptr,
-                                          0, nullptr, 0));
+    EXPECT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYBULKIN, 2));
     const int connects = m_scanner.connects;
     again = std::async([&] { return Read(&text); });
     EXPECT_EQ(std::future_status::timeout, again.wait_for(std::chrono::milliseconds(50)));
@@ -143,6 +156,55 @@ TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
     EXPECT_EQ(OS_STS_SUCCESS, again.get());
     EXPECT_EQ("one more", text);
     m_usb.Close(false, __FILE__, __LINE__);
+}
+
+// Who only waits for events hears that the scanner has gone, or has them find it again.
+TEST_F(NetTransport, ReadsEventsAsOftenAsItMay)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, Open());
+    ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
+    m_scanner.Unplug();
+    EXPECT_TRUE(WaitUntil([&] { return m_ends == 1; }));
+    EXPECT_EQ(OS_USBCONNECTION_DISCONNECTED, m_connection);
+    EXPECT_EQ(OS_STS_SUCCESS, WaitForEvents()) << "connects again";
+    m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
+    EXPECT_TRUE(WaitUntil([&] { return m_events == 6; }));
+    const auto cancel = [&] {
+        return m_usb.Ioctl(OS_USBIOCTL_CANCELIOINTERRUPT, nullptr, 0, nullptr, 0, nullptr, 0);
+    };
+    EXPECT_EQ(OS_STS_SUCCESS, cancel());
+
+    ASSERT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYINTERRUPT, 2));
+    ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
+    for (int round = 1; round <= 3; ++round) { // an event lies between them
+        const int connects = m_scanner.connects;
+        m_scanner.Unplug();
+        EXPECT_TRUE(WaitUntil([&] { return m_scanner.connects == connects + 7; }));
+        m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
+        EXPECT_TRUE(WaitUntil([&] { return m_events == 6 + 6 * round; }));
+    }
+    EXPECT_EQ(1, m_ends);
+    EXPECT_EQ(OS_STS_SUCCESS, cancel());
+
+    ASSERT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYINTERRUPT, -1));
+    EXPECT_EQ(OS_STS_SUCCESS, WaitForEvents()) << "there will be none";
+    EXPECT_TRUE(WaitUntil([&] { return WaitForEvents() == OS_STS_SUCCESS; }));
+    EXPECT_EQ(1, m_ends);
+}
+
+// The thread of the events may look for the scanner just then.
+TEST_F(NetTransport, ClosesWhileTheScannerIsLookedFor)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, Open());
+    ASSERT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYINTERRUPT, 100));
+    ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
+    m_scanner.Answer({"waking"});
+    m_scanner.Unplug();
+    EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    const auto start = std::chrono::steady_clock::now();
+    m_usb.Close(false, __FILE__, __LINE__);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
 }
 
 TEST_F(NetTransport, FollowsTheListOfTheScannerService)
@@ -156,18 +218,17 @@ TEST_F(NetTransport, FollowsTheListOfTheScannerService)
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 0; })) << "the client takes his own";
 
-    // Who waits for events gets his lock back.
-    uint8_t events[16];
+    // Who waits for events gets his lock back, and asks for them again.
     ASSERT_EQ(OS_STS_SUCCESS, m_usb.Lock(0));
-    ASSERT_EQ(OS_STS_SUCCESS, m_usb.DeviceIsReady());
-    ASSERT_EQ(OS_STS_SUCCESS,
-              m_usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, events, sizeof events, nullptr, 0));
+    ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
     Publish(nobody);
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 0; }));
     Publish(m_list);
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 1; }));
+    EXPECT_EQ(1, m_ends);
+    ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
 
     // The scanner leaves its cable for the wireless network, but not before it has to.
     Publish(List({OS_USBWIRE_WIFI, OS_USBWIRE_ETHER}));
@@ -200,9 +261,7 @@ TEST_F(NetTransport, LeavesOutEventsThatOnlyTheCableHas)
 {
     m_flags = OS_USBPIPEFLAGS_REMOVEFROMNET;
     ASSERT_EQ(OS_STS_SUCCESS, Open());
-    uint8_t events[16];
-    EXPECT_EQ(OS_STS_FAILED,
-              m_usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, events, sizeof events, nullptr, 0));
+    EXPECT_EQ(OS_STS_FAILED, WaitForEvents());
     std::string text;
     m_scanner.Send(OS_USBPIPE_BULKIN, "a page");
     EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
@@ -212,6 +271,33 @@ TEST_F(NetTransport, LeavesOutEventsThatOnlyTheCableHas)
     EXPECT_EQ(OS_STS_SUCCESS,
               m_usb.Ioctl(OS_USBIOCTL_RETRYBULKIN, nullptr, 0, nullptr, 0, nullptr, 0));
     EXPECT_EQ(10000, m_usb.SetTimeout(OS_USBPIPE_BULKIN, 5));
+}
+
+TEST_F(NetTransport, ShowsWhatGoesOverThePipes)
+{
+    g_poslog->SetDebugLevel(1);
+    g_poslog->SetNetXfer(true);
+    ASSERT_EQ(OS_STS_SUCCESS, Open());
+    uint8_t command[] = "a command";
+    EXPECT_EQ(OS_STS_SUCCESS, m_usb.Ioctl(OS_USBIOCTL_BULKOUT, nullptr, 0, command, 9, nullptr, 0));
+    std::string text;
+    EXPECT_EQ(OS_STS_SUCCESS, Read(&text)); // what was sent
+    m_scanner.Send(OS_USBPIPE_BULKIN, std::string(150, 'x'));
+    EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
+    EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
+    g_poslog->Flush();
+    const std::string log = InstalledTree::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG));
+    for (const char* const line : {
+             "USBPUT: 61 20 63 6f 6d",
+             "USBGET: 61 20 63 6f 6d",
+             "USBXFR: 100",
+             "USBSTS: 0",
+             "usb>>> hdr sz=16 got=16 tot=16 net=0",
+             "usb>>> dat sz=100 got=100 tot=100 net=50",
+             "usb>>> ovr sz=50 got=50 tot=50 net=0",
+         }) {
+        EXPECT_THAT(log, testing::HasSubstr(line + std::string("\r\n")));
+    }
 }
 
 TEST_F(NetTransport, IsRefusedByABusyScanner)
