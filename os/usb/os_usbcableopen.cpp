@@ -8,6 +8,22 @@
 
 static void Pause() { COsTime::Sleep(100, OS_SOURCE, __LINE__); }
 
+// Calls until something else than the obstacle is in the way, or the time is over.
+template <class Call>
+static int32_t Insist(int32_t a_obstacle, long a_milliseconds, Call a_call)
+{
+    const OsDeadline deadline(static_cast<unsigned>(a_milliseconds));
+    int32_t result = a_call();
+    while (result == a_obstacle && deadline.Slice() > 0) {
+        Pause();
+        result = a_call();
+    }
+    return result;
+}
+
+// Who had the scanner before us may have been killed: he loses his lock before his interface.
+constexpr long s_oldOwner = 1000; // ms
+
 EOSSTS OsUsbCable::Open(const OsUsbOpen& a_request, unsigned a_chunk, OsUsbInfo* a_info,
                         OsUsbPipes* a_pipes)
 {
@@ -81,13 +97,9 @@ EOSSTS OsUsbCable::CheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t 
 // A device that was just plugged in may need some time.
 EOSSTS OsUsbCable::OpenDevice(openusb_devid_t a_devid)
 {
-    const OsDeadline deadline(
-        static_cast<unsigned>(COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB_OPEN_TIMEOUT, 0)));
-    int32_t result = m_usb.openusb_open_device(m_usb.Handle(), a_devid, 0, &m_device);
-    while (result == OPENUSB_IO_TIMEOUT && deadline.Slice() > 0) {
-        Pause();
-        result = m_usb.openusb_open_device(m_usb.Handle(), a_devid, 0, &m_device);
-    }
+    const int32_t result =
+        Insist(OPENUSB_IO_TIMEOUT, COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB_OPEN_TIMEOUT, 0),
+               [&] { return m_usb.openusb_open_device(m_usb.Handle(), a_devid, 0, &m_device); });
     return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
                                      : OsUsbFailed(m_usb, "openusb_open_device", result);
 }
@@ -108,7 +120,9 @@ EOSSTS OsUsbCable::Configure(const OsUsbOpen& a_request)
             std::ignore = OsUsbFailed(m_usb, "openusb_set_configuration", result); // goes on
         }
     }
-    result = m_usb.openusb_set_configuration(m_device, a_request.configuration);
+    result = Insist(OPENUSB_BUSY, s_oldOwner, [&] {
+        return m_usb.openusb_set_configuration(m_device, a_request.configuration);
+    });
     return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
                                      : OsUsbFailed(m_usb, "openusb_set_configuration", result);
 }
@@ -118,7 +132,9 @@ EOSSTS OsUsbCable::Claim()
     if (m_usb.openusb_is_interface_claimed(m_device, m_interface) == 1) {
         return OS_STS_SUCCESS;
     }
-    const int32_t result = m_usb.openusb_claim_interface(m_device, m_interface, 0);
+    const int32_t result = Insist(OPENUSB_BUSY, s_oldOwner, [&] {
+        return m_usb.openusb_claim_interface(m_device, m_interface, 0);
+    });
     return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
                                      : OsUsbFailed(m_usb, "openusb_claim_interface", result);
 }

@@ -29,7 +29,7 @@ void Require(bool a_isTrue, const char* a_what)
 
 // A transfer that the system was asked for: its record, and the buffer behind it.
 struct Urb {
-    Ref<UMockdevIoctlClient> file; // the open device
+    const UMockdevIoctlClient* file; // the open device
     Ref<UMockdevIoctlData> record;
     Ref<UMockdevIoctlData> buffer; // null when it is empty
 
@@ -131,7 +131,7 @@ FakeBus::FakeBus() : m_inside(std::make_unique<Inside>())
 }
 FakeBus::~FakeBus() = default;
 
-struct FakeScanner::Inside {
+struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
     Inside(FakeBus::Inside& a_bus, const Looks& a_looks) : bus(a_bus), looks(a_looks)
     {
         name = "usb" + std::to_string(++bus.lastPort);
@@ -140,6 +140,7 @@ struct FakeScanner::Inside {
     static gboolean OnIoctl(UMockdevIoctlBase*, UMockdevIoctlClient* a_client, void* a_self)
     {
         Inside& self = *static_cast<Inside*>(a_self);
+        self.WatchOnce(a_client);
         std::unique_lock guard(self.lock);
         const long result = self.Ioctl(a_client, umockdev_ioctl_client_get_request(a_client),
                                        umockdev_ioctl_client_get_arg(a_client));
@@ -147,6 +148,29 @@ struct FakeScanner::Inside {
         guard.unlock(); // the next request may come from within
         umockdev_ioctl_client_complete(a_client, result, error);
         return TRUE;
+    }
+
+    // Somebody has closed the device, or was killed. This library only tells by the end of his
+    // record.
+    struct Watch {
+        ~Watch()
+        {
+            const std::lock_guard guard(scanner->lock);
+            const auto isHis = [this](const Urb& a_urb) { return a_urb.file == file; };
+            std::erase_if(scanner->waiting, isHis);
+            std::erase_if(scanner->ended, isHis);
+            scanner->owner = scanner->owner == file ? nullptr : scanner->owner;
+        }
+        const std::shared_ptr<Inside> scanner;
+        const UMockdevIoctlClient* const file;
+    };
+    void WatchOnce(UMockdevIoctlClient* a_file)
+    {
+        GObject* const record = G_OBJECT(a_file);
+        if (g_object_get_data(record, "watch") == nullptr) {
+            g_object_set_data_full(record, "watch", new Watch{shared_from_this(), a_file},
+                                   [](void* a_watch) { delete static_cast<Watch*>(a_watch); });
+        }
     }
 
     long Fail(int a_errno)
@@ -164,16 +188,27 @@ struct FakeScanner::Inside {
         case USBDEVFS_GET_CAPABILITIES: {
             const Ref<UMockdevIoctlData> out(
                 umockdev_ioctl_data_resolve(a_argument, 0, sizeof(uint32_t), nullptr));
+            if (out == nullptr) {
+                return Fail(EFAULT); // he was killed, as below
+            }
             *reinterpret_cast<uint32_t*>(out->data) =
                 USBDEVFS_CAP_BULK_CONTINUATION | USBDEVFS_CAP_NO_PACKET_SIZE_LIM |
                 USBDEVFS_CAP_REAP_AFTER_DISCONNECT | USBDEVFS_CAP_ZERO_PACKET;
             return 0;
         }
+        case USBDEVFS_SETCONFIGURATION:
+            return owner != nullptr ? Fail(EBUSY) : 0;
         case USBDEVFS_CLAIMINTERFACE:
-            isClaimed = true;
+            if (owner != nullptr && owner != a_file) {
+                return Fail(EBUSY);
+            }
+            owner = a_file;
             return 0;
         case USBDEVFS_RELEASEINTERFACE:
-            isClaimed = false;
+            if (owner != a_file) {
+                return Fail(EINVAL);
+            }
+            owner = nullptr;
             EndAll(-ESHUTDOWN); // as the kernel does
             return 0;
         case USBDEVFS_SUBMITURB:
@@ -189,11 +224,17 @@ struct FakeScanner::Inside {
 
     long Submit(UMockdevIoctlClient* a_file, UMockdevIoctlData* a_argument)
     {
-        Urb urb;
-        urb.file.reset(static_cast<UMockdevIoctlClient*>(g_object_ref(a_file)));
+        Urb urb = {};
+        urb.file = a_file;
         urb.record.reset(umockdev_ioctl_data_resolve(a_argument, 0, sizeof(usbdevfs_urb), nullptr));
+        if (urb.record == nullptr) {
+            return Fail(EFAULT);
+        }
         urb.buffer.reset(umockdev_ioctl_data_resolve(
             urb.record.get(), offsetof(usbdevfs_urb, buffer), urb.Get().buffer_length, nullptr));
+        if (urb.buffer == nullptr && urb.Get().buffer_length > 0) {
+            return Fail(EFAULT);
+        }
         urb.Get().actual_length = 0;
         if (urb.Get().type == USBDEVFS_URB_TYPE_CONTROL) {
             Control(urb);
@@ -306,7 +347,7 @@ struct FakeScanner::Inside {
     long Discard(UMockdevIoctlClient* a_file, unsigned long a_address)
     {
         const auto found = std::ranges::find_if(waiting, [&](const Urb& a_urb) {
-            return a_urb.file.get() == a_file && a_urb.record->client_addr == a_address;
+            return a_urb.file == a_file && a_urb.record->client_addr == a_address;
         });
         if (found == waiting.end()) {
             return Fail(EINVAL);
@@ -319,13 +360,16 @@ struct FakeScanner::Inside {
 
     long Reap(UMockdevIoctlClient* a_file, UMockdevIoctlData* a_argument)
     {
-        const auto found = std::ranges::find_if(
-            ended, [&](const Urb& a_urb) { return a_urb.file.get() == a_file; });
+        const auto found =
+            std::ranges::find_if(ended, [&](const Urb& a_urb) { return a_urb.file == a_file; });
         if (found == ended.end()) {
             return Fail(isPlugged ? EAGAIN : ENODEV);
         }
         const Ref<UMockdevIoctlData> out(
             umockdev_ioctl_data_resolve(a_argument, 0, sizeof(void*), nullptr));
+        if (out == nullptr) {
+            return Fail(EFAULT);
+        }
         umockdev_ioctl_data_set_ptr(out.get(), 0, found->record.get());
         ended.erase(found);
         return 0;
@@ -339,7 +383,7 @@ struct FakeScanner::Inside {
 
     std::mutex lock; // guards what follows
     bool isPlugged = false;
-    bool isClaimed = false;
+    const UMockdevIoctlClient* owner = nullptr; // who has claimed the interface
     std::deque<Urb> waiting;
     std::deque<Urb> ended;
     std::string toSend;
@@ -405,7 +449,7 @@ void FakeScanner::Unplug()
             return;
         }
         self.isPlugged = false;
-        self.isClaimed = false;
+        self.owner = nullptr;
         self.EndAll(-ESHUTDOWN);
     }
     UMockdevTestbed* const testbed = self.bus.testbed.get();
@@ -468,5 +512,5 @@ int FakeScanner::Waiting() const
 bool FakeScanner::IsClaimed() const
 {
     const std::lock_guard guard(m_inside->lock);
-    return m_inside->isClaimed;
+    return m_inside->owner != nullptr;
 }

@@ -11,6 +11,7 @@
 #include "os/base/os_bytes.h"
 #include "tests/openusb/fake_scanner.h"
 #include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
 #include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
 
@@ -271,6 +272,45 @@ TEST_F(UsbTransport, WaitsOnlyForAScannerThatIsThere)
         m_scanner.Unplug();
         m_scanner.Plug();
     }
+}
+
+// Takes turns with the others, until it is killed.
+SECOND_PROCESS(CableClient)
+{
+    OsServicesStart(nullptr);
+    Client client;
+    std::string page;
+    std::puts(std::to_string(client.Open(-1)).c_str());
+    for (;;) {
+        std::ignore = client.Write("scan");
+        std::ignore = client.Read(4, &page);
+        std::ignore = client.usb.Unlock();
+        std::ignore = client.usb.Lock(-1);
+    }
+}
+
+// Whoever is killed, with the scanner or waiting for it: the next one has it at once.
+TEST_F(UsbTransport, SharesTheScannerWithProcessesThatAreKilled)
+{
+    m_scanner.Plug();
+    m_scanner.OnCommand([](const std::string&) { return "page"; });
+    for (int round = 0; round < 20; ++round) {
+        SecondProcess other("CableClient");
+        if (round % 2 == 0) {
+            ASSERT_EQ("0", other.ReadLine());
+        }
+        Client client;
+        auto opening = std::async([&] { return client.Open(-1); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(7 * round));
+        other.Kill();
+        ASSERT_EQ(OS_STS_SUCCESS, opening.get()) << round;
+        std::string page;
+        EXPECT_EQ(OS_STS_SUCCESS, client.Write("scan"));
+        EXPECT_EQ(OS_STS_SUCCESS, client.Read(4, &page));
+        EXPECT_EQ("page", page);
+    }
+    EXPECT_EQ(0, COsUsb::IsBusy(nullptr));
+    EXPECT_FALSE(m_scanner.IsClaimed());
 }
 
 TEST_F(UsbTransport, LeavesNothingBehind)
