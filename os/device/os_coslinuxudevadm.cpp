@@ -8,7 +8,6 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceelements.h"
 #include "os/device/os_devicelistfile.h"
-#include "os/device/os_usbpresent.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/file/os_cosfile.h"
 
@@ -27,6 +26,8 @@ bool OsUdevEvents::ParseLine(std::string_view a_line, OsUsbFind* a_device)
         m_device.pnp = has(" add ")      ? OS_USBMONITORACTION_ADDED
                        : has(" remove ") ? OS_USBMONITORACTION_REMOVED
                                          : OS_USBMONITORACTION_NONE;
+        const size_t place = a_line.rfind('/') + 1;
+        m_place = a_line.substr(place, a_line.find(' ', place) - place);
         m_isInBlock = has(m_isUsb ? "(usb)" : "(net)") && m_device.pnp != OS_USBMONITORACTION_NONE;
         return false;
     }
@@ -36,6 +37,7 @@ bool OsUdevEvents::ParseLine(std::string_view a_line, OsUsbFind* a_device)
     a_line = a_line.substr(0, a_line.find_first_of("\r\n"));
     if (a_line.empty()) {
         m_isInBlock = false;
+        Recall();
         *a_device = m_device;
         return m_isUsb ? m_device.vid != 0 && m_device.pid != 0
                        : m_device.eosusbwire != OS_USBWIRE_UNDEFINED;
@@ -47,6 +49,17 @@ bool OsUdevEvents::ParseLine(std::string_view a_line, OsUsbFind* a_device)
             a_line.substr(0, equals), value);
     }
     return false;
+}
+
+// When a device has gone, udev may know no more than its place.
+void OsUdevEvents::Recall()
+{
+    if (m_device.vid != 0 && m_device.pnp == OS_USBMONITORACTION_ADDED) {
+        m_present[m_place] = m_device;
+    } else if (auto gone = m_present.extract(m_place)) {
+        m_device = gone.mapped();
+        m_device.pnp = OS_USBMONITORACTION_REMOVED;
+    }
 }
 
 void OsUdevEvents::ParseUsbProperty(std::string_view a_name, const std::string& a_value)
@@ -138,11 +151,17 @@ void COsLinuxUdevadm::Run()
         }
     } while (!line.starts_with("UDEV - "));
     // Now it listens: whatever is plugged in is listed here or told of below.
+    OsUsbPlaces present;
     if (m_isUsb) {
-        Tell(OsUsbPresent(m_known));
+        present = OsUsbPresent(m_known);
+        std::vector<OsUsbFind> devices;
+        for (const auto& [place, device] : present) {
+            devices.push_back(device);
+        }
+        Tell(std::move(devices));
     }
     m_reader.ReportReady(OS_STS_SUCCESS);
-    OsUdevEvents events(m_isUsb);
+    OsUdevEvents events(m_isUsb, std::move(present));
     OsUsbFind device;
     while (ReadLine(&line, forever)) {
         if (events.ParseLine(line, &device) &&

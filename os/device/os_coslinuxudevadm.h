@@ -7,22 +7,30 @@
 #include <vector>
 
 #include "os/device/os_cosdevicelist.h"
+#include "os/device/os_usbpresent.h"
 #include "os/process/os_costhread.h"
 
 // Turns the lines of "udevadm monitor --udev --property" into records.
 class OsUdevEvents {
 public:
-    explicit OsUdevEvents(bool a_isUsb) : m_isUsb(a_isUsb) {}
+    // a_present: the USB devices that are there already.
+    explicit OsUdevEvents(bool a_isUsb, OsUsbPlaces a_present = {})
+        : m_isUsb(a_isUsb), m_present(std::move(a_present))
+    {
+    }
     // True when the line completes an event, which the record tells.
     bool ParseLine(std::string_view a_line, OsUsbFind* a_device);
 
 private:
+    void Recall();
     void ParseUsbProperty(std::string_view a_name, const std::string& a_value);
     void ParseNicProperty(std::string_view a_name, const std::string& a_value);
 
     const bool m_isUsb;
     bool m_isInBlock = false;
     OsUsbFind m_device = {};
+    std::string m_place;
+    OsUsbPlaces m_present;
 };
 
 class COsLinuxUdevadm {

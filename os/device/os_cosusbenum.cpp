@@ -9,18 +9,18 @@ public:
     void UpdateList()
     {
         m_devices = OsUsbPresent(nullptr);
-        m_next = m_devices.size();
+        m_next = m_devices.end();
     }
     OsUsbFind* GetFirst()
     {
-        m_next = 0;
+        m_next = m_devices.begin();
         return GetNext();
     }
-    OsUsbFind* GetNext() { return m_next < m_devices.size() ? &m_devices[m_next++] : nullptr; }
+    OsUsbFind* GetNext() { return m_next == m_devices.end() ? nullptr : &m_next++->second; }
 
 private:
-    std::vector<OsUsbFind> m_devices;
-    size_t m_next = 0;
+    OsUsbPlaces m_devices;
+    OsUsbPlaces::iterator m_next = m_devices.end();
 };
 
 COsUsbEnum::COsUsbEnum() : m_impl(OS_NEW(COsUsbEnumImpl)) {}

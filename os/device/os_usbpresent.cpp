@@ -76,9 +76,9 @@ bool OsIsKnownDevice(COsDeviceList* a_known, OsUsbFind* a_device)
     return isKnown;
 }
 
-std::vector<OsUsbFind> OsUsbPresent(COsDeviceList* a_known)
+OsUsbPlaces OsUsbPresent(COsDeviceList* a_known)
 {
-    std::vector<OsUsbFind> devices;
+    OsUsbPlaces devices;
     OsForEachEntry("/sys/bus/usb/devices", [&](const OsFolderEntry& a_entry) {
         constexpr size_t deviceSize = 18;
         const std::string descriptors = ReadFact(a_entry.path + "/descriptors");
@@ -97,7 +97,7 @@ std::vector<OsUsbFind> OsUsbPresent(COsDeviceList* a_known)
         OsSetField(device.usbserialnumber, device.serialnumber);
         if (device.vid != 0 && device.pid != 0 &&
             (a_known == nullptr || OsIsKnownDevice(a_known, &device))) {
-            devices.push_back(device);
+            devices[a_entry.name] = device;
         }
         return true;
     });

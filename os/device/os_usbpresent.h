@@ -2,9 +2,9 @@
 
 #pragma once
 
+#include <map>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "os/device/os_usbfind.h"
 
@@ -13,7 +13,9 @@ class COsDeviceList;
 // A serial number in the words of udev, whose events only know it so: "AB_12" for " AB 12 ".
 std::string OsUdevSerialNumber(std::string_view a_number);
 
+// By their places, as the system names them: "1-2".
+using OsUsbPlaces = std::map<std::string, OsUsbFind>;
 // With a list only what it holds, and with what it tells of the models.
-std::vector<OsUsbFind> OsUsbPresent(COsDeviceList* a_known);
+OsUsbPlaces OsUsbPresent(COsDeviceList* a_known);
 // Adds what the list tells of the device's model. False when it isn't there.
 bool OsIsKnownDevice(COsDeviceList* a_known, OsUsbFind* a_device);

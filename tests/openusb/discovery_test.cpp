@@ -78,12 +78,13 @@ TEST_F(Discovery, ReadsWhatIsPluggedIn)
 {
     FakeScanner scanner(m_bus);
     scanner.Plug();
-    const std::vector<OsUsbFind> devices = OsUsbPresent(&m_known);
+    const OsUsbPlaces devices = OsUsbPresent(&m_known);
     ASSERT_EQ(1u, devices.size());
-    EXPECT_EQ(OS_USBVERSION_20, devices[0].speed);
-    EXPECT_EQ(0x1209, devices[0].vid);
-    EXPECT_STREQ("1324", devices[0].serialnumber);
-    EXPECT_STREQ("tav100", devices[0].model);
+    const OsUsbFind& device = devices.begin()->second;
+    EXPECT_EQ(OS_USBVERSION_20, device.speed);
+    EXPECT_EQ(0x1209, device.vid);
+    EXPECT_STREQ("1324", device.serialnumber);
+    EXPECT_STREQ("tav100", device.model);
 }
 
 // Whatever they are.

@@ -454,6 +454,10 @@ void FakeScanner::Unplug()
     }
     UMockdevTestbed* const testbed = self.bus.testbed.get();
     const std::string path = "/sys/devices/" + self.name;
+    // udev has nothing left to ask.
+    for (const char* const property : {"ID_VENDOR_ID", "ID_MODEL_ID", "ID_SERIAL_SHORT"}) {
+        umockdev_testbed_set_property(testbed, path.c_str(), property, "");
+    }
     umockdev_testbed_uevent(testbed, path.c_str(), "remove");
     umockdev_testbed_remove_device(testbed, path.c_str());
     umockdev_testbed_detach_ioctl(testbed, self.node.c_str(), nullptr);
