@@ -7,6 +7,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicebusy.h"
 #include "os/device/os_deviceconfig.h"
+#include "os/network/os_pcid.h"
 #include "os/process/os_costhread.h"
 #include "os/usb/os_cosusbimpl.h"
 #include "os/usb/os_netping.h"
@@ -199,6 +200,14 @@ OS_CATCH(-1)
 char* COsUsb::DeviceConfig(const char* a_library, bool)
 try {
     return COsString::StrDup(OsUsbDeviceConfig(a_library).c_str(), OS_SOURCE, __LINE__);
+}
+OS_CATCH(nullptr)
+
+char* COsUsb::GetPcidFilePath()
+try {
+    thread_local std::string s_path;
+    s_path = OsPcIdFile();
+    return s_path.data();
 }
 OS_CATCH(nullptr)
 

@@ -136,6 +136,14 @@ public:
     static int IsBusy(const char* a_folder); // 1: somebody works with a scanner; -1: no such folder
     static bool IsInstallerRunning(int a_mask, unsigned long long* a_pid);
     static char* DeviceConfig(const char* a_library, bool a_wia); // a tracked block
+    // The file that holds this computer's identifier. Valid until the thread's next call.
+    static char* GetPcidFilePath();
+    // Asks the scanner at a name or address what it is. a_text receives the <device> of the
+    // installed model that it belongs to; an empty one when there is none. Ports that are null,
+    // empty or "0" are the model's own.
+    void DiscoverStaticipModel(const char* a_host, const char* a_lockPortOut,
+                               const char* a_lockPortIn, const char* a_eventPortIn, char* a_text,
+                               unsigned a_size);
     static void WaitForWia(COsUsb*) {}
     static const char* GetInfData(const char*, char*, unsigned) { return ""; }
     static bool IsFileFlagSessionAware() { return false; }

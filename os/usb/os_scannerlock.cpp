@@ -9,7 +9,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxml.h"
 #include "os/document/os_cosxmltask.h"
-#include "os/file/os_cosfile.h"
+#include "os/network/os_pcid.h"
 
 namespace {
 
@@ -259,35 +259,4 @@ EOSSTS OsScannerLock::GiveBack(OsUsbPort& a_port, EOSUSBWIRE a_wire)
         m_id = 0;
     }
     return status;
-}
-
-// Whoever comes first makes it; the file's lock keeps the others waiting until it is whole.
-std::string OsPcId()
-{
-    COsFile file;
-    const std::string path = OsServiceFile("filters", "pcid.txt");
-    if (file.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
-                  OS_FILESHARE_READWRITE) != OS_STS_SUCCESS ||
-        file.Lock(0, 1, 5000, "pcid", true, false) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("no pcid...<%s>", path.c_str());
-        return {};
-    }
-    char id[64] = {};
-    size_t length = 0;
-    GUID guid;
-    if (file.Read(id, sizeof id - 1, &length) == OS_STS_SUCCESS &&
-        COsString::StrToGuid(&guid, id, false)) {
-        return id;
-    }
-    if (length > 0) {
-        OS_LOG_ERROR("Bad pcid (we'll try to make a new one)...<%s>", id);
-    }
-    if (!COsString::StrCreateGuid(id, sizeof id, &guid, false) ||
-        file.SetFilePointer(OS_FILEPOINTER_START, 0) != OS_STS_SUCCESS ||
-        file.SetEndOfFile() != OS_STS_SUCCESS ||
-        file.Write(id, strlen(id), &length) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("OsFileWriteFile failed...<%s>", path.c_str());
-        return {};
-    }
-    return id;
 }

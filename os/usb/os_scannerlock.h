@@ -57,6 +57,3 @@ private:
     bool m_isNormal = true;
     std::string m_grant; // the last one, without the inquiry
 };
-
-// Tells this computer from all others; made when somebody asks for the first time.
-std::string OsPcId();

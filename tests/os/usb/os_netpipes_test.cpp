@@ -6,6 +6,7 @@
 #include <random>
 
 #include "os/config/os_coscfg.h"
+#include "os/network/os_pcid.h"
 #include "os/usb/os_netping.h"
 #include "tests/support/net_scanner.h"
 #include "tests/support/running_services.h"

@@ -1,0 +1,68 @@
+#include "os/network/os_pcid.h"
+
+#include <cstring>
+
+#include "os/base/text/os_cosstring.h"
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
+
+static bool IsId(const char* a_text)
+{
+    GUID guid;
+    return COsString::StrToGuid(&guid, a_text, false);
+}
+
+static std::string NewId()
+{
+    char id[64] = "";
+    COsString::StrCreateGuid(id, sizeof id, nullptr, false);
+    return id;
+}
+
+std::string OsPcIdFile() { return OsServiceFile("filters", "pcid.txt"); }
+
+// Whoever comes first makes it; the file's lock keeps the others waiting until it is whole.
+static EOSSTS Make(const std::string& a_file, std::string* a_id)
+{
+    COsFile file;
+    EOSSTS status = file.Open(a_file.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
+                              OS_FILESHARE_READWRITE);
+    if (status == OS_STS_SUCCESS) {
+        status = file.Lock(0, 1, 5000, "pcid", true, false);
+    }
+    char found[64] = "";
+    size_t length = 0;
+    if (status != OS_STS_SUCCESS ||
+        (status = file.Read(found, sizeof found - 1, &length)) != OS_STS_SUCCESS) {
+        return status;
+    }
+    if (IsId(found)) {
+        *a_id = found;
+        return OS_STS_SUCCESS;
+    }
+    if (length > 0) {
+        OS_LOG_ERROR("Bad pcid (we'll try to make a new one)...<%s>", found);
+    }
+    if ((status = file.SetFilePointer(OS_FILEPOINTER_START, 0)) != OS_STS_SUCCESS ||
+        (status = file.SetEndOfFile()) != OS_STS_SUCCESS) {
+        return status;
+    }
+    return file.Write(a_id->data(), a_id->size(), &length);
+}
+
+std::string OsPcId(const std::string& a_file)
+{
+    char found[64] = "";
+    char* text = found;
+    // Those who may not write the file can still read it.
+    if (COsFile::ReadFile(a_file.c_str(), &text, true, sizeof found) == OS_STS_SUCCESS &&
+        IsId(found)) {
+        return found;
+    }
+    static const std::string s_own = NewId(); // holds for this process when it can't be kept
+    std::string id = s_own;
+    if (Make(a_file, &id) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("OsFileWriteFile failed...<%s>", a_file.c_str());
+    }
+    return id;
+}

@@ -1,0 +1,32 @@
+#include "os/network/os_pcid.h"
+
+#include <gtest/gtest.h>
+
+#include "os/usb/os_cosusb.h"
+#include "tests/support/running_services.h"
+
+namespace {
+
+// Everybody on this computer has the same one, whoever comes first and whatever he finds.
+TEST(PcId, StaysTheSame)
+{
+    const RunningServices services;
+    const std::string file = COsUsb::GetPcidFilePath();
+    const std::string id = OsPcId();
+    EXPECT_EQ(36U, id.size());
+    EXPECT_EQ(id, InstalledTree::Read(file));
+    EXPECT_EQ(id, OsPcId());
+
+    const std::string theirs = "01234567-89ab-4def-8123-456789abcdef";
+    InstalledTree::Write(file, theirs);
+    EXPECT_EQ(theirs, OsPcId());
+
+    InstalledTree::Write(file,
+                         "no identifier, and longer than one would ever be: 0123456789012345");
+    EXPECT_EQ(36U, OsPcId().size());
+    EXPECT_EQ(OsPcId(), InstalledTree::Read(file));
+
+    EXPECT_EQ(OsPcId("/no/such/folder"), OsPcId("/no/such/folder")) << "it can't be kept";
+}
+
+} // namespace
