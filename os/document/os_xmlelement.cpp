@@ -25,6 +25,7 @@ bool OsXmlElements::Next()
     const size_t end = m_rest.find(m_end, wrapped);
     if (wrapped == std::string_view::npos || end == std::string_view::npos) {
         m_rest = {};
+        m_isCut = true;
         return false;
     }
     m_content = isWrapped ? m_rest.substr(g_osCdataOpen.size(), wrapped - g_osCdataOpen.size())

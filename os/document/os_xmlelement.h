@@ -19,12 +19,14 @@ public:
     OsXmlElements(std::string_view a_xml, std::string_view a_name);
     bool Next();
     std::string_view Content() const { return m_content; } // without a CDATA wrapper
+    bool IsCut() const { return m_isCut; }                 // the last one has no end
 
 private:
     std::string_view m_rest;
     std::string m_start;
     std::string m_end;
     std::string_view m_content;
+    bool m_isCut = false;
 };
 
 // What a component answered to a task. The body, between the tags of the envelope, lies in the

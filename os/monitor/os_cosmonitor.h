@@ -18,6 +18,7 @@ struct OsMonitorUser {
     bool isLoggedIn = false;
     std::string sessionId;
     std::string name;
+    bool operator==(const OsMonitorUser&) const = default;
 };
 
 // What the parts of a monitor share. The lists and the caches have locks of their own; none of them

@@ -1,0 +1,249 @@
+#include "os/monitor/os_cosmonitorcache.h"
+
+#include <algorithm>
+
+#include "os/config/os_coscfg.h"
+#include "os/monitor/os_monitorbuttonfile.h"
+
+bool COsMonitorCache::CleanupButtonMonitoring(const OsUsbFind& a_device)
+{
+    const bool isMeant = a_device.vid == m_device.vid && a_device.pid == m_device.pid;
+    if (isMeant) {
+        m_thread.SetEvent(1);
+    }
+    return isMeant;
+}
+
+void COsMonitorCache::ReconnectionStart()
+{
+    const OsGuard guard(m_threadLock);
+    if (m_isClosed || COsCfg::GetLong(OS_CFGTAG_FORCE_RECONENCTION_START, 0) == 0) {
+        return;
+    }
+    if (m_thread.GetState() == OS_THREADSTATE_RUNNING) {
+        m_thread.SetEvent(1);
+    } else if (m_thread.Start("reconnectionthread",
+                              OsThreadMethod<&COsMonitorCache::ReconnectionThread>,
+                              this) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Start failed...");
+    }
+}
+
+void COsMonitorCache::Close()
+{
+    constexpr int patience = 70'000; // milliseconds
+    {
+        const OsGuard guard(m_threadLock);
+        m_isClosed = true;
+    }
+    std::ignore = m_thread.Stop(true, patience); // perhaps it didn't run
+    m_buttons.CleanupButtonMonitoring();
+}
+
+void COsMonitorCache::ReconnectionThread()
+{
+    while (m_thread.GetCommand() == OS_THREADCMD_RUN) {
+        if (m_isReconnecting) {
+            Reconnect();
+            continue;
+        }
+        std::ignore = m_thread.WaitForEvent(-1, OS_SOURCE, __LINE__);
+        if (!m_isReconnecting) {
+            m_buttons.CleanupButtonMonitoring(); // it has gone, or is to be opened elsewhere
+        }
+    }
+}
+
+bool COsMonitorCache::IsWanted() const
+{
+    return m_isReconnecting && m_thread.GetCommand() == OS_THREADCMD_RUN;
+}
+
+// Ends early when the scanner has gone. False when the thread has nothing more to do here.
+bool COsMonitorCache::Wait(int a_milliseconds)
+{
+    if (IsWanted()) { // else nobody may wake it any more
+        std::ignore = m_thread.WaitForEvent(a_milliseconds, OS_SOURCE, __LINE__); // either will do
+    }
+    return IsWanted();
+}
+
+static int Setting(EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLong(a_tag, 0)); }
+
+// The scanner stays open as long as its buttons have something to do, and somebody sees that they
+// have: the file that says what.
+void COsMonitorCache::Reconnect()
+{
+    constexpr int watch = 10'000; // milliseconds
+    const std::string file = OsButtonFile(m_device.folder);
+    bool hasButtons = OsIsThere(file); // and the scanner is open, if it can be
+    int failures = 0;
+    if (!Wait(Setting(OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_CHANGING_WIRES))) {
+        return;
+    }
+    for (;;) {
+        const int pause = Open(&hasButtons, &failures);
+        bool isWoken = false;
+        do {
+            isWoken = m_thread.WaitForEvent(pause + watch, OS_SOURCE, __LINE__) == OS_STS_SUCCESS;
+            if (!isWoken && !IsWanted()) {
+                return; // another one is opened beside it
+            }
+        } while (!isWoken && OsIsThere(file) == hasButtons);
+        hasButtons = OsIsThere(file);
+        OS_LOG_DEBUG("event>>> ReconnectionThread waking up...<%d>", hasButtons);
+        m_buttons.CleanupButtonMonitoring();
+        if (!Wait(Setting(OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_MONITORING_DELAY))) {
+            return;
+        }
+    }
+}
+
+// Gives how much longer than the watch to wait before it is tried again.
+int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
+{
+    constexpr int noButtons = 10'000; // milliseconds
+    constexpr int blocked = 1000;
+    if (!*a_hasButtons && !OsIsWizardRunning()) {
+        return noButtons;
+    }
+    const OsMonitorButtons::Result result = m_buttons.InitializeButtonMonitoring();
+    if (result != OsMonitorButtons::Result::BUSY) {
+        *a_failures = 0;
+    }
+    if (result == OsMonitorButtons::Result::DONE) {
+        return 0;
+    }
+    *a_hasButtons = false; // the watch takes the file for new, and tries again
+    if (result == OsMonitorButtons::Result::BLOCKED) {
+        return blocked;
+    }
+    const bool isLimit =
+        ++*a_failures > Setting(OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_MONITORING_RETRIES);
+    OS_LOG_ERROR(isLimit ? "event>>> COsMonitorCache::ReconnectionThread: failed on "
+                           "InitializeButtonMonitoring, we hit our retry limit..."
+                         : "event>>> COsMonitorCache::ReconnectionThread: failed on "
+                           "InitializeButtonMonitoring, we'll try again soon...");
+    return isLimit ? 0 : Setting(OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_MONITORING_DELAY);
+}
+
+// ---- The manager
+
+static bool IsSameModel(const OsMonitorDevice& a_one, const OsMonitorDevice& a_other)
+{
+    return a_one.vid == a_other.vid && a_one.pid == a_other.pid;
+}
+
+COsMonitorCacheMgr::~COsMonitorCacheMgr()
+{
+    for (const OsMonitorCachePtr& cache : GetAll()) {
+        cache->m_isReconnecting = false; // nobody follows it
+    }
+    for (const OsMonitorCachePtr& cache : GetAll()) {
+        Delete(cache);
+    }
+}
+
+OsMonitorCachePtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_reconnects,
+                                          const std::string& a_device)
+{
+    OsGuard guard(m_lock);
+    const OsMonitorCachePtr cache = OS_NEW(COsMonitorCache, a_runsButtonPrograms, a_device, m_user);
+    if (cache == nullptr) {
+        return nullptr;
+    }
+    m_caches.push_back(cache);
+    const OsMonitorCachePtr chosen = a_reconnects ? Choose(cache) : nullptr;
+    guard.Unlock();
+    if (chosen != nullptr) {
+        chosen->ReconnectionStart();
+    }
+    return cache;
+}
+
+// The scanner that is connected in the best way; of two equal ones the new one.
+OsMonitorCachePtr COsMonitorCacheMgr::Choose(const OsMonitorCachePtr& a_new)
+{
+    OsMonitorCachePtr best = a_new;
+    for (const OsMonitorCachePtr& cache : m_caches) {
+        if (IsSameModel(cache->Device(), a_new->Device()) &&
+            cache->Device().wire < best->Device().wire) {
+            best = cache;
+        }
+    }
+    for (const OsMonitorCachePtr& cache : m_caches) {
+        if (IsSameModel(cache->Device(), a_new->Device())) {
+            cache->m_isReconnecting = cache == best;
+        }
+    }
+    return best;
+}
+
+// The same scanner on another connection, or one on the cable.
+OsMonitorCachePtr COsMonitorCacheMgr::ChooseNext(const COsMonitorCache& a_gone)
+{
+    OsMonitorCachePtr best;
+    for (const OsMonitorCachePtr& cache : m_caches) {
+        const OsMonitorDevice& device = cache->Device();
+        if (IsSameModel(device, a_gone.Device()) &&
+            (device.wire == OS_USBWIRE_USB ||
+             device.serialNumber == a_gone.Device().serialNumber) &&
+            (best == nullptr || device.wire < best->Device().wire)) {
+            best = cache;
+        }
+    }
+    if (best != nullptr) {
+        best->m_isReconnecting = true;
+    }
+    return best;
+}
+
+void COsMonitorCacheMgr::Delete(const OsMonitorCachePtr& a_cache)
+{
+    if (a_cache == nullptr) {
+        return;
+    }
+    OsGuard guard(m_lock);
+    if (std::erase(m_caches, a_cache) == 0) {
+        return; // somebody else closes it
+    }
+    const bool wasReconnecting = a_cache->m_isReconnecting.exchange(false);
+    const OsMonitorCachePtr next = wasReconnecting ? ChooseNext(*a_cache) : nullptr;
+    guard.Unlock();
+
+    a_cache->Close();
+    if (a_cache->m_buttons.IsHanging()) {
+        a_cache->m_self = a_cache;
+    }
+    if (next != nullptr) {
+        next->ReconnectionStart();
+    }
+}
+
+std::vector<OsMonitorCachePtr> COsMonitorCacheMgr::GetAll() const
+{
+    const OsGuard guard(m_lock);
+    return m_caches;
+}
+
+OsMonitorCachePtr COsMonitorCacheMgr::Find(const std::string& a_device) const
+{
+    const OsMonitorDevice device(a_device);
+    const std::vector<OsMonitorCachePtr> caches = GetAll();
+    const auto found =
+        std::find_if(caches.begin(), caches.end(), [&](const OsMonitorCachePtr& a_cache) {
+            return a_cache->Device().IsSame(device);
+        });
+    return found == caches.end() ? nullptr : *found;
+}
+
+void COsMonitorCacheMgr::MonitorUserChanged(const OsMonitorUser& a_user)
+{
+    {
+        const OsGuard guard(m_lock);
+        m_user = a_user;
+    }
+    for (const OsMonitorCachePtr& cache : GetAll()) {
+        cache->m_buttons.MonitorUserChanged(a_user);
+    }
+}

@@ -1,0 +1,20 @@
+// What the users of this computer want the buttons on a scanner's panel to do: for each model an
+// <ocpbuttons> document in the folder of the scanner service.
+
+#pragma once
+
+#include <string>
+
+std::string OsButtonFile(const std::string& a_model);
+
+// What stands in the <button> of that number, or that an event of the scanner names; empty when
+// there is none.
+std::string OsButtonFind(const std::string& a_model, int a_number);
+std::string OsButtonFind(const std::string& a_model, const std::string& a_event);
+// Starts the <program> of what stands in a <button>, with its <argument>s. False when it runs
+// already for the user of this process.
+bool OsButtonSpawn(const std::string& a_button);
+
+// Buttons whose program or owner has gone lose all but their number. False when none is left that
+// can start a program; then the text stays as it is.
+bool OsButtonPrune(std::string* a_buttons);

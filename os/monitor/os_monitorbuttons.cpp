@@ -1,0 +1,481 @@
+#include "os/monitor/os_monitorbuttons.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "os/base/text/os_coslocale.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
+#include "os/base/text/os_strlower.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceconfig.h"
+#include "os/device/os_deviceelements.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/document/os_xmlelement.h"
+#include "os/monitor/os_monitorbuttonfile.h"
+#include "os/network/os_pcid.h"
+
+static constexpr const char* s_initialize = "InitializeButtonMonitoring";
+static constexpr const char* s_cleanup = "CleanupButtonMonitoring";
+static constexpr const char* s_updateOcp = "UpdateOcp";
+static constexpr int s_patience = 10'000; // milliseconds, with whoever writes a file
+static constexpr int s_attempts = 5;
+static constexpr int s_pause = 1000; // milliseconds between them
+
+static bool Has(const std::string& a_text, std::string_view a_what)
+{
+    return a_text.find(a_what) != a_text.npos;
+}
+
+OsMonitorDevice::OsMonitorDevice(const std::string& a_text) : text(OsXmlElement(a_text, "device"))
+{
+    if (text.empty()) {
+        text = a_text;
+    }
+    vid = static_cast<int>(COsString::StrToFastHex(OsXmlElement(text, "vid").c_str()));
+    pid = static_cast<int>(COsString::StrToFastHex(OsXmlElement(text, "pid").c_str()));
+    serialNumber = OsStrLower(OsXmlElement(text, "serialnumber"));
+    folder = OsXmlElement(text, "folder");
+    for (const OsDeviceBlock& block : g_osDeviceBlocks) {
+        if (wire == OS_USBWIRE_UNDEFINED && Has(text, "<" + std::string(block.name) + ">")) {
+            wire = block.wire;
+        }
+    }
+    if (wire == OS_USBWIRE_UNDEFINED) {
+        OS_LOG_ERROR("unrecognized wire...<%s>", text.c_str());
+    }
+    if (!OsIsPlainName(folder)) {
+        folder.clear();
+    }
+}
+
+bool OsMonitorDevice::IsSame(const OsMonitorDevice& a_other) const
+{
+    return wire == a_other.wire && vid == a_other.vid && pid == a_other.pid &&
+           (serialNumber == a_other.serialNumber || serialNumber.empty() ||
+            a_other.serialNumber.empty());
+}
+
+bool OsIsWizardRunning()
+{
+    constexpr int wizard = 1;
+    return COsUsb::IsInstallerRunning(wizard, nullptr);
+}
+
+bool OsMonitorButtons::Do(const char* a_caller, const char* a_command,
+                          const std::string& a_elements, std::string* a_reply)
+{
+    const int attempts = a_caller == s_cleanup ? 1 : s_attempts;
+    const std::string command = a_command;
+    std::string reply = m_library.DeviceEntry(
+        "\t<" + command + ">\n" + a_elements + "\t</" + command + ">\n", attempts, s_pause);
+    const bool isDone = OsXmlReply(reply).IsSuccess();
+    if (!isDone) {
+        OS_LOG_ERROR("usbpnp>>> COsMonitorCache::%s: %s failed...<%s>", a_caller, a_command,
+                     reply.c_str());
+    }
+    if (a_reply != nullptr) {
+        *a_reply = std::move(reply);
+    }
+    return isDone;
+}
+
+// ---- Opening
+
+OsMonitorButtons::Result OsMonitorButtons::InitializeButtonMonitoring()
+{
+    CleanupButtonMonitoring();
+    const Opening opening = Open();
+    if (!opening.isOpen) {
+        CleanupButtonMonitoring();
+    }
+    OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: exit...%d",
+                 opening.result == Result::DONE);
+    return opening.result;
+}
+
+OsMonitorButtons::Opening OsMonitorButtons::Open()
+{
+    const std::string& folder = m_device.folder;
+    const bool isInNetwork = m_device.wire != OS_USBWIRE_USB;
+    if (folder.empty() || (folder == "tav_orlenet" && isInNetwork)) {
+        return {false}; // the latter tell of their buttons through their web API
+    }
+    if (OsIsWizardRunning()) {
+        const bool isPairing = OsIsThere(OsServiceFile("filters", folder + ".pifilterset"));
+        OS_LOG_DEBUG(isPairing
+                         ? "usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: .filterset "
+                           "detected while setupwizard is running...<%s>"
+                         : "usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: skip monitoring "
+                           "while setupwizard is running...<%s>",
+                     folder.c_str());
+        if (!isPairing) {
+            return {false, Result::BLOCKED};
+        }
+    }
+    const std::string lib =
+        std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" + folder + "/lib/";
+    const std::string events = lib + "deviceevent.so";
+    if (Has(OsUsbDeviceConfig(events.c_str()), "BULKOUTINTERRUPT")) {
+        return OpenDeviceEvent(events);
+    }
+    if (isInNetwork) {
+        OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: not loading the "
+                     "driver (it's only used for USB buttons)...");
+        return {false};
+    }
+    return OpenDevice(lib + "device.so");
+}
+
+// Such a library serves one scanner at a time. Whoever has it may be about to let it go.
+bool OsMonitorButtons::IsLibraryTaken(const std::string& a_library)
+{
+    constexpr int attempts = 10;
+    constexpr int pause = 1000; // milliseconds
+    for (int i = 0; i < attempts; ++i) {
+        COsFile library;
+        if (library.SharedLibraryLoad(a_library.c_str(), OS_FILEOPEN_EXISTING) != OS_STS_SUCCESS) {
+            return false;
+        }
+        library.SharedLibraryFree();
+        std::ignore = m_thread.WaitForEvent(pause, OS_SOURCE, __LINE__); // or the time passes
+        if (m_thread.GetCommand() != OS_THREADCMD_RUN) {
+            return true;
+        }
+    }
+    OS_LOG_ERROR("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: Device LoadLibrary <%s>, "
+                 "already loaded...",
+                 a_library.c_str());
+    return true;
+}
+
+OsMonitorButtons::Opening OsMonitorButtons::OpenDeviceEvent(const std::string& a_library)
+{
+    if (IsLibraryTaken(a_library) || !m_library.Load(a_library, "DeviceEventHttp")) {
+        return {false};
+    }
+    m_isOpen = true;
+    if (!Do(s_initialize, "interfaceopen")) {
+        return {false};
+    }
+    m_isMonitoring = true;
+    const std::string devices = "\t    <devicelist>\n\t        <device>\n" + m_device.text +
+                                "\t        </device>\n\t    </devicelist>\n";
+    if (!Do(s_initialize, "monitorbegin", devices)) {
+        return {false};
+    }
+    if (User().isLoggedIn) {
+        TellUser();
+    }
+    return {true};
+}
+
+// Of those that the library knows, the user's own.
+static std::string ChooseLanguage(const std::string& a_reply)
+{
+    const std::string configured = COsCfg::GetText(OS_CFGTAG_DEFAULT_LANGUAGE);
+    if (!configured.empty()) {
+        return OsStrLower(configured).starts_with("l_") ? configured.substr(2) : configured;
+    }
+    const std::string system = OsStrOr(g_poslocale->GetLanguageLexicon(OS_LANGUAGE_NONE));
+    return Has(a_reply, "<value>" + system + "</value>") ? system : "en_usa";
+}
+
+// "name":"value"
+static std::string Member(const char* a_name, std::string_view a_value)
+{
+    std::string member = "\"" + std::string(a_name) + "\":\"";
+    for (const char character : a_value) {
+        if (character == '"' || character == '\\') {
+            member += '\\';
+        }
+        member += static_cast<unsigned char>(character) < ' ' ? ' ' : character;
+    }
+    return member + "\"";
+}
+
+static void WriteEvent(const std::string& a_model, const std::string& a_members)
+{
+    std::ignore = OsWriteListFile(OsServiceFile("lists", a_model + ".events"),
+                                  "{\"timestamp\":\"" + std::to_string(COsTime::GetTimeStamp()) +
+                                      "\"," + a_members + "}");
+}
+
+OsMonitorButtons::Opening OsMonitorButtons::OpenDevice(const std::string& a_library)
+{
+    if (!m_library.Load(a_library, "ScannerEntry")) {
+        return {false};
+    }
+    m_isOpen = true;
+    const std::string device = "\t\t<callername>vuscannerservice</callername>\n"
+                               "\t\t<versioncallername>" +
+                               std::string(g_poscfg->GetVersion()) +
+                               "</versioncallername>\n"
+                               "\t\t<devicefilename>" +
+                               OsXmlWrapped(OsXmlElement(m_device.text, "devicefilename")) +
+                               "</devicefilename>\n"
+                               "\t\t<debug>\n"
+                               "\t\t\t<imagesfromscanner>off</imagesfromscanner>\n"
+                               "\t\t</debug>\n"
+                               "\t\t<simulate>\n"
+                               "\t\t\t<simulation>false</simulation>\n"
+                               "\t\t\t<simmodel></simmodel>\n"
+                               "\t\t\t<simflatbed></simflatbed>\n"
+                               "\t\t</simulate>\n";
+    std::string reply;
+    if (!Do(s_initialize, "interfaceopen", device, &reply)) {
+        return {false};
+    }
+    if (!Do(s_initialize, "resourcelock")) {
+        return {false, Result::BUSY};
+    }
+    BeginSession(ChooseLanguage(reply));
+    // Its own lock, and the one that the session took.
+    std::ignore = Do(s_initialize, "resourceunlock");
+    std::ignore = Do(s_initialize, "resourceunlock");
+    OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: exit button init "
+                 "successful...");
+    if (OsIsThere(OsButtonFile(m_device.folder))) {
+        WriteEvent(m_device.folder, Member("username", User().name) +
+                                        ",\"EventSeqNum\":\"skip\",\"Event\":\"monitoring\"");
+    }
+    return {true};
+}
+
+// The callbacks of a library: their names, and what is called.
+static std::string Callback(const char* a_name, void (*a_function)(void*, void*), void* a_object)
+{
+    char text[256];
+    COsString::SStrPrintf(text, sizeof text,
+                          "\t\t<callbackname>%s</callbackname>\n"
+                          "\t\t<functionptr>%p</functionptr>\n"
+                          "\t\t<userargumentptr>%p</userargumentptr>\n",
+                          a_name, reinterpret_cast<void*>(a_function), a_object);
+    return text;
+}
+
+void OsMonitorButtons::BeginSession(const std::string& a_language)
+{
+    m_hasSession = true;
+    if (!Do(s_initialize, "sessionbegin",
+            "\t\t<monitorbuttonevents>true</monitorbuttonevents>\n"
+            "\t\t<eolmode>none</eolmode>\n"
+            "\t\t<language>" +
+                a_language + "</language>\n")) {
+        return;
+    }
+    m_panel.clear(); // the scanner may have been off
+    std::ignore = m_panelWatch.MonitorStart("COsMonitorCache::UpdateOcp(*.buttons)",
+                                            OsServiceFile("filters", "").c_str(), "*.buttons",
+                                            UpdateOcpLaunchpad, this); // it works without a change
+    if (Do(s_initialize, "registercallback", Callback("buttonevent", ButtonEventLaunchpad, this))) {
+        std::ignore = Do(s_initialize, "registercallback",
+                         Callback("connectionchange", ConnectionChangeLaunchpad, this));
+    }
+}
+
+// ---- Closing
+
+void OsMonitorButtons::CleanupButtonMonitoring()
+{
+    if (!m_library.IsLoaded()) {
+        return;
+    }
+    m_panelWatch.MonitorStop();
+    // What fails is in the log, and goes with the library.
+    if (std::exchange(m_hasSession, false)) {
+        std::ignore = Do(s_cleanup, "sessionend");
+    }
+    if (m_isMonitoring.exchange(false)) {
+        std::ignore = Do(s_cleanup, "monitorend");
+    }
+    if (std::exchange(m_isOpen, false)) {
+        std::ignore = Do(s_cleanup, "interfaceclose");
+    }
+    m_library.Unload();
+    OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::CleanupButtonMonitoring: exit...%d", true);
+}
+
+// ---- The user
+
+void OsMonitorButtons::MonitorUserChanged(const OsMonitorUser& a_user)
+{
+    {
+        const OsGuard guard(m_userLock);
+        m_user = a_user;
+    }
+    TellUser();
+}
+
+OsMonitorUser OsMonitorButtons::User()
+{
+    const OsGuard guard(m_userLock);
+    return m_user;
+}
+
+// Two may tell at once: whoever comes last tells the truth.
+void OsMonitorButtons::TellUser()
+{
+    OsMonitorUser user;
+    do {
+        user = User();
+        const std::string isLoggedIn = user.isLoggedIn ? "true" : "false";
+        std::ignore = OsWriteListFile(OsServiceFile("lists", "user.list"),
+                                      isLoggedIn + "\n" + user.sessionId + "\n" + user.name);
+        if (m_isMonitoring) {
+            std::ignore =
+                Do("MonitorUserChanged", "userchanged",
+                   "\t\t<loggedin>" + isLoggedIn + "</loggedin>\n\t\t<sessionid>" + user.sessionId +
+                       "</sessionid>\n\t\t<username>" + OsXmlWrapped(user.name) + "</username>\n");
+        }
+    } while (user != User());
+}
+
+// ---- The panel
+
+// The first call comes from the thread that opens the scanner, and has its lock. Later somebody
+// else may have that: then the scanner is opened anew when it is free.
+EOSSTS OsMonitorButtons::UpdateOcpLaunchpad(void* a_file)
+{
+    bool isOpening = false;
+    void* buttons = nullptr;
+    std::ignore = static_cast<COsFile*>(a_file)->MonitorGetInfo(&isOpening, nullptr, 0, nullptr,
+                                                                nullptr, &buttons);
+    auto* const self = static_cast<OsMonitorButtons*>(buttons);
+    if (!self->UpdateOcp(!isOpening)) {
+        OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: UpdateOcp failed...");
+        if (!isOpening) {
+            self->m_thread.SetEvent(1);
+        }
+    }
+    return OS_STS_SUCCESS;
+}
+
+// The file's words, and the library's.
+static std::string PanelTask(std::string a_buttons)
+{
+    constexpr struct {
+        std::string_view ours;
+        std::string_view theirs;
+    } words[] = {
+        {"ocpbuttons>", "setocpbuttons>"},
+        {"<button>", "<ocpbuttonitem>"},
+        {"</button>", "</ocpbuttonitem>"},
+    };
+    for (const auto& word : words) {
+        for (size_t at = 0; (at = a_buttons.find(word.ours, at)) != a_buttons.npos;
+             at += word.theirs.size()) {
+            a_buttons.replace(at, word.ours.size(), word.theirs);
+        }
+    }
+    return a_buttons + "\n";
+}
+
+// Unless somebody has written the file meanwhile: then the watch calls again.
+static void StorePruned(const std::string& a_file, const std::string& a_before,
+                        const std::string* a_pruned)
+{
+    std::string now;
+    if (OsReadListFile(a_file, s_patience, &now) != OS_STS_SUCCESS || now != a_before) {
+        return;
+    }
+    if (a_pruned != nullptr) {
+        std::ignore = OsWriteListFile(a_file, *a_pruned); // says so itself
+    } else if (const EOSSTS status = COsFile::Delete(a_file.c_str(), OS_FILETYPE_FILE);
+               status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> COsMonitorCache::UpdateOcp(): OsFileDelete failed...<%s> %d",
+                     a_file.c_str(), status);
+    }
+}
+
+// True when the panel shows what the file says.
+bool OsMonitorButtons::UpdateOcp(bool a_locks)
+{
+    if (OsIsWizardRunning()) {
+        return false;
+    }
+    const std::string file = OsButtonFile(m_device.folder);
+    std::string buttons;
+    if (!OsIsThere(file)) {
+        OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::UpdateOcp(): button file not found...<%s>",
+                     file.c_str());
+        return false;
+    }
+    if (OsReadListFile(file, s_patience, &buttons) != OS_STS_SUCCESS) {
+        return false;
+    }
+    if (buttons == m_panel) {
+        OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::UpdateOcp(): checksums match, we don't have any "
+                     "work to do...");
+        return true;
+    }
+    const std::string before = buttons;
+    const bool isUsable = OsButtonPrune(&buttons);
+    if (!isUsable || buttons != before) {
+        StorePruned(file, before, isUsable ? &buttons : nullptr);
+    }
+    m_panel.clear();
+    if (a_locks && !Do(s_updateOcp, "resourcelock")) {
+        return false;
+    }
+    const std::string reply = m_library.DeviceEntry(PanelTask(buttons), s_attempts, s_pause);
+    const bool isShown = OsXmlReply(reply).IsSuccess();
+    if (!isShown) {
+        OS_LOG_ERROR("usbpnp>>> COsMonitorCache::UpdateOcp(): failed...<%s>", reply.c_str());
+    } else if (isUsable) {
+        m_panel = buttons;
+    }
+    if (a_locks) {
+        std::ignore = Do(s_updateOcp, "resourceunlock"); // says so itself
+    }
+    return isShown;
+}
+
+// ---- What the library tells
+
+void OsMonitorButtons::ConnectionChangeLaunchpad(void* a_text, void* /*a_record*/)
+{
+    const char* const text = static_cast<const char*>(a_text);
+    auto* const buttons =
+        static_cast<OsMonitorButtons*>(OsXmlCallbackObject(text, "connectionchange"));
+    if (buttons != nullptr && std::strstr(text, "<deviceonline>false</deviceonline>") != nullptr) {
+        buttons->m_thread.SetEvent(1);
+    }
+}
+
+void OsMonitorButtons::ButtonEventLaunchpad(void* a_text, void* a_record)
+{
+    const char* const text = static_cast<const char*>(a_text);
+    if (auto* const buttons =
+            static_cast<OsMonitorButtons*>(OsXmlCallbackObject(text, "buttonevent"))) {
+        buttons->ButtonEvent(text, static_cast<const OsUsbFind*>(a_record));
+    }
+}
+
+void OsMonitorButtons::ButtonEvent(const std::string& a_event, const OsUsbFind* a_record)
+{
+    const std::string button = OsButtonFind(m_device.folder, a_event);
+    if (button.empty()) {
+        return;
+    }
+    const int number = ++m_events;
+    const std::string model = a_record == nullptr ? std::string() : a_record->folder;
+    if (OsIsPlainName(model)) {
+        const auto path = [&](const char* a_name) {
+            std::string text = OsXmlElement(button, a_name);
+            std::replace(text.begin(), text.end(), '\\', '/');
+            return Member(a_name, text);
+        };
+        std::string source = OsXmlElement(button, "papersource");
+        std::transform(source.begin(), source.end(), source.begin(), ::toupper);
+        WriteEvent(model, Member("username", User().name) + "," + path("owner") + "," +
+                              path("program") + "," + Member("PCID", OsPcId()) + "," +
+                              Member("Source", source) + "," +
+                              Member("Event", OsXmlElement(button, "buttonnumber")) + "," +
+                              Member("EventSeqNum", std::to_string(number)));
+    }
+    if (m_runsPrograms && OsIsScannerService()) {
+        OsButtonSpawn(button); // or it runs already
+    }
+}

@@ -1,0 +1,30 @@
+// Which scanners the users of this computer have chosen: for each model a <devicelist> in the
+// scanner service's folder, its filter.
+
+#pragma once
+
+#include <string>
+
+#include "os/monitor/os_cosmonitor.h"
+
+// What the monitor goes by. False when the text is no <devicelist>.
+bool OsFilterAdd(OsMonitorState& a_state, const std::string& a_devices);
+void OsFilterRemove(OsMonitorState& a_state, const char* a_devices); // null: all
+// Reads all filters when the service starts, and deletes those of models that have gone. False when
+// no installed model uses the service; a_report takes a <reportstatus>.
+bool OsFilterLoad(OsMonitorState& a_state, bool a_skipsStaleFilters, std::string* a_report);
+
+// What follows is for the program that connects scanners, and concerns this library's own model.
+std::string OsFilterGet(const OsMonitorState& a_state); // empty: nothing is chosen
+
+struct OsFilterChange {
+    std::string devices;      // a <devicelist>; without it and a pairing id the filter is deleted
+    std::string pairingId;    // of a network scanner: names, and addresses with dots or in hex
+    bool isOnlyList = false;  // gives the devices of the model, and doesn't wait for the service
+    std::string displayImage; // a file, and a text: what a scanner's panel shows of this user
+    std::string displayText;
+};
+// Waits until the scanner service has followed. With a_result this pairs with a scanner: it gives
+// the <devicelist> by which the scanner is found. OS_STS_BUSY and OS_STS_NOTOWNER: others have it.
+EOSSTS OsFilterSet(OsMonitorState& a_state, const OsFilterChange& a_change,
+                   std::string* a_result = nullptr);

@@ -1,0 +1,178 @@
+#include "tests/os/monitor/fake_model.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <dlfcn.h>
+#include <filesystem>
+#include <sched.h>
+#include <sys/mount.h>
+#include <unistd.h>
+
+#include "os/document/os_xmlelement.h"
+#include "os/file/resource/os_cosresource.h"
+
+static const char* const s_source = R"(
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <string>
+
+using Callback = void (*)(void*, void*);
+static std::map<std::string, std::pair<Callback, std::string>> s_callbacks;
+
+static std::string Value(const std::string& a_xml, const std::string& a_name)
+{
+    const size_t at = a_xml.find("<" + a_name + ">");
+    const size_t end = a_xml.find("</" + a_name + ">");
+    return at == a_xml.npos ? "" : a_xml.substr(at + a_name.size() + 2, end - at - a_name.size() - 2);
+}
+
+// "command status count", in a file beside us.
+static std::string Status(const std::string& a_task)
+{
+    char command[64] = "", status[64] = "";
+    int count = 0;
+    if (FILE* const file = fopen(FOLDER "/answer", "r+")) {
+        fscanf(file, "%63s %63s %d", command, status, &count);
+        const bool isMeant = count > 0 && a_task.find("<" + std::string(command) + ">") != a_task.npos;
+        if (isMeant) {
+            rewind(file);
+            fprintf(file, "%s %s %d ", command, status, count - 1);
+        }
+        fclose(file);
+        if (isMeant) {
+            return status;
+        }
+    }
+    return "success";
+}
+
+extern "C" const char* ScannerEntry(const char* a_task)
+{
+    static std::string s_reply;
+    const std::string task = a_task;
+    FILE* const file = fopen(FOLDER "/tasks", "a");
+    fwrite(task.data(), 1, task.size(), file);
+    fclose(file);
+    const std::string status = Status(task);
+    if (status == "crash") {
+        throw 1;
+    }
+    if (task.find("<registercallback>") != task.npos) {
+        const auto function = strtoull(Value(task, "functionptr").c_str(), nullptr, 16);
+        s_callbacks[Value(task, "callbackname")] = {(Callback)(uintptr_t)function,
+                                                   Value(task, "userargumentptr")};
+    }
+    s_reply = "<task><status>" + status + "</status><value>fr_fra</value></task>";
+    return s_reply.c_str();
+}
+extern "C" const char* DeviceEventHttp(const char* a_task) { return ScannerEntry(a_task); }
+extern "C" const char* DeviceEvent(const char* a_task) { return ScannerEntry(a_task); }
+
+extern "C" bool Report(const char* a_name, const char* a_elements, void* a_record)
+{
+    const auto found = s_callbacks.find(a_name);
+    if (found == s_callbacks.end()) {
+        return false;
+    }
+    std::string text = "<callback><callbackname>" + std::string(a_name) + "</callbackname>" +
+        "<userargumentptr>" + found->second.second + "</userargumentptr>" + a_elements + "</callback>";
+    found->second.first(text.data(), a_record);
+    return true;
+}
+)";
+
+static void Compile(const std::string& a_library, const std::string& a_folder,
+                    const std::string& a_config)
+{
+    const std::string compiler = "c++ -shared -fPIC -x c++ -DFOLDER='\"" + a_folder + "\"' - -o " +
+                                 a_library + (sizeof(void*) == 4 ? " -m32" : "");
+    FILE* const source = popen(compiler.c_str(), "w");
+    fputs(s_source, source);
+    pclose(source);
+    std::string config = a_config;
+    std::ignore = COsResource::Update(a_library.c_str(), "DEVICECONFIG", OS_RESOURCETYPE_TEXT,
+                                      config.size(), config.data(), false, nullptr);
+}
+
+FakeModel::FakeModel(const InstalledTree& a_tree, const std::string& a_name, bool a_hasEvents)
+    : m_name(a_name), m_folder(a_tree.Path("opt/morva/" + a_name + "/lib"))
+{
+    std::filesystem::create_directories(m_folder);
+    const std::string config = "<devdevicelist><devicelist><device>" + Device("usb", "") +
+                               "</device></devicelist></devdevicelist>";
+    Compile(Library(), m_folder, config);
+    if (a_hasEvents) {
+        Compile(Library("deviceevent.so"), m_folder, config + "<wire>BULKOUTINTERRUPT</wire>");
+    }
+}
+
+std::string FakeModel::Device(const std::string& a_wire, const std::string& a_serialNumber) const
+{
+    return "<folder>" + m_name + "</folder><devicetype>adf</devicetype><devicefilename>" + m_name +
+           "</devicefilename><vuscannerservice>true</vuscannerservice><serialnumber>" +
+           a_serialNumber + "</serialnumber><" + a_wire + "><vid>0x1209</vid><pid>0x00A0</pid></" +
+           a_wire + ">";
+}
+
+void FakeModel::Answer(const std::string& a_command, const std::string& a_status, int a_count) const
+{
+    InstalledTree::Write(m_folder + "/answer",
+                         a_command + " " + a_status + " " + std::to_string(a_count));
+}
+
+std::string FakeModel::Tasks() const { return InstalledTree::Read(m_folder + "/tasks"); }
+
+std::vector<std::string> FakeModel::Commands() const
+{
+    const std::string tasks = Tasks();
+    std::vector<std::string> commands;
+    for (size_t at = 0; (at = tasks.find("<task ", at)) != tasks.npos; ++at) {
+        const size_t command = tasks.find('<', tasks.find('>', at)) + 1;
+        commands.push_back(tasks.substr(command, tasks.find('>', command) - command));
+    }
+    return commands;
+}
+
+size_t FakeModel::Count(const std::string& a_command) const
+{
+    const std::vector<std::string> commands = Commands();
+    return static_cast<size_t>(std::count(commands.begin(), commands.end(), a_command));
+}
+
+bool FakeModel::IsLoaded() const
+{
+    void* const library = dlopen(Library().c_str(), RTLD_NOW | RTLD_NOLOAD);
+    if (library != nullptr) {
+        dlclose(library);
+    }
+    return library != nullptr;
+}
+
+bool FakeModel::Report(const std::string& a_callback, const std::string& a_elements,
+                       OsUsbFind* a_record) const
+{
+    void* const library = dlopen(Library().c_str(), RTLD_NOW | RTLD_NOLOAD);
+    if (library == nullptr) {
+        return false;
+    }
+    using Function = bool (*)(const char*, const char*, void*);
+    const bool isReported = reinterpret_cast<Function>(dlsym(library, "Report"))(
+        a_callback.c_str(), a_elements.c_str(), a_record);
+    dlclose(library);
+    return isReported;
+}
+
+static std::string CommandLine() { return "/proc/" + std::to_string(getpid()) + "/cmdline"; }
+
+RunningWizard::RunningWizard(const InstalledTree& a_tree)
+{
+    const std::string name = a_tree.Path("wizard");
+    InstalledTree::Write(name, "morvasetupwizard");
+    m_isSeen = unshare(CLONE_NEWNS) == 0 &&
+               mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+               mount(name.c_str(), CommandLine().c_str(), nullptr, MS_BIND, nullptr) == 0;
+}
+
+RunningWizard::~RunningWizard() { umount(CommandLine().c_str()); }
