@@ -122,7 +122,9 @@ int32_t openusb_parse_endpoint_desc(openusb_handle_t a_handle, openusb_devid_t a
 {
     return WithConfig(a_handle, a_id, a_config, [&](const libusb_config_descriptor& a_all) {
         const auto* const interface = FindInterface(a_all, a_interface, a_alternate);
-        if (interface == nullptr || a_endpoint >= interface->bNumEndpoints) {
+        // A device may promise more than it describes.
+        if (interface == nullptr || interface->endpoint == nullptr ||
+            a_endpoint >= interface->bNumEndpoints) {
             return false;
         }
         const libusb_endpoint_descriptor& found = interface->endpoint[a_endpoint];

@@ -2,6 +2,7 @@
 
 #include "os/usb/os_cosusb.h"
 
+#include "os/base/os_costime.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
@@ -26,7 +27,13 @@ COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
     }
 }
 
-COsUsb::~COsUsb() { OS_LOG_DEBUG("In ~COsUsb..."); }
+COsUsb::~COsUsb()
+{
+    OS_LOG_DEBUG("In ~COsUsb...");
+    if (m_impl != nullptr) {
+        Close(false, OS_SOURCE, __LINE__);
+    }
+}
 
 EOSSTS COsUsb::Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library)
 {
@@ -77,7 +84,15 @@ EOSSTS COsUsb::OpenAndLock(OsUsbOpen* a_request, bool)
 void COsUsb::Close(bool a_isDisconnected, const char* a_file, long a_line)
 {
     OS_LOG_DEBUG("usb>>> closing osusb...%d <%s@%ld>", a_isDisconnected, OsStrOr(a_file), a_line);
-    std::ignore = Forward(m_impl, &COsUsbImpl::Close, a_isDisconnected);
+    // Another thread may be at it.
+    EOSSTS status = Forward(m_impl, &COsUsbImpl::Close, a_isDisconnected);
+    for (int i = 1; status == OS_STS_BUSY && i < 100; ++i) {
+        COsTime::Sleep(10);
+        status = Forward(m_impl, &COsUsbImpl::Close, a_isDisconnected);
+    }
+    if (status == OS_STS_BUSY) {
+        OS_LOG_ERROR("Unable to fully close COsUsbImpl, exiting anyways...");
+    }
 }
 
 EOSSTS COsUsb::Ioctl(EOSUSBIOCTL a_code, unsigned char* a_command, unsigned a_commandSize,

@@ -9,6 +9,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_cosdevicelist.h"
 #include "os/usb/os_usbdescriptors.h"
+#include "os/usb/os_usbtrace.h"
 
 static void OnDebug(openusb_handle_t, const char* a_format, va_list a_arguments)
 {
@@ -75,6 +76,9 @@ EOSSTS COsUsbImpl::Init(int a_wires, const char* a_devices, const char* a_settin
         OS_LOG_ERROR("usb>>> please specify one or more valid wires...%d", a_wires);
         return OS_STS_FAILED;
     }
+    for (PipeSettings& pipe : m_settings) {
+        pipe.timeout = m_hasInfo ? pipe.timeout.load() : OsUsbPort::ms_timeout;
+    }
     EOSSTS status = InitUsb(a_wires, a_settings);
     if (status != OS_STS_SUCCESS) {
         return status;
@@ -124,7 +128,11 @@ EOSSTS COsUsbImpl::GiveOfGroup(bool a_isFirst, OsUsbFind* a_device, const char* 
     while (isThere && !group.empty() && group != a_device->group) {
         isThere = m_probe->GetNext(a_device);
     }
-    return isThere ? OS_STS_SUCCESS : OS_STS_NOTHING;
+    if (!isThere) {
+        return OS_STS_NOTHING;
+    }
+    OsUsbTraceDevice(*a_device);
+    return OS_STS_SUCCESS;
 }
 
 EOSSTS COsUsbImpl::FindFirst(OsUsbFind* a_device, const char* a_group)
@@ -192,8 +200,7 @@ EOSSTS COsUsbImpl::Constraint(OsUsbFind* a_device, bool a_isFirst)
 
 EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
 {
-    OS_LOG_DEBUG("usb>>> closing osusb...%d", a_isDisconnected);
-    if (m_skipsClose || !m_isOpen) {
+    if (m_skipsClose || (!m_isOpen && !m_isClosing)) {
         return OS_STS_SUCCESS;
     }
     if (a_isDisconnected) {

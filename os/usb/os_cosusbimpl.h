@@ -93,7 +93,7 @@ private:
         void* context = nullptr;
     };
     struct PipeSettings {
-        std::atomic<unsigned> timeout = 120000;
+        std::atomic<unsigned> timeout = OsUsbPort::ms_timeout;
         std::atomic<uint64_t> retry = 0; // low half: attempts in the network
     };
     class Use; // of the port, by a transfer

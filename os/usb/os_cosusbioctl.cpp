@@ -330,7 +330,7 @@ EOSSTS COsUsbImpl::Reset(const Request& a_request)
 unsigned COsUsbImpl::DefaultTimeout(EOSUSBPIPE a_pipe)
 {
     const std::shared_ptr<OsUsbPort> port = Port();
-    return port == nullptr ? 120000 : port->Timeout(a_pipe);
+    return port == nullptr ? OsUsbPort::ms_timeout : port->Timeout(a_pipe);
 }
 
 void COsUsbImpl::CalculateMaxChunkSize()
@@ -338,7 +338,7 @@ void COsUsbImpl::CalculateMaxChunkSize()
     constexpr unsigned kib = 1024;
     long chunk = 0;
     if (IsNetwork()) {
-        chunk = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_CHUNK_SOCKET, 0);
+        chunk = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_CHUNK_SOCKET, 0) & INT32_MAX;
         constexpr long isExact = 0x08000000; // whatever room the system has
         const std::shared_ptr<OsUsbPort> port = Port();
         if ((chunk & isExact) == 0 && port != nullptr) {

@@ -1,6 +1,8 @@
 // One process at a time works with a scanner: a lock file between the processes of this computer,
 // and the lock that some scanners give themselves.
 
+#include <algorithm>
+
 #include "os/config/os_coscfg.h"
 #include "os/usb/os_cosusbimpl.h"
 
@@ -55,9 +57,11 @@ EOSSTS COsUsbImpl::LockFile(int a_milliseconds)
         }
     }
     const int interval =
-        static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_DEVICE_LOCK_INTERVAL, 250));
+        std::max(static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_DEVICE_LOCK_INTERVAL, 250)), 10);
+    // For a scanner that isn't there nobody waits.
+    const int patience = m_isConnected ? a_milliseconds : 0;
     EOSSTS status = m_lockFile.Lock(0, 1, 0, "devicelock.timed", true, false);
-    for (int waited = 0; status == OS_STS_BUSY && (a_milliseconds < 0 || waited < a_milliseconds);
+    for (int waited = 0; status == OS_STS_BUSY && (patience < 0 || waited < patience);
          waited += interval) {
         Sleep(interval);
         if (m_lockCount > 0) {

@@ -29,7 +29,8 @@ public:
     virtual int IsSecure() const { return 0; } // 303 is TLS 1.2, 304 TLS 1.3
 
     // Milliseconds, when nobody has set others; 0: no limit.
-    virtual unsigned Timeout(EOSUSBPIPE) const { return 120000; }
+    static constexpr unsigned ms_timeout = 120000;
+    virtual unsigned Timeout(EOSUSBPIPE) const { return ms_timeout; }
     // Makes room for a transfer of a_chunk bytes; gives how many there is room for.
     virtual unsigned FitChunk(unsigned a_chunk) { return a_chunk; }
 

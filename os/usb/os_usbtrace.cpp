@@ -68,3 +68,22 @@ void OsUsbTraceResult(const COsUsbImpl::Request& a_request, unsigned a_length)
         Data(a_request, a_length);
     }
 }
+
+void OsUsbTraceDevice(const OsUsbFind& a_device)
+{
+    const OsUsbFind& d = a_device;
+    OS_LOG_DEBUG("usb>>> eosusbwire:             0x%x", d.eosusbwire);
+    OS_LOG_DEBUG("usb>>> eosusbversion:          %d", d.speed);
+    OS_LOG_DEBUG("usb>>> lVid:                   0x%04x", d.vid);
+    OS_LOG_DEBUG("usb>>> lPid:                   0x%04x", d.pid);
+    OS_LOG_DEBUG("usb>>> szDeviceFriendlyName:   %s", d.devicefriendlyname);
+    OS_LOG_DEBUG("usb>>> szModelName:            %s", d.model);
+    OS_LOG_DEBUG("usb>>> szDeviceType:           %s", d.devicetype);
+    OS_LOG_DEBUG("usb>>> szGroup:                %s", d.group);
+    OS_LOG_DEBUG("usb>>> szMfg:                  %s", d.mfg);
+    OS_LOG_DEBUG("usb>>> szMdl:                  %s", d.mdl);
+    OS_LOG_DEBUG("usb>>> szSerialNumber:         %s", d.serialnumber);
+    OS_LOG_DEBUG("usb>>> sizetMaxChunkSize:      %u", d.sizetMaxChunkSize);
+    OS_LOG_DEBUG("usb>>> eosusbconnection:       %d", d.eosusbconnection);
+    OS_LOG_DEBUG("usb>>> szFlatbedIntegrated:    %s", d.flatbedintegrated);
+}

@@ -49,7 +49,9 @@ std::string Hex(const std::string& a_bytes)
     return text;
 }
 
-std::string Descriptors(const FakeScanner::Looks& a_looks)
+} // namespace
+
+std::string FakeScanner::Descriptors(const Looks& a_looks)
 {
     const auto low = [](uint16_t a_word) { return static_cast<uint8_t>(a_word); };
     const auto high = [](uint16_t a_word) { return static_cast<uint8_t>(a_word >> 8); };
@@ -115,8 +117,6 @@ std::string Descriptors(const FakeScanner::Looks& a_looks)
     };
     return std::string(std::begin(bytes), std::end(bytes));
 }
-
-} // namespace
 
 struct FakeBus::Inside {
     Ref<UMockdevTestbed> testbed{umockdev_testbed_new()};

@@ -36,6 +36,8 @@ public:
     FakeScanner(FakeBus& a_bus, const Looks& a_looks);
     ~FakeScanner(); // unplugs it
 
+    static std::string Descriptors(const Looks& a_looks); // the usual ones
+
     void Plug();
     void Unplug();
 

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <filesystem>
 #include <future>
+#include <random>
 
 #include "os/base/os_bytes.h"
 #include "tests/openusb/fake_scanner.h"
@@ -313,9 +314,31 @@ TEST_F(UsbTransport, SharesTheScannerWithProcessesThatAreKilled)
     EXPECT_FALSE(m_scanner.IsClaimed());
 }
 
+// Whoever has called Close may delete the transport, though another thread does the work.
+TEST_F(UsbTransport, IsClosedWhenACloseReturns)
+{
+    m_scanner.Plug();
+    for (int round = 0; round < 20; ++round) {
+        Client client;
+        ASSERT_EQ(OS_STS_SUCCESS, client.Open());
+        ASSERT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
+        EXPECT_EQ(120000, client.usb.SetTimeout(OS_USBPIPE_BULKIN, 50)) << "not that of before";
+        const auto close = [&] {
+            client.usb.Close(false, __FILE__, __LINE__);
+            EXPECT_FALSE(m_scanner.IsClaimed());
+        };
+        auto other = std::async(std::launch::async, close);
+        close();
+        other.get();
+        ASSERT_EQ(OS_STS_SUCCESS, client.Open());
+        EXPECT_EQ(120000, client.usb.SetTimeout(OS_USBPIPE_BULKIN, 50));
+    }
+}
+
 TEST_F(UsbTransport, LeavesNothingBehind)
 {
     m_scanner.Plug();
+    m_scanner.OnCommand([](const std::string&) { return "page"; });
     const auto files = [] {
         const std::filesystem::directory_iterator open("/proc/self/fd");
         return std::distance(begin(open), end(open));
@@ -330,10 +353,22 @@ TEST_F(UsbTransport, LeavesNothingBehind)
         Client client;
         ASSERT_EQ(OS_STS_SUCCESS, client.Open()) << round;
         ASSERT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
-        m_scanner.Send("page");
+        m_scanner.Press("\x01-button");
         std::string read;
+        if (round % 3 == 0) { // the cable is pulled in the middle of a read
+            auto status = std::async(std::launch::async, [&] { return client.Read(4, &read); });
+            EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 2; }));
+            m_scanner.Unplug();
+            EXPECT_EQ(OS_STS_DISCONNECTED, status.get());
+            m_scanner.Plug();
+            EXPECT_TRUE(WaitUntil([&] { return client.connection == OS_USBCONNECTION_CONNECTED; }));
+            EXPECT_EQ(OS_STS_SUCCESS, client.usb.Lock(1000));
+        }
+        EXPECT_EQ(OS_STS_SUCCESS, client.Write("scan"));
         EXPECT_EQ(OS_STS_SUCCESS, client.Read(4, &read));
-        if (round % 3 == 0) {
+        EXPECT_EQ("page", read);
+        EXPECT_TRUE(WaitUntil([&] { return client.buttons == 1; }));
+        if (round % 2 == 0) {
             client.usb.Close(false, __FILE__, __LINE__);
         }
     }
@@ -375,6 +410,26 @@ TEST_F(UsbTransport, RefusesWhatMakesNoSense)
     EXPECT_EQ(512U, OsReadNumber<uint32_t>(data));
     EXPECT_EQ(OS_STS_SUCCESS, ioctl(OS_USBIOCTL_GETCHUNKSIZEBULKIN, nullptr, 0, 8));
     EXPECT_EQ(4U << 20, OsReadNumber<uint64_t>(data));
+}
+
+// A device may say anything of itself.
+TEST_F(UsbTransport, SurvivesAnyDescriptors)
+{
+    std::minstd_rand random(11);
+    int opened = 0;
+    for (int round = 0; round < 40; ++round) {
+        std::string bytes = FakeScanner::Descriptors({});
+        for (int fault = random() % 4; fault > 0; --fault) { // behind the device's own
+            bytes[18 + random() % (bytes.size() - 18)] = static_cast<char>(random() % 256);
+        }
+        FakeScanner scanner(m_bus, {.descriptors = bytes});
+        scanner.Plug();
+        Client client;
+        opened += client.Open() == OS_STS_SUCCESS;
+    }
+    EXPECT_GT(opened, 10);
+    EXPECT_LT(opened, 40);
+    EXPECT_EQ(0, COsUsb::IsBusy(nullptr));
 }
 
 } // namespace

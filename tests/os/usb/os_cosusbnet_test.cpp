@@ -221,13 +221,15 @@ TEST_F(NetTransport, FollowsTheListOfTheScannerService)
     // Who waits for events gets his lock back, and asks for them again.
     ASSERT_EQ(OS_STS_SUCCESS, m_usb.Lock(0));
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
+    m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
+    EXPECT_TRUE(WaitUntil([&] { return m_events == 6; }));
     Publish(nobody);
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
+    EXPECT_TRUE(WaitUntil([&] { return m_ends == 1; }));
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 0; }));
     Publish(m_list);
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 1; }));
-    EXPECT_EQ(1, m_ends);
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
 
     // The scanner leaves its cable for the wireless network, but not before it has to.
