@@ -89,6 +89,7 @@ inline constexpr OsSource g_sources[] = {
     {"os_cosaffinity", "os_costhread"},
     {"os_coschild", "os_costhread"},
     {"os_cosdevicelist", "os_cosusb"},
+    {"os_cosdns", "os_cosusb"},
     {"os_cosinstall", "os_cosfile"},
     {"os_coslinux", "os_cosusb"},
     {"os_cosprocess", "os_costhread"},

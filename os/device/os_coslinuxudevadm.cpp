@@ -130,6 +130,12 @@ void COsLinuxUdevadm::MonitorStop()
     std::ignore = m_reader.Stop(true, readerPatience); // perhaps it has ended
 }
 
+void COsLinuxUdevadm::UpdateNics()
+{
+    m_mustUpdate = true;
+    m_child.SpawnReadCancel();
+}
+
 // Of a line that is too long, its beginning.
 bool COsLinuxUdevadm::ReadLine(std::string* a_line, int a_milliseconds)
 {
@@ -163,9 +169,14 @@ void COsLinuxUdevadm::Run()
     m_reader.ReportReady(OS_STS_SUCCESS);
     OsUdevEvents events(m_isUsb, std::move(present));
     OsUsbFind device;
-    while (ReadLine(&line, forever)) {
-        if (events.ParseLine(line, &device) &&
-            (!m_isUsb || m_known == nullptr || OsIsKnownDevice(m_known, &device))) {
+    for (;;) {
+        if (!ReadLine(&line, forever)) {
+            if (!m_mustUpdate.exchange(false)) {
+                return;
+            }
+            std::ignore = WriteNics(); // logged
+        } else if (events.ParseLine(line, &device) &&
+                   (!m_isUsb || m_known == nullptr || OsIsKnownDevice(m_known, &device))) {
             Tell({device});
         }
     }

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <string_view>
 #include <vector>
 
@@ -48,6 +49,8 @@ public:
     bool MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list, Callback a_callback,
                       void* a_argument);
     void MonitorStop();
+    // Looks for wireless networks again, without waiting for the result in "nic.list".
+    void UpdateNics();
 
 private:
     void Run();
@@ -61,6 +64,7 @@ private:
     Callback m_callback = nullptr;
     void* m_argument = nullptr;
     COsThread m_child; // the program that tells us
+    std::atomic<bool> m_mustUpdate = false;
 
     COsThread m_reader; // works alone with what follows, and makes all calls
     COsDeviceList m_nics;

@@ -8,8 +8,8 @@ enum EOSSCANNERSERVICE : unsigned {
     OS_SCANNERSERVICE_ONLINE = 2,
 };
 
-// Decided once for the process, but for whether the service runs. a_isNotExcluded may be null; it is
-// false for models that use the service in a way of their own.
+// Decided once for the process, but for whether the service runs. a_isNotExcluded may be null; it
+// is false for models that use the service in a way of their own.
 EOSSCANNERSERVICE OsScannerServiceState(bool* a_isNotExcluded = nullptr);
 
 // Starts the service's part for this user if it is missing. Waits a moment until it is up.

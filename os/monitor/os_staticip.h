@@ -10,7 +10,8 @@
 
 class COsStaticip {
 public:
-    // Gets a scanner that came or went, as its action says. On the watch's own thread, no lock held.
+    // Gets a scanner that came or went, as its action says. On the watch's own thread, no lock
+    // held.
     using Callback = COsDeviceList::Callback;
 
     // a_filter has the chosen scanners, a_connected those that are there, however they are

@@ -1,47 +1,59 @@
 // COsDnsMonitor: the scanners that announce themselves in the network, as the device monitor
-// follows them.
+// follows them. It keeps "net.list".
 
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
-#include <vector>
 
+#include "os/base/os_mutex.h"
 #include "os/device/os_cosdevicelist.h"
-#include "os/network/os_cosdnsnics.h"
 #include "os/process/os_costhread.h"
+
+class COsDnsNics;
 
 class COsDnsMonitor {
 public:
     // Gets the record with its action. One call at a time; no lock is held.
     using Callback = COsDeviceList::Callback;
 
-    // What the list tells of the models completes what the scanners say. It may be null.
-    explicit COsDnsMonitor(COsDeviceList* a_known = nullptr) : m_known(a_known) {}
+    // a_known completes what the scanners say of themselves; it may be null.
+    explicit COsDnsMonitor(COsDeviceList* a_known = nullptr,
+                           std::string a_program = "/usr/bin/avahi-browse");
     ~COsDnsMonitor() { MonitorStop(); }
 
-    // a_services: names such as "_scanner._tcp.local", with commas between them.
+    // a_services: at least one name, such as "_scanner._tcp.local".
     bool MonitorStart(const char* a_services, Callback a_callback, void* a_argument);
     void MonitorStop();
 
     // Copies of all records; null when there are none.
     OsPtr<COsDeviceList> CacheGetSnapshot() { return m_cache.GetSnapshot(); }
 
-    // The interfaces. Here the system itself looks after them: only the search for wireless networks
-    // does something, and its result is true in any case.
-    const char* NicsGet() { return nullptr; }
-    bool NicsSet(const char* a_first, const char* a_second);
-    bool NicsRevert(const char* a_first, const char* a_second);
+    // The settings of the interfaces are the system's: nothing is given, nothing can be set.
+    static const char* NicsGet() { return nullptr; }
+    static bool NicsSet(const char* a_first, const char* a_second);
+    static bool NicsRevert(const char* a_first, const char* a_second);
+    // "UpdateList": nic.list shall tell which wireless networks there are now.
     bool NicsScanSsid(const char* a_request, const char* a_text);
 
 private:
     void Run();
+    bool Listen();
+    void TakeLine(std::string_view a_line);
+    void Add(OsUsbFind a_device);
+    void Remove(const OsUsbFind& a_device, bool a_isIpv6);
+    void WriteList();
+    std::shared_ptr<COsDnsNics> GetNics();
 
     COsDeviceList* const m_known;
+    const std::string m_program;
     Callback m_callback = nullptr;
     void* m_argument = nullptr;
     COsDeviceList m_cache;
-    OsPtr<COsDnsNics> m_nics; // while it runs
-    COsThread m_browser;      // the program that listens for us
+    OsPtr<COsThread> m_browser; // the program that listens for us
     COsThread m_thread;
+
+    OsMutex m_lock;
+    std::shared_ptr<COsDnsNics> m_nics OS_GUARDED_BY(m_lock); // while it runs
 };

@@ -3,9 +3,10 @@
 
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
-#include <netinet/in.h>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,12 +16,13 @@
 
 // One address of an interface.
 struct SocketInfo {
-    int family = 0; // AF_INET or AF_INET6, which says which of the two addresses counts
+    bool operator==(const SocketInfo&) const = default;
+
+    int family = 0; // AF_INET or AF_INET6
     unsigned index = 0;
     EOSUSBWIRE wire = OS_USBWIRE_UNDEFINED;
     std::string name;
-    in_addr ipv4 = {};
-    in6_addr ipv6 = {};
+    std::string address; // 4 or 16 bytes
 };
 
 struct SocketData {
@@ -38,47 +40,41 @@ enum EOSDNSCANCEL : int {
 class COsDnsNics {
 public:
     COsDnsNics();
-    ~COsDnsNics();
 
     // Follows the system: true when an address came or went. a_removed is told of those that went.
-    // Looks every 5 seconds at most, and keeps an address as long.
+    // Looks every 5 seconds at most, and keeps an address at least as long.
     bool UpdateList(const std::function<void(const SocketInfo&)>& a_removed = nullptr);
-    // False when its sockets can't be made. An interface that the settings leave out isn't added.
+    // False when its sockets can't be made. Interfaces that the settings leave out aren't added.
     bool AddAdapter(const SocketInfo& a_nic, bool* a_isAdded = nullptr);
-    // By its address, and the first one of an interface.
-    bool Find(const SocketInfo& a_nic, SocketInfo* a_found = nullptr);
+    // The first address of an interface.
     bool FindSocketInfo(unsigned a_index, SocketInfo* a_found = nullptr);
     void Remove(unsigned a_index);
 
-    // One datagram to the neighbours on every interface. Unicast: whoever answers shall answer us
-    // alone, which is asked once.
+    // One datagram to the neighbours on every interface; OS_STS_DISCONNECTED when it couldn't go
+    // out on one. Unicast: whoever answers shall answer us alone, which is asked once.
     EOSSTS Write(std::string_view a_datagram, bool a_isUnicast);
     // Waits until something comes in, or until OSDNS_CANCEL_EXIT.
     std::vector<SocketData> Read();
 
-    // Ends the watch over the interfaces, too.
+    // Keeps nic.list until a Cancel, whatever its reason.
+    void NetworkMonitorStart();
     void Cancel(EOSDNSCANCEL a_reason);
     EOSDNSCANCEL CancelReason() const { return m_reason; }
-
-    // Keeps nic.list.
-    void NetworkMonitorStart();
-    void NetworkMonitorStop();
-
-    // "UpdateList" looks anew which wireless networks there are; nic.list tells.
+    // "UpdateList": nic.list shall tell which wireless networks there are now.
     void NicsScanSsid(const char* a_request, const char* a_text);
 
 private:
     struct Entry;
-    using Entries = std::vector<std::shared_ptr<Entry>>;
+    using Entries = std::vector<std::shared_ptr<Entry>>; // whoever still uses one keeps its sockets
     Entries GetEntries();
+    bool Send(const Entry& a_entry, std::string_view a_datagram);
+    void SetReason(EOSDNSCANCEL a_reason);
 
     const std::vector<unsigned> m_forced; // the only interfaces that count; empty: all
     std::atomic<EOSDNSCANCEL> m_reason = OSDNS_CANCEL_NONE;
+    COsLinuxUdevadm m_monitor;
 
     OsMutex m_lock;
     Entries m_entries OS_GUARDED_BY(m_lock);
-    int64_t m_lastUpdate OS_GUARDED_BY(m_lock) = 0;
-
-    OsMutex m_monitorLock;
-    OsPtr<COsLinuxUdevadm> m_monitor OS_GUARDED_BY(m_monitorLock);
+    std::chrono::steady_clock::time_point m_nextUpdate OS_GUARDED_BY(m_lock);
 };

@@ -2,7 +2,12 @@
 
 #include <arpa/inet.h>
 
+#include "os/base/text/os_strlower.h"
 #include "os/channel/os_cossockettcp.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/document/os_xmlelement.h"
+#include "os/monitor/os_monitormask.h"
 
 static std::string ToText(const in_addr& a_address)
 {
@@ -17,10 +22,48 @@ bool OsIsIpv4(const std::string& a_text)
     return inet_pton(AF_INET, a_text.c_str(), &address) == 1 && ToText(address) == a_text;
 }
 
+// "scanner1._scanner._tcp.local", as scanners announce it, is the host scanner1.local.
+static std::string HostOf(std::string a_mdnsName)
+{
+    constexpr std::string_view service = "._scanner._tcp";
+    for (size_t at = 0; (at = a_mdnsName.find(service, at)) != a_mdnsName.npos;) {
+        a_mdnsName.erase(at, service.size());
+    }
+    return OsStrLower(a_mdnsName);
+}
+
+// Where this process looks for scanners in the network, their names need no server.
+static std::string AnnouncedAddress(const std::string& a_host)
+{
+    constexpr int patience = 10'000; // milliseconds
+    if ((g_osMonitorMask & OS_MONITORMASK_DNS) == 0) {
+        return {};
+    }
+    std::string list;
+    std::ignore = OsReadListFile(OsServiceFile("lists", "net.list"), patience, &list); // or empty
+    const std::string host = OsStrLower(a_host);
+    const std::string local = host.find('.') == host.npos ? host + ".local" : host;
+    for (OsXmlElements devices(list, "device"); devices.Next();) {
+        const std::string_view device = devices.Content();
+        if (device.find("<ether>") == device.npos && device.find("<wifi>") == device.npos) {
+            continue;
+        }
+        const std::string name = HostOf(OsXmlElement(device, "mdnsname"));
+        if (name == host || name == local) {
+            const std::string address = OsXmlElement(device, "ipv4");
+            return OsIsIpv4(address) ? address : "";
+        }
+    }
+    return {};
+}
+
 std::string OsHostAddress(const std::string& a_host)
 {
     if (a_host.empty() || OsIsIpv4(a_host)) {
         return a_host;
+    }
+    if (const std::string address = AnnouncedAddress(a_host); !address.empty()) {
+        return address;
     }
     const std::vector<sockaddr_in> found = COsSocketTcp::Resolve(a_host.c_str(), 0);
     if (found.empty()) {

@@ -1,0 +1,177 @@
+// Scanners that announce themselves, with a script in place of the program that listens.
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <mutex>
+#include <sys/stat.h>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceelements.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
+#include "os/network/os_cosdnsmonitor.h"
+#include "os/network/os_cosdnsnics.h"
+#include "tests/support/own_network.h"
+#include "tests/support/running_services.h"
+#include "tests/support/wait_until.h"
+
+namespace {
+
+// The only interface of the test's own network gets a name.
+void NameInterface(const char* a_name)
+{
+    UseOwnNetwork();
+    const OsFd socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    ifreq interface = {};
+    std::strcpy(interface.ifr_name, "lo");
+    ASSERT_EQ(0, ioctl(socket.Get(), SIOCSIFFLAGS, &interface)) << std::strerror(errno);
+    std::strcpy(interface.ifr_newname, a_name);
+    ASSERT_EQ(0, ioctl(socket.Get(), SIOCSIFNAME, &interface)) << std::strerror(errno);
+    std::strcpy(interface.ifr_name, a_name);
+    interface.ifr_flags = IFF_UP;
+    ASSERT_EQ(0, ioctl(socket.Get(), SIOCSIFFLAGS, &interface)) << std::strerror(errno);
+}
+
+class DnsMonitorTest : public testing::Test, public RunningServices {
+protected:
+    DnsMonitorTest() : m_lines(Tree().Path("lines")), m_monitor(&m_known, Tree().Path("browser"))
+    {
+        COsDeviceList::ms_isUpdateFileArmed = true;
+        InstalledTree::Write(m_lines, "");
+        InstalledTree::Write(Tree().Path("browser"), "#!/bin/sh\necho \"$*\" >> " +
+                                                         Tree().Path("starts") +
+                                                         "\nexec tail -n +1 -f " + m_lines + "\n");
+        chmod(Tree().Path("browser").c_str(), 0755);
+        OsUsbFind model = {};
+        model.eosusbwire = OS_USBWIRE_ETHER;
+        model.vid = 0x1209;
+        model.pid = 0xA1;
+        OsSetField(model.group, "models");
+        OsSetField(model.devicefriendlyname, "Any TAV 100");
+        OsSetField(model.folder, "tav100");
+        EXPECT_TRUE(m_known.LinkCreate(&model));
+    }
+    ~DnsMonitorTest() override { m_monitor.MonitorStop(); }
+
+    void Start() { ASSERT_TRUE(m_monitor.MonitorStart("_scanner._tcp.local", Tell, this)); }
+
+    // What the browser says next, and in a word what the monitor makes of it. A scanner that is
+    // there for the purpose ends the list.
+    std::string Hear(const std::string& a_lines)
+    {
+        const std::string end = "end" + std::to_string(++m_ends);
+        std::ofstream(m_lines, std::ios::app)
+            << a_lines << "\n=;eth0;IPv4;" << end
+            << ";_scanner._tcp;local;h;10.0.0.1;1;\"sn=" << end << "\"\n";
+        std::string told;
+        EXPECT_TRUE(WaitUntil([&] {
+            const std::lock_guard guard(m_lock);
+            const size_t at = m_told.find("+" + end);
+            if (at != m_told.npos) {
+                told = m_told.substr(0, at);
+                m_told.clear();
+            }
+            return at != m_told.npos;
+        }));
+        return told;
+    }
+
+    static void Tell(OsUsbFind* a_device, void* a_test)
+    {
+        auto& test = *static_cast<DnsMonitorTest*>(a_test);
+        EXPECT_TRUE(test.m_monitor.CacheGetSnapshot() != nullptr ||
+                    a_device->pnp == OS_USBMONITORACTION_REMOVED); // no lock is held
+        const std::lock_guard guard(test.m_lock);
+        test.m_told += (a_device->pnp == OS_USBMONITORACTION_ADDED ? "+" : "-") +
+                       std::string(a_device->serialnumber) + "@" + a_device->address + " ";
+        test.m_last = *a_device;
+    }
+
+    const std::string m_lines;
+    COsDeviceList m_known;
+    COsDnsMonitor m_monitor;
+    int m_ends = 0;
+    std::mutex m_lock;
+    std::string m_told;
+    OsUsbFind m_last = {};
+};
+
+std::string Line(const std::string& a_protocol, const std::string& a_address,
+                 const std::string& a_nic = "eth0")
+{
+    return "=;" + a_nic + ";" + a_protocol + ";Scanner1;_scanner._tcp;local;scanner1.local;" +
+           a_address +
+           ";5000;\"vid=1209\" \"pid=A1\" \"sn=42\" \"mdl=TAV;100\" \"displayname=<b>]]>\" "
+           "\"lockportin=5001\"";
+}
+
+TEST_F(DnsMonitorTest, FollowsTheNetwork)
+{
+    NameInterface("eth0");
+    Start();
+    EXPECT_EQ(nullptr, m_monitor.CacheGetSnapshot());
+    const struct {
+        std::string lines;
+        const char* told;
+    } steps[] = {
+        {"+;eth0;IPv4;Scanner1;_scanner._tcp;local", ""},
+        {Line("IPv4", "10.0.0.2", "docker0"), ""},
+        {Line("IPv4", "10.0.0.2", "eth9"), ""}, // no such interface
+        {Line("IPv5", "10.0.0.2"), ""},
+        {Line("IPv6", "fe80::1"), "+42@ "},
+        {Line("IPv4", "10.0.0.2"), "-42@ +42@10.0.0.2 "},
+        {Line("IPv4", "10.0.0.2") + "\n" + Line("IPv6", "fe80::1"), ""},
+        {Line("IPv4", "10.0.0.3"), "-42@10.0.0.2 +42@10.0.0.3 "},
+        {"-;eth0;IPv6;Scanner1;_scanner._tcp;local", ""},
+        {"-;eth1;IPv4;Scanner1;_scanner._tcp;local", ""},
+        {"-;eth0;IPv4;Scanner1;_scanner._tcp;local\r", "-42@10.0.0.3 "},
+        {"-;eth0;IPv4;Scanner1;_scanner._tcp;local", ""},
+        {"=;eth0;;;;;;;;\n;;;;;;;;;;;;;;\n=\n" + std::string(100'000, 'x'), ""},
+    };
+    for (const auto& step : steps) {
+        EXPECT_EQ(step.told, Hear(step.lines)) << step.lines;
+    }
+    EXPECT_EQ("-vpr _scanner._tcp\n", InstalledTree::Read(Tree().Path("starts")));
+}
+
+TEST_F(DnsMonitorTest, TellsWhatTheScannerAndItsModelSay)
+{
+    NameInterface("eth0");
+    Start();
+    std::ofstream(m_lines, std::ios::app) << Line("IPv4", "10.0.0.2") << "\n";
+    ASSERT_TRUE(WaitUntil(
+        [&] { return !InstalledTree::Read(OsServiceFile("lists", "net.list")).empty(); }));
+    const std::lock_guard guard(m_lock);
+    EXPECT_EQ(OS_USBWIRE_ETHER, m_last.eosusbwire);
+    EXPECT_EQ(100u, m_last.adapterindex);
+    EXPECT_STREQ("tav100", m_last.folder);
+    EXPECT_STREQ("<b>]]>", m_last.devicefriendlyname);
+    EXPECT_STREQ("TAV;100", m_last.mdl);
+    EXPECT_STREQ("5000", m_last.lockportout);
+    EXPECT_STREQ("5001", m_last.lockportin);
+    EXPECT_STREQ("Scanner1._scanner._tcp.local", m_last.mdnsname);
+    EXPECT_EQ(2, m_last.ipv4raw[3]);
+    EXPECT_EQ(120'000u, m_last.ttl);
+    COsDeviceList read;
+    const std::string list = InstalledTree::Read(OsServiceFile("lists", "net.list"));
+    EXPECT_EQ(OS_STS_SUCCESS, read.Load(false, list.c_str()));
+    EXPECT_EQ("10.0.0.2", OsXmlElement(list, "ipv4")) << list;
+}
+
+TEST_F(DnsMonitorTest, StartsTheBrowserAgain)
+{
+    NameInterface("eth0");
+    InstalledTree::Write(Tree().Path("browser"), "#!/bin/sh\necho >> " + Tree().Path("starts"));
+    Start();
+    EXPECT_TRUE(WaitUntil([&] { return InstalledTree::Read(Tree().Path("starts")).size() > 1; }));
+    m_monitor.MonitorStop();
+    EXPECT_EQ(nullptr, m_monitor.CacheGetSnapshot());
+    const std::string starts = InstalledTree::Read(Tree().Path("starts"));
+    std::this_thread::sleep_for(std::chrono::milliseconds(1200));
+    EXPECT_EQ(starts, InstalledTree::Read(Tree().Path("starts")));
+    EXPECT_FALSE(m_monitor.MonitorStart(",", nullptr, nullptr));
+    EXPECT_FALSE(m_monitor.MonitorStart(nullptr, nullptr, nullptr));
+}
+
+} // namespace

@@ -1,0 +1,43 @@
+// Scanners are found by the names that people give them.
+
+#include <gtest/gtest.h>
+
+#include "os/config/os_coscfg.h"
+#include "os/monitor/os_monitormask.h"
+#include "os/network/os_hostname.h"
+#include "tests/support/running_services.h"
+
+namespace {
+
+TEST(HostName, OfScannersThatAreAnnounced)
+{
+    RunningServices services;
+    InstalledTree::Write(OsServiceFile("lists", "net.list"), R"(<devicelist>
+<device><usb><mdnsname>usb._scanner._tcp.local</mdnsname><ipv4>10.0.0.1</ipv4></usb></device>
+<device><ether><mdnsname><![CDATA[Scanner1._scanner._tcp.local]]></mdnsname>
+    <ipv4><![CDATA[10.0.0.2]]></ipv4></ether></device>
+<device><wifi><mdnsname>odd._scanner._tcp.local</mdnsname><ipv4>10.0.0.2; reboot</ipv4></wifi>
+</device>
+<device><wifi><mdnsname>empty._scanner._tcp.local</mdnsname></wifi></device>
+</devicelist>)");
+    EXPECT_EQ("", OsHostAddress("scanner1.local")); // nobody announces anything to this process
+    g_osMonitorMask = OS_MONITORMASK_DNS;
+    const struct {
+        const char* host;
+        const char* address;
+    } cases[] = {
+        {"192.168.1.20", "192.168.1.20"},
+        {"scanner1", "10.0.0.2"},
+        {"SCANNER1.local", "10.0.0.2"},
+        {"usb.local", ""},
+        {"odd.local", ""},
+        {"empty.local", ""},
+        {"localhost", "127.0.0.1"},
+        {"", ""},
+    };
+    for (const auto& a_case : cases) {
+        EXPECT_EQ(a_case.address, OsHostAddress(a_case.host)) << a_case.host;
+    }
+}
+
+} // namespace
