@@ -182,7 +182,10 @@ void COsUsbImpl::Select(const OsUsbFind& a_device)
     // As the search has it, in every process: the scanner itself may tell another number later.
     char ids[9];
     snprintf(ids, sizeof ids, "%04x%04x", a_device.vid & 0xFFFF, a_device.pid & 0xFFFF);
-    m_lockName = std::string("usb") + ids + a_device.serialnumber + ".lock";
+    std::string number = a_device.serialnumber;
+    constexpr size_t most = 200; // or the system takes no file of that name
+    number.erase(0, number.size() - std::min(number.size(), most));
+    m_lockName = std::string("usb") + ids + number + ".lock";
     std::replace(m_lockName.begin(), m_lockName.end(), '/', '_'); // it names a file, not a folder
 }
 

@@ -137,6 +137,44 @@ TEST_F(UsbTransport, FindsOpensAndReads)
     EXPECT_EQ(OS_STS_SUCCESS, client.Open()) << "again";
 }
 
+// A model may be told by the range of its numbers, and scanners come before the flatbeds beside
+// them.
+TEST_F(UsbTransport, FindsEachModelWithItsNumbers)
+{
+    const auto device = [](const std::string& a_group, const std::string& a_model, int a_product,
+                           const std::string& a_range) {
+        return "<device><group>" + a_group + "</group><devicetype>adf</devicetype><model>" +
+               a_model + "</model>" + a_range + "<usb><vid>0x1209</vid><pid>" +
+               std::to_string(a_product) + "</pid></usb></device>";
+    };
+    const std::string devices =
+        "<devicelist>" + device("flatbed", "flat", 2, "") +
+        device("models", "old", 1, "<maximumserialnumber>1999</maximumserialnumber>") +
+        device("models", "new", 1, "<minimumserialnumber>2000</minimumserialnumber>") +
+        "</devicelist>";
+    FakeScanner flatbed(m_bus, {.product = 2});
+    FakeScanner second(m_bus, {.serialNumber = "2500"});
+    FakeScanner mouse(m_bus, {.product = 3});
+    for (FakeScanner* const scanner : {&flatbed, &m_scanner, &second, &mouse}) {
+        scanner->Plug();
+    }
+    const auto found = [&](const char* a_devices, const char* a_group) {
+        COsUsb usb;
+        OsUsbFind one;
+        std::string models;
+        std::ignore = usb.Init(OS_USBWIRE_USB, a_devices, nullptr, nullptr);
+        for (EOSSTS status = usb.FindFirstConnected(&one, a_group); status == OS_STS_SUCCESS;
+             status = usb.FindNextConnected(&one, a_group)) {
+            models += one.model + std::string(" ");
+        }
+        return models;
+    };
+    const std::string all = found(devices.c_str(), ""); // in the system's order
+    EXPECT_TRUE(all == "old new flat " || all == "new old flat ") << all;
+    EXPECT_EQ("flat ", found(devices.c_str(), "flatbed"));
+    EXPECT_EQ("    ", found(nullptr, nullptr)) << "all devices, when no models are known";
+}
+
 // What a busy scanner took is not sent twice, and what it gave before a time-out isn't lost.
 TEST_F(UsbTransport, GoesOnAfterATimeOut)
 {

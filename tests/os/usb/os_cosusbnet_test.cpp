@@ -302,6 +302,17 @@ TEST_F(NetTransport, ShowsWhatGoesOverThePipes)
     }
 }
 
+TEST_F(NetTransport, LocksAScannerWhateverItsNumber)
+{
+    const std::string number = "/../" + std::string(251, '9');
+    const size_t at = m_list.find("<serialnumber>") + 14;
+    m_list.replace(at, m_list.find("</serialnumber>") - at, number);
+    Publish(m_list);
+    ASSERT_EQ(OS_STS_SUCCESS, Open());
+    EXPECT_EQ(1, m_usb.IsLocked());
+    EXPECT_EQ(1, COsUsb::IsBusy(nullptr));
+}
+
 TEST_F(NetTransport, IsRefusedByABusyScanner)
 {
     m_scanner.Answer({"busy"});
