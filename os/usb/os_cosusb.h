@@ -144,6 +144,20 @@ public:
     void DiscoverStaticipModel(const char* a_host, const char* a_lockPortOut,
                                const char* a_lockPortIn, const char* a_eventPortIn, char* a_text,
                                unsigned a_size);
+
+    // Names of wireless networks. What is no such name is refused, and leaves the record as it was.
+    static bool SsidNameClear(OsUsbSsidName* a_ssid);
+    static bool SsidNameCopy(OsUsbSsidName* a_target, const OsUsbSsidName* a_source);
+    static bool SsidNameSetFromOctet(OsUsbSsidName* a_ssid, const unsigned char* a_octets,
+                                     unsigned a_length);
+    static bool SsidNameSetFromName(OsUsbSsidName* a_ssid, const char* a_name);
+    static bool SsidNameSetFromHex(OsUsbSsidName* a_ssid, const char* a_hex);
+    // 0: the address of a host, as text; 1: nobody knows it.
+    static int DnsLookup(const char* a_host, char* a_address, unsigned a_size);
+    // Nobody knows names for addresses on this platform: always 1, and an empty name.
+    static unsigned GetDnsName(const char* a_host, EOSUSBWIRE a_wire, const char* a_address,
+                               char* a_name, unsigned a_size, EOSSOCKETTLS a_tls);
+
     static void WaitForWia(COsUsb*) {}
     static const char* GetInfData(const char*, char*, unsigned) { return ""; }
     static bool IsFileFlagSessionAware() { return false; }
