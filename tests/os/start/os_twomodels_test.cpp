@@ -1,0 +1,100 @@
+// A host that opens scanners of two models: it has a library of each, and both run at once.
+
+#include <dlfcn.h>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <string>
+
+#include "os/config/os_coscfg.h"
+#include "os/start/os_coscfgroots.h"
+#include "tests/support/installed_tree.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+// The installed library of a model, reached as a host does: by the names that it exports.
+class ModelLibrary {
+public:
+    ModelLibrary(const InstalledTree& a_tree, const std::string& a_model, const char* a_value)
+        : m_data(a_tree.Path("var/morva/" + a_model)), m_value(a_value)
+    {
+        const fs::path models = fs::path(OsCfgOwnFile()).parent_path().parent_path().parent_path();
+        m_module = dlopen((models / a_model / "lib/scancore.so").c_str(), RTLD_NOW | RTLD_LOCAL);
+        InstalledTree::Write(m_data + "/driver/const.ini",
+                             "[dsIdentity]\nForceTiffVersion=" + m_value + "\n");
+    }
+
+    void Start() const { Function<void(const char*)>("OsServicesStart")(nullptr); }
+    void Stop() const { Function<void()>("OsServicesStop")(); }
+
+    // Its places, its values and its log are its own.
+    void ExpectAtHome(const char* a_line) const
+    {
+        SCOPED_TRACE(m_data + ", " + a_line);
+        const std::string log = Text(OS_CFGTAG_TAV_LOG);
+        EXPECT_EQ(m_data, Text(OS_CFGTAG_ROOT_MODEL_DIRECTORY));
+        EXPECT_EQ(m_data + "/driver/const.ini", Text(OS_CFGTAG_CONST_INI));
+        EXPECT_EQ(m_value, Text(OS_CFGTAG_FORCE_TIFF_VERSION));
+        EXPECT_THAT(log, StartsWith(m_data + "/isis/log/driver/"));
+        Function<void(const char*, int, unsigned, const char*, ...)>("_Z12OsLogMessagePKcijS0_z")(
+            "host", 1, 1, "%s", a_line);
+        EXPECT_THAT(InstalledTree::Read(log), HasSubstr(a_line));
+    }
+
+    // What it starts is told these places, whoever has published others meanwhile.
+    void ExpectPassedOn() const
+    {
+        const auto publish =
+            Function<void(bool)>("_ZN6COsCfg32OsCfgServicesArgumentsSetAndLockEb");
+        publish(true);
+        EXPECT_THAT(getenv("TAV_OSSERVICESARGUMENTS"), HasSubstr(m_data + "/isis/log]]"));
+        publish(false);
+    }
+
+private:
+    template <class T>
+    T* Function(const char* a_name) const
+    {
+        return reinterpret_cast<T*>(dlsym(m_module, a_name));
+    }
+    std::string Text(EOSCFGTAG a_tag) const
+    {
+        return Function<const char*(unsigned, unsigned)>("_ZN6COsCfg7GetTextEjj")(
+            OS_CFGSECTION_DSIDENTITY, a_tag);
+    }
+
+    std::string m_data;
+    std::string m_value;
+    void* m_module = nullptr; // stays, as with hosts that open their scanners again
+};
+
+TEST(TwoModels, InOneHostLeaveEachOtherAlone)
+{
+    const InstalledTree tree;
+    const ModelLibrary small(tree, "tav100", "3");
+    const ModelLibrary large(tree, "tav900", "6");
+    for (const auto& [first, second] : {std::pair(&small, &large), std::pair(&large, &small)}) {
+        first->Start();
+        second->Start();
+        first->ExpectAtHome("the first beside the second");
+        second->ExpectAtHome("the second beside the first");
+        first->ExpectPassedOn();
+        second->ExpectPassedOn();
+
+        first->Stop();
+        second->ExpectAtHome("the second alone");
+        second->ExpectPassedOn();
+        first->Start();
+        first->ExpectAtHome("the first once more");
+        second->ExpectAtHome("the second beside it");
+        second->Stop();
+        first->ExpectAtHome("the first alone");
+        first->Stop();
+    }
+}
+
+} // namespace
