@@ -88,12 +88,17 @@ void CDevEvents::Set(EDEVEVENT a_event, std::string_view a_text)
         OS_LOG_SEVERE("callback>>> SetDriverEvent(%u,%zu)", a_event, a_text.size());
         return;
     }
+    const OsGuard guard(m_lock);
+    Add(a_event, a_text);
+}
+
+void CDevEvents::Add(EDEVEVENT a_event, std::string_view a_text)
+{
     OS_LOG_DEBUG("callback>>> SetDriverEvent(%s,%.*s)", g_names[a_event].name,
                  static_cast<int>(a_text.size()), a_text.data());
     if (!IsWanted(a_event)) {
         return;
     }
-    const OsGuard guard(m_lock);
     if (m_events.size() == ms_most) {
         OS_LOG_DEBUG("No more empty slot for event %u, so the oldest one goes...", a_event);
         m_events.pop_front();
@@ -185,18 +190,17 @@ bool CDevEvents::IsOnlineNow() const
 
 void CDevEvents::SetConnected(EDBID_FIRMWARE a_part, bool a_isConnected)
 {
-    bool wasOnline = false;
-    bool isOnline = false;
     {
         const OsGuard guard(m_lock);
-        wasOnline = IsOnlineNow();
+        const bool wasOnline = IsOnlineNow();
         m_parts[a_part].cable = a_isConnected ? Cable::CONNECTED : Cable::LOST;
-        isOnline = IsOnlineNow();
+        if (wasOnline == IsOnlineNow()) {
+            return;
+        }
+        // Whoever sees the scan end for this finds the event, too.
+        Add(wasOnline ? DEV_EVENT_DEVICEOFFLINE : DEV_EVENT_DEVICEONLINE, {});
     }
-    if (wasOnline != isOnline) {
-        m_wakeScan(); // which ends a scan whose scanner has gone
-        Set(isOnline ? DEV_EVENT_DEVICEONLINE : DEV_EVENT_DEVICEOFFLINE);
-    }
+    m_wakeScan(); // which ends a scan whose scanner has gone
 }
 
 void CDevEvents::SetAwaited(EDBID_FIRMWARE a_part)

@@ -78,6 +78,7 @@ private:
     static constexpr size_t ms_most = 32;              // events that wait
     static constexpr size_t ms_longestReport = 40'000; // so that the inquiry still fits behind it
 
+    void Add(EDEVEVENT a_event, std::string_view a_text) OS_REQUIRES(m_lock);
     bool IsWanted(EDEVEVENT a_event);
     bool IsOnlineNow() const OS_REQUIRES(m_lock);
     void Ring() OS_REQUIRES(m_lock);

@@ -1,16 +1,21 @@
 // The device session, with a scanner in software and without the driver's entry.
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
 #include <thread>
 
+#include "dev/dev_cdevevents.h"
 #include "drv/drv_cdrvassistant.h"
 #include "os/config/os_coscfg.h"
+#include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
 #include "tests/dev/device_session.h"
 #include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
+
+using testing::HasSubstr;
 
 static int CountOf(const std::string& a_text, const std::string& a_word)
 {
@@ -225,6 +230,22 @@ TEST(DeviceSession, AScannerThatGoesEndsTheScanAndMayComeBack)
     session.Control("sheets 1");
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
+}
+
+TEST(DeviceEvents, AreThereBeforeTheScanEnds)
+{
+    const RunningServices services;
+    std::string report;
+    CDevEvents events(
+        [&] {
+            COsXmlTask reply(nullptr, 0);
+            events.Report(&reply);
+            report = reply.GetTaskBuffer();
+        },
+        {});
+    events.SetLoaded(DB_ID_FIRMWARE_ENUM_ADF, true);
+    events.SetConnected(DB_ID_FIRMWARE_ENUM_ADF, false);
+    EXPECT_THAT(report, HasSubstr("deviceoffline"));
 }
 
 TEST(DeviceSession, OpensWhenTheScannerComesLater)

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <gtest/gtest.h>
 #include <mutex>
@@ -133,19 +134,31 @@ TEST_F(FileMonitor, TellsEveryChangeOfTheMatchingFilesOnce)
     EXPECT_EQ(expected, m_owner.Calls());
 }
 
-// Who writes a file empties it first.
+// Who writes a file empties it first, and nobody is to see that. On a busy machine a writer may be
+// held up for longer than a watch has patience: such a round says nothing.
 TEST_F(FileMonitor, TakesAWriteForOneChange)
 {
-    ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
-    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(Path("a.list").c_str(), "two"));
-    ASSERT_TRUE(m_owner.WaitForCalls(1));
-    // Each write empties the file first. Nobody is to see that, unless a busy machine holds the
-    // writer up in between.
-    for (int i = 0; i < 50; ++i) {
-        EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(Path("a.list").c_str(), "two"));
-        std::this_thread::sleep_for(2ms);
-    }
-    EXPECT_LT(m_owner.Calls(), 1 + 10);
+    int rounds = 0;
+    int calls = 0;
+    ASSERT_TRUE(WaitUntil([&] {
+        EXPECT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
+        const auto start = std::chrono::steady_clock::now();
+        {
+            std::ofstream file(Path("a.list"));
+            std::this_thread::sleep_for(10ms);
+            file << "one";
+        }
+        const bool isInTime = std::chrono::steady_clock::now() < start + 50ms;
+        Put("b.list", std::to_string(calls)); // the one change, behind the other
+        EXPECT_TRUE(m_owner.WaitForCalls(calls + 1));
+        m_file.MonitorStop();
+        if (isInTime) {
+            EXPECT_EQ(calls + 1, m_owner.Calls());
+            ++rounds;
+        }
+        calls = m_owner.Calls();
+        return rounds == 3;
+    }));
 }
 
 TEST_F(FileMonitor, SeesWritesToOneFileByAnotherName)

@@ -48,8 +48,7 @@ public:
     // What it starts is told these places, whoever has published others meanwhile.
     void ExpectPassedOn() const
     {
-        const auto publish =
-            Function<void(bool)>("_ZN6COsCfg32OsCfgServicesArgumentsSetAndLockEb");
+        const auto publish = Function<void(bool)>("_ZN6COsCfg32OsCfgServicesArgumentsSetAndLockEb");
         publish(true);
         EXPECT_THAT(getenv("TAV_OSSERVICESARGUMENTS"), HasSubstr(m_data + "/isis/log]]"));
         publish(false);
