@@ -6,38 +6,20 @@
 
 #include "os/base/os_costime.h"
 #include "os/config/os_coscfg.h"
-#include "os/device/os_deviceconfig.h"
 #include "os/device/os_devicelistfile.h"
+#include "os/monitor/os_cosmonitoronline.h"
 
-static bool IsServiceAlive()
-{
-    if (IsRavTstAsVuScannerService()) {
-        return true;
-    }
-    const bool isUsers = (COsCfg::UseUsersFolder() & 1) != 0;
-    const char* const name =
-        isUsers ? "vuscannerservice" : COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_SERVICE_NAME);
-    const char* const user = isUsers ? COsCfg::GetText(OS_CFGTAG_USERNAME) : nullptr;
-    return COsThread::FindProcessByName(name, 0, nullptr, 0, user) == OS_STS_SUCCESS;
-}
-
-// The service keeps its marker locked while it runs; when it starts, that takes a moment. We only
-// read: two clients that ask at once don't take each other for the service.
+// The system drops the lock of a service that dies. One that starts takes a moment until it has it.
 static bool IsServiceOnline()
 {
     constexpr int tries = 4;
     constexpr int pause = 500; // milliseconds
-    const std::string path = OsServiceFile("lists", "online");
-    for (int i = 0; i < tries && OsIsThere(path); ++i) {
-        COsFile marker;
-        const EOSSTS status = marker.Open(path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
-                                          OS_FILESHARE_READWRITE);
-        if (status == OS_STS_SUCCESS && marker.TestLock(0, 1) == OS_STS_BUSY) {
-            return true;
-        }
+    EOSSTS status = COsMonitorOnline::TestMarker();
+    for (int i = 0; i < tries && status == OS_STS_SUCCESS; ++i) {
         COsTime::Sleep(pause, OS_SOURCE, __LINE__);
+        status = COsMonitorOnline::TestMarker();
     }
-    return false;
+    return status == OS_STS_BUSY;
 }
 
 EOSSTS COsUsbNewPnpList::MonitorStart(Callback a_callback, void* a_argument)
@@ -72,6 +54,10 @@ void COsUsbNewPnpList::MonitorStop()
     constexpr int patience = 70'000;             // milliseconds
     std::ignore = m_thread.Stop(true, patience); // perhaps it didn't run
     m_files.reset();
+    {
+        const OsGuard guard(m_lock);
+        m_list.clear(); // it is news at the next start; buttons that were pressed are not
+    }
     const OsGuard guard(m_pollLock);
     m_known.clear();
 }
@@ -89,7 +75,7 @@ void COsUsbNewPnpList::WatchService()
 {
     constexpr int pause = 1000; // milliseconds
     while (m_thread.GetCommand() == OS_THREADCMD_RUN) {
-        if (HasList() && !IsServiceAlive()) {
+        if (HasList() && !IsServiceOnline()) {
             ServiceIsGone();
         }
         std::ignore = m_thread.WaitForEvent(pause, OS_SOURCE, __LINE__); // or the time passes
@@ -117,7 +103,7 @@ void COsUsbNewPnpList::ServiceIsGone()
 
 void COsUsbNewPnpList::Look()
 {
-    if (!IsServiceOnline() || !IsServiceAlive()) {
+    if (!IsServiceOnline()) {
         return ServiceIsGone();
     }
     constexpr int patience = 10'000; // milliseconds
@@ -154,7 +140,7 @@ std::vector<OsUsbFind> COsUsbNewPnpList::Poll()
 {
     constexpr int patience = 5000; // milliseconds
     std::string text;
-    if (IsServiceAlive()) {
+    if (HasList()) {
         std::ignore =
             OsReadListFile(OsClientFile(".pnp.list"), patience, &text); // then it is empty
     }

@@ -11,17 +11,10 @@
 #include "os/document/os_xmlelement.h"
 #include "os/network/os_hostname.h"
 
-// What comes from a scanner or from the network may hold anything; no value ends its element.
-static std::string Element(const std::string& a_name, const std::string& a_value, bool a_isWrapped)
-{
-    const bool isWrapped = a_isWrapped || a_value.find_first_of("<>&") != a_value.npos;
-    return "<" + a_name + ">" + (isWrapped ? OsXmlWrapped(a_value) : a_value) + "</" + a_name + ">";
-}
-
 static void Add(std::string& a_text, int a_depth, const char* a_name, const std::string& a_value,
                 bool a_isWrapped)
 {
-    a_text.append(a_depth, '\t').append(Element(a_name, a_value, a_isWrapped)).append("\n");
+    a_text.append(a_depth, '\t').append(OsXmlMake(a_name, a_value, a_isWrapped)).append("\n");
 }
 
 static void AddHeader(std::string& a_text, const OsUsbFind& a_device, const char* a_block,
@@ -199,16 +192,16 @@ try {
     const std::string resource[] = {OsStrOr(a_resourceModel), OsStrOr(a_resourceDeviceType),
                                     OsStrOr(a_resourceDeviceFileName)};
     std::string entry = "<device><wire>usb</wire>";
-    entry += Element("model", OsStrOr(a_model), true);
-    entry += Element("devicefriendlyname", OsStrOr(a_friendlyName), true);
-    entry += Element("devicetype", OsStrOr(a_deviceType), false);
-    entry += Element("devicefilename", OsStrOr(a_deviceFileName), true);
-    entry += Element("serialnumber", OsStrOr(a_serialNumber), true);
-    entry += Element("directory", COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), true) + "<usb></usb>";
+    entry += OsXmlMake("model", OsStrOr(a_model), true);
+    entry += OsXmlMake("devicefriendlyname", OsStrOr(a_friendlyName), true);
+    entry += OsXmlMake("devicetype", OsStrOr(a_deviceType), false);
+    entry += OsXmlMake("devicefilename", OsStrOr(a_deviceFileName), true);
+    entry += OsXmlMake("serialnumber", OsStrOr(a_serialNumber), true);
+    entry += OsXmlMake("directory", COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), true) + "<usb></usb>";
     if (!resource[0].empty() && !resource[1].empty() && !resource[2].empty()) {
-        entry += Element("resourcemodelname", resource[0], false);
-        entry += Element("resourcedevicetype", resource[1], false);
-        entry += Element("resourcedevicefilename", resource[2], true);
+        entry += OsXmlMake("resourcemodelname", resource[0], false);
+        entry += OsXmlMake("resourcedevicetype", resource[1], false);
+        entry += OsXmlMake("resourcedevicefilename", resource[2], true);
     }
     return OsStrGive(a_buffer, a_size, entry + "</device>") == OS_STS_SUCCESS;
 }

@@ -215,3 +215,15 @@ bool COsJson::EditAdd(const char* a_path, const char* a_name, const char* a_valu
 {
     return Forward(m_impl, &COsJsonImpl::EditAdd, a_path, a_name, a_value, a_type);
 }
+
+std::string OsJsonText(COsJson& a_json, const char* a_path)
+{
+    size_t length = 0;
+    if (!a_json.Get(a_path, nullptr, 0, nullptr, false, &length)) {
+        return {};
+    }
+    std::string text(length + 1, '\0');
+    std::ignore = a_json.Get(a_path, text.data(), text.size()); // it has room
+    text.resize(length);
+    return text;
+}

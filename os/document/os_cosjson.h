@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 #include "os/base/os_export.h"
 #include "os/base/os_object.h"
@@ -47,3 +48,6 @@ public:
 private:
     OsPtr<COsJsonImpl> m_impl;
 };
+
+// A value of any length; empty when there is none.
+std::string OsJsonText(COsJson& a_json, const char* a_path);

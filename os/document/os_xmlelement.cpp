@@ -50,6 +50,15 @@ std::string OsXmlWrapped(std::string_view a_text)
     return std::string(g_osCdataOpen).append(parted).append(g_osCdataClose);
 }
 
+std::string OsXmlMake(std::string_view a_name, std::string_view a_value, bool a_isWrapped)
+{
+    const bool isWrapped = a_isWrapped || a_value.find_first_of("<>&") != a_value.npos;
+    std::string text = "<";
+    text.append(a_name).append(">");
+    isWrapped ? text.append(OsXmlWrapped(a_value)) : text.append(a_value);
+    return text.append("</").append(a_name).append(">");
+}
+
 OsXmlReply::OsXmlReply(std::string_view a_reply) : status(OsXmlElement(a_reply, "status"))
 {
     constexpr std::string_view envelopeEnd = "'>";

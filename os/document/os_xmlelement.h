@@ -12,6 +12,9 @@ std::string OsXmlElement(std::string_view a_xml, std::string_view a_name);
 // A text in a CDATA section. It can't end its own: "]]>" gets a blank.
 std::string OsXmlWrapped(std::string_view a_text);
 
+// An element. What comes from outside may hold anything: a value that would end it is wrapped.
+std::string OsXmlMake(std::string_view a_name, std::string_view a_value, bool a_isWrapped = false);
+
 // Hands out the elements of a name in turn:
 //     for (OsXmlElements devices(list, "device"); devices.Next();) { use(devices.Content()); }
 class OsXmlElements {

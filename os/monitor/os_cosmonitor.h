@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,8 @@ struct OsMonitorUser {
 struct OsMonitorState {
     explicit OsMonitorState(EOSUSBMONITORMODE a_mode);
     ~OsMonitorState();
+    std::string UserName();
+    void SetUserName(const std::string& a_name);
 
     const EOSUSBMONITORMODE mode;
     std::string filterFolder; // where the choices of the users are kept; empty: nowhere
@@ -40,42 +43,48 @@ struct OsMonitorState {
     OsMonitorUser user OS_GUARDED_BY(lock);
 
     COsMonitorOnline online;
-    OsPtr<COsDnsMonitor> network;     // of a service that looks for scanners there, once started
+    COsDnsMonitor* network = nullptr; // of a service that looks for scanners there
     OsPtr<COsMonitorCacheMgr> caches; // one for each scanner that is looked after; ends first
 };
 
 struct OsMonitorOptions {
     EOSUSBMONITORMODE mode = OS_USBMONITORMODE_NONE;
-    const char* filter = nullptr; // a <devicelist>, to edit filters
+    const char* filter = nullptr; // a <devicelist> to edit, or a client's <device>
     int (*callback)(const char* a_message, void* a_context) = nullptr; // of clients
     const void* context = nullptr;
     bool runsButtonPrograms = false;
     char* report = nullptr; // takes the <reportstatus> of a service
     unsigned reportSize = 0;
-    bool usesNewLists = false; // the service writes a list for each model's clients
     bool skipsStaleFilters = false;
 };
+
+class OsMonitorClient;
+class OsMonitorListener;
+class OsMonitorPnpClient;
+class OsMonitorPrograms;
 
 class COsMonitor {
 public:
     explicit COsMonitor(const OsMonitorOptions& a_options);
     ~COsMonitor();
 
+    // False when something of what the mode asks for doesn't start. Starts again what runs; not
+    // from a callback.
     bool MonitorStart();
     void MonitorStop();
     // The client's callback for changes of the connection gets an OsUsbCallback.
     void MonitorNewPnpListSetCallback(EOSSTS (*a_callback)(void*), void* a_context,
                                       COsUsb* a_device);
 
-    // In the service: a scanner came or went, as a_device->pnp says; on the cable, or in the
-    // network. From any thread. The launchpads take the monitor as their argument.
-    void CallbackUsb(OsUsbFind* a_device);
-    void CallbackDns(OsUsbFind* a_device);
-    static void CallbackUsbLaunchpad(OsUsbFind* a_device, void* a_monitor);
-    static void CallbackDnsLaunchpad(OsUsbFind* a_device, void* a_monitor);
-
     OsMonitorState& State() { return m_state; }
 
 private:
+    void MakeClient(const OsMonitorOptions& a_options);
+
     OsMonitorState m_state;
+    std::unique_ptr<OsMonitorListener> m_listener; // of clients
+    // Those that the mode asks for.
+    std::unique_ptr<OsMonitorClient> m_client;
+    std::unique_ptr<OsMonitorPnpClient> m_pnpClient;
+    std::unique_ptr<OsMonitorPrograms> m_programs;
 };

@@ -14,3 +14,6 @@ enum EOSMONITORMASK : unsigned {
 
 // 0 in every process but the scanner service.
 inline std::atomic<unsigned> g_osMonitorMask = OS_MONITORMASK_NONE;
+
+// As it is configured, and only what the installed models can do.
+unsigned OsChooseMonitorMask();

@@ -15,9 +15,13 @@
 
 COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
                const char* a_friendlyName, const char* a_serialNumber, bool a_skipsClose,
-               EOSUSBMONITORMODE a_mode, const char*, const char*, int (*)(const char*, void*),
-               const void*, bool, char*, unsigned, bool)
-    : m_impl(OS_NEW(COsUsbImpl, this, a_skipsClose, a_mode == OS_USBMONITORMODE_NEWPNPLIST))
+               EOSUSBMONITORMODE a_mode, const char* a_filter, const char*,
+               int (*a_callback)(const char*, void*), const void* a_context,
+               bool a_runsButtonPrograms, char* a_report, unsigned a_reportSize,
+               bool a_skipsStaleFilters)
+    : m_impl(OS_NEW(COsUsbImpl, this, a_skipsClose,
+                    OsMonitorOptions{a_mode, a_filter, a_callback, a_context, a_runsButtonPrograms,
+                                     a_report, a_reportSize, a_skipsStaleFilters}))
 {
     const bool isListed = a_mode == OS_USBMONITORMODE_NONE && a_deviceConfig != nullptr &&
                           a_deviceFileName != nullptr && a_friendlyName != nullptr;

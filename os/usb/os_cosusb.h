@@ -8,11 +8,11 @@
 #include "os/usb/os_usbopen.h"
 
 enum EOSUSBMONITORMODE : int {
-    OS_USBMONITORMODE_NONE = 0, // drives a scanner
-    OS_USBMONITORMODE_FILTER = 1,
+    OS_USBMONITORMODE_NONE = 0,   // drives a scanner
+    OS_USBMONITORMODE_FILTER = 1, // edits which scanners the users have chosen
     OS_USBMONITORMODE_SERVICE = 2,
-    OS_USBMONITORMODE_CALLBACK = 3,
-    OS_USBMONITORMODE_NEWPNPLIST = 4,
+    OS_USBMONITORMODE_CALLBACK = 3,   // a client of the service that gets its messages
+    OS_USBMONITORMODE_NEWPNPLIST = 4, // drives a scanner that the service has found
 };
 
 enum EOSUSBCALLBACK : int {
@@ -64,14 +64,16 @@ using OsSimulationCallback = EOSSTS (*)(EOSUSBIOCTL a_code, unsigned long a_rese
 class OS_EXPORT COsUsb {
 public:
     // The first four list the device in pnp.list as long as this object lives: what the device
-    // library serves, and which of its devices this is. The last seven concern the device monitor.
+    // library serves, and which of its devices this is. The last ones are for a device monitor. A
+    // filter is a <devicelist>, or for a client the <device> of its scanner; a callback gets the
+    // XML messages of mode 3; a report takes the <reportstatus> of the scanner service.
     COsUsb(COsResource* a_deviceConfig = nullptr, const char* a_deviceFileName = nullptr,
            const char* a_friendlyName = nullptr, const char* a_serialNumber = nullptr,
            bool a_skipsClose = false, EOSUSBMONITORMODE a_mode = OS_USBMONITORMODE_NONE,
-           const char* a_deviceConfigText = nullptr, const char* a_text = nullptr,
-           int (*a_callback)(const char*, void*) = nullptr, const void* a_context = nullptr,
-           bool a_flag = false, char* a_buffer = nullptr, unsigned a_size = 0,
-           bool a_lastFlag = false);
+           const char* a_filter = nullptr, const char* a_spare = nullptr,
+           int (*a_callback)(const char* a_message, void* a_context) = nullptr,
+           const void* a_context = nullptr, bool a_runsButtonPrograms = false,
+           char* a_report = nullptr, unsigned a_reportSize = 0, bool a_skipsStaleFilters = false);
     ~COsUsb();
 
     // a_wires: EOSUSBWIRE bits. a_devices is a <devicelist>, a_settings may ask for simulation,
@@ -113,6 +115,10 @@ public:
     // An accessory that scanners share: OS_STS_BUSY while one of them has it, OS_STS_FILENOTFOUND
     // when nobody has listed it.
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
+
+    // The device monitor, in every mode but the first.
+    EOSSTS MonitorStart(bool a_spare = false);
+    void MonitorStop();
 
     // The task that asks a scanner for its lock.
     void GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int a_id);

@@ -18,13 +18,18 @@ static void OnDebug(openusb_handle_t, const char* a_format, va_list a_arguments)
     OS_LOG_DEBUG("%s", text);
 }
 
-COsUsbImpl::COsUsbImpl(COsUsb* a_owner, bool a_skipsClose, bool a_followsList)
-    : m_owner(a_owner), m_skipsClose(a_skipsClose), m_followsList(a_followsList)
+COsUsbImpl::COsUsbImpl(COsUsb* a_owner, bool a_skipsClose, const OsMonitorOptions& a_monitor)
+    : m_owner(a_owner), m_skipsClose(a_skipsClose),
+      m_followsList(a_monitor.mode == OS_USBMONITORMODE_NEWPNPLIST)
 {
+    if (a_monitor.mode != OS_USBMONITORMODE_NONE) {
+        m_monitor = std::make_unique<COsMonitor>(a_monitor);
+    }
 }
 
 COsUsbImpl::~COsUsbImpl()
 {
+    m_monitor.reset(); // while the client may still call us from there
     std::ignore = Close(false);
     StopListening(); // an opening that failed may have begun it
     m_interrupt.Stop();
@@ -287,6 +292,9 @@ EOSSTS COsUsbImpl::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
     }
     const bool isOfPipe =
         a_kind == OS_USBCALLBACK_INTERRUPT || a_kind == 4 || a_kind == OS_USBCALLBACK_SIMULATION;
+    if (a_kind == OS_USBCALLBACK_CONNECTIONCHANGED && m_monitor != nullptr) {
+        m_monitor->MonitorNewPnpListSetCallback(a_function, a_context, m_owner);
+    }
     const OsGuard guard(m_callbackLock);
     for (int pipe = 1; pipe <= OS_USBPIPE_LAST; ++pipe) {
         const bool isMeant = !isOfPipe             ? pipe == OS_USBPIPE_LAST

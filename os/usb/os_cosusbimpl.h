@@ -18,6 +18,7 @@
 
 #include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
+#include "os/monitor/os_cosmonitor.h"
 #include "os/usb/os_copenusb.h"
 #include "os/usb/os_cosusb.h"
 #include "os/usb/os_scannerlock.h"
@@ -31,7 +32,7 @@ class COsUsbImpl final : public OsUsbEvents {
 public:
     static constexpr const char* ms_missing = "m_posusbimpl is null...";
 
-    COsUsbImpl(COsUsb* a_owner, bool a_skipsClose, bool a_followsList);
+    COsUsbImpl(COsUsb* a_owner, bool a_skipsClose, const OsMonitorOptions& a_monitor);
     ~COsUsbImpl();
 
     EOSSTS Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library);
@@ -77,6 +78,7 @@ public:
     {
         return m_pnpEntry.IsResourceAvailable(a_name);
     }
+    COsMonitor* Monitor() { return m_monitor.get(); } // null in plain use
     const char* GetWire(const OsUsbFind* a_device);
     EOSSTS GnuGetInfo(uint64_t a_devid, OsUsbInfo* a_info);
 
@@ -212,7 +214,8 @@ private:
     std::array<std::array<Callback, OS_USBCALLBACK_LAST>, OS_USBPIPE_LAST + 1>
         m_callbacks OS_GUARDED_BY(m_callbackLock);
 
-    OsUsbPnpEntry m_pnpEntry; // has a lock of its own
+    std::unique_ptr<COsMonitor> m_monitor; // its threads call the client, and nobody here
+    OsUsbPnpEntry m_pnpEntry;              // has a lock of its own
 
     // Their threads use all of the above, and are stopped before it goes.
     OsUsbInterrupt m_interrupt{*this};

@@ -1,0 +1,140 @@
+#include "os/monitor/os_cosmonitoronline.h"
+
+#include <unistd.h>
+
+#include "os/base/os_costime.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceconfig.h"
+#include "os/process/os_costhread.h"
+
+static std::string MarkerPath() { return OsServiceFile("lists", "online"); }
+
+COsMonitorOnline::COsMonitorOnline(EOSUSBMONITORMODE a_mode) : m_mode(a_mode), m_path(MarkerPath())
+{
+}
+
+COsMonitorOnline::~COsMonitorOnline()
+{
+    if (m_mode == OS_USBMONITORMODE_SERVICE) {
+        SetOffline();
+    }
+}
+
+// A service that is just ending may delete the file that we have opened: then we make a new one.
+// What we write is for those who watch the file.
+static EOSSTS Mark(COsFile& a_marker, const std::string& a_path)
+{
+    constexpr int patience = 3000; // milliseconds
+    EOSSTS status = OS_STS_FAILED;
+    for (int i = 0; i < 3; ++i) {
+        status = a_marker.Open(a_path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
+                               OS_FILESHARE_READWRITE);
+        if (status == OS_STS_SUCCESS) {
+            a_marker.KeepFromForks();
+            status = a_marker.Lock(0, 1, patience, "COsMonitorOnline::SetOnline", false, false);
+        }
+        if (status != OS_STS_SUCCESS) {
+            return status;
+        }
+        if (OsIsThere(a_path)) {
+            const std::string process = std::to_string(getpid());
+            std::ignore = a_marker.Write(process.data(), process.size(), nullptr); // a full disk
+            return OS_STS_SUCCESS;
+        }
+        std::ignore = a_marker.Close();
+    }
+    return status;
+}
+
+void COsMonitorOnline::SetOnline()
+{
+    if (m_mode != OS_USBMONITORMODE_SERVICE) {
+        OS_LOG_ERROR("Mode should be monitor...%d", m_mode);
+        return;
+    }
+    const OsGuard guard(m_lock);
+    if (m_marker != nullptr) {
+        OS_LOG_ERROR("We're already online...");
+        return;
+    }
+    m_marker = OS_NEW(COsFile);
+    if (m_marker == nullptr || Mark(*m_marker, m_path) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("OsMemNew failed...<%s>", m_path.c_str());
+        m_marker.reset();
+    }
+}
+
+// Deleted while it is ours: a service that starts now makes its own.
+void COsMonitorOnline::SetOffline()
+{
+    if (m_mode != OS_USBMONITORMODE_SERVICE) {
+        OS_LOG_ERROR("Mode should be monitor...%d", m_mode);
+        return;
+    }
+    const OsGuard guard(m_lock);
+    if (m_marker != nullptr) {
+        std::ignore = COsFile::Delete(m_path.c_str(), OS_FILETYPE_FILE); // perhaps gone already
+        m_marker.reset();
+    }
+}
+
+static bool IsServiceAlive()
+{
+    if (IsRavTstAsVuScannerService()) {
+        return true;
+    }
+    const bool isUsers = (COsCfg::UseUsersFolder() & 1) != 0;
+    const char* const name =
+        isUsers ? "vuscannerservice" : COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_SERVICE_NAME);
+    const char* const user = isUsers ? COsCfg::GetText(OS_CFGTAG_USERNAME) : nullptr;
+    return COsThread::FindProcessByName(name, 0, nullptr, 0, user) == OS_STS_SUCCESS;
+}
+
+// Only reads: two clients that ask at once don't take each other for the service.
+EOSSTS COsMonitorOnline::TestMarker()
+{
+    COsFile marker;
+    const EOSSTS status = marker.Open(MarkerPath().c_str(), OS_FILEOPEN_EXISTING,
+                                      OS_FILEACCESS_READ, OS_FILESHARE_READWRITE);
+    return status == OS_STS_SUCCESS ? marker.TestLock(0, 1) : OS_STS_FILENOTFOUND;
+}
+
+template <class Condition>
+static bool WaitUntil(const Condition& a_condition)
+{
+    constexpr int patience = 5000; // milliseconds, as the next
+    constexpr int pause = 100;
+    for (int waited = 0; !a_condition(); waited += pause) {
+        if (waited >= patience) {
+            return false;
+        }
+        COsTime::Sleep(pause, OS_SOURCE, __LINE__);
+    }
+    return true;
+}
+
+bool COsMonitorOnline::IsOnline()
+{
+    if (m_mode == OS_USBMONITORMODE_SERVICE) {
+        const OsGuard guard(m_lock);
+        return m_marker != nullptr;
+    }
+    if (OsIsScannerService()) {
+        return true; // we are a part of it
+    }
+    const auto isOffline = [this](const char* a_why) {
+        OS_LOG_ERROR("vuscannerservice is offline...(%s) <%s>", a_why, m_path.c_str());
+        return false;
+    };
+    if (!IsServiceAlive()) {
+        return isOffline((COsCfg::UseUsersFolder() & 1) != 0 ? "no desktop" : "no service");
+    }
+    if (!WaitUntil([this] { return OsIsThere(m_path); })) {
+        return isOffline("file not found");
+    }
+    if (!WaitUntil([] { return TestMarker() == OS_STS_BUSY; })) {
+        return isOffline(TestMarker() == OS_STS_SUCCESS ? "not locked, stale file"
+                                                        : "unable to open");
+    }
+    return true;
+}

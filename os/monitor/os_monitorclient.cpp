@@ -1,0 +1,211 @@
+#include "os/monitor/os_monitorclient.h"
+
+#include <cstdlib>
+#include <optional>
+
+#include "os/base/text/os_strlower.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/document/os_cosjson.h"
+#include "os/document/os_xmlelement.h"
+#include "os/monitor/os_monitorownership.h"
+#include "os/process/os_costhread.h"
+
+bool OsMonitorClient::MonitorStart()
+{
+    m_isMonitoringTold = false;
+    return m_service.MonitorStart(ServiceChanged, this) == OS_STS_SUCCESS;
+}
+
+void OsMonitorClient::SetCallback(EOSSTS (*a_callback)(void*), void* a_context, COsUsb* a_device)
+{
+    const OsGuard guard(m_lock);
+    m_callback = a_callback;
+    m_context = a_context;
+    m_device = a_device;
+}
+
+void OsMonitorClient::ServiceChanged(void* a_self, const char* a_events)
+{
+    auto* const self = static_cast<OsMonitorClient*>(a_self);
+    if (a_events == nullptr) {
+        self->m_listener.Do([self] { self->OnList(); });
+    } else {
+        self->m_listener.Do([self, text = std::string(a_events)] { self->OnEvent(text); });
+    }
+}
+
+// The service has gone: perhaps the software is about to be replaced, and its programs have to end.
+void OsMonitorClient::TellInstaller()
+{
+    if (m_isInstallerTold || OsIsThere(OsServiceFile("lists", "online"))) {
+        return;
+    }
+    enum : int { INSTALLER = 1, UNINSTALLER = 2 };
+    unsigned long long process = 0;
+    const char* const reason = COsUsb::IsInstallerRunning(UNINSTALLER, &process) ? "uninstall"
+                               : COsUsb::IsInstallerRunning(INSTALLER, &process) ? "install"
+                                                                                 : nullptr;
+    if (reason != nullptr) {
+        m_isInstallerTold = true;
+        m_listener.Tell(OsMonitorMessage("unregister", m_state.UserName(),
+                                         OsXmlMake("reason", reason) +
+                                             OsXmlMake("pid", std::to_string(process))));
+    }
+}
+
+// Who is logged in, as the service wrote it: a flag, a session, and the name.
+static std::optional<std::string> ReadUserName()
+{
+    constexpr int patience = 5000; // milliseconds
+    std::string text;
+    if (OsReadListFile(OsServiceFile("lists", "user.list"), patience, &text) != OS_STS_SUCCESS) {
+        return {};
+    }
+    for (int line = 0; line < 2; ++line) {
+        const size_t end = text.find_first_of("\r\n");
+        const size_t next = text.find_first_not_of("\r\n", end);
+        if (next == text.npos) {
+            return {};
+        }
+        text.erase(0, next);
+    }
+    return text.substr(0, text.find_first_of("\r\n"));
+}
+
+void OsMonitorClient::OnList()
+{
+    TellInstaller();
+    const std::vector<OsUsbFind> changes = m_service.Poll();
+    if (changes.empty()) {
+        return;
+    }
+    if (const std::optional<std::string> user = ReadUserName()) {
+        m_state.SetUserName(*user);
+    }
+    for (const OsUsbFind& device : changes) {
+        device.pnp == OS_USBMONITORACTION_ADDED ? OnConnected(device) : OnDisconnected(device);
+    }
+}
+
+static std::string Describe(const OsUsbFind& a_device)
+{
+    return OsXmlElement(COsDeviceList::CreateDeviceList(a_device), "device");
+}
+
+// What the scanner's panel can show, as the service has asked it.
+static std::string DescribePanel()
+{
+    constexpr int patience = 5000; // milliseconds
+    const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    std::string text;
+    COsJson inquiry;
+    uint64_t position = 0;
+    const bool isKnown = OsReadListFile(OsServiceFile("filters", model + ".inquiry"), patience,
+                                        &text) == OS_STS_SUCCESS &&
+                         inquiry.Load(text.c_str(), &position);
+    const auto value = [&](const char* a_path, const char* a_fallback) {
+        const std::string found = isKnown ? OsJsonText(inquiry, a_path) : "";
+        return found.empty() ? a_fallback : found;
+    };
+    return OsXmlMake("ocpgraphicformat", value("SystemStatus.OCPGraphicFormat", "png"), true) +
+           OsXmlMake("ocpgraphicwidth", value("SystemStatus.OCPGraphicWidth", "64")) +
+           OsXmlMake("ocpgraphicheight", value("SystemStatus.OCPGraphicHeight", "64"));
+}
+
+void OsMonitorClient::OnConnected(const OsUsbFind& a_device)
+{
+    const std::string text = Describe(a_device);
+    if (text.empty()) {
+        return;
+    }
+    m_isOfOthers = a_device.eosusbwire != OS_USBWIRE_USB && OsIsScannerOfOthers(a_device);
+    if (!m_isOfOthers) {
+        m_listener.Tell(OsMonitorMessage("connected", m_state.UserName(),
+                                         DescribePanel() + "<device>" + text + "</device>"));
+        TellConnection(OS_USBCONNECTION_CONNECTED);
+    }
+}
+
+void OsMonitorClient::OnDisconnected(const OsUsbFind& a_device)
+{
+    const std::string text = Describe(a_device);
+    if (!text.empty() && !m_isOfOthers) {
+        m_listener.Tell(
+            OsMonitorMessage("disconnected", m_state.UserName(), "<device>" + text + "</device>"));
+        TellConnection(OS_USBCONNECTION_DISCONNECTED);
+    }
+}
+
+void OsMonitorClient::TellConnection(EOSUSBCONNECTION a_connection)
+{
+    OsUsbCallback record = {};
+    record.size = sizeof record;
+    record.eosusbcallback = OS_USBCALLBACK_CONNECTIONCHANGED;
+    record.connection = a_connection;
+    OsGuard guard(m_lock);
+    record.context = m_context;
+    record.owner = m_device;
+    EOSSTS (*const callback)(void*) = m_callback;
+    guard.Unlock();
+    if (callback != nullptr) {
+        std::ignore = callback(&record); // nothing depends on it
+    }
+}
+
+// Told once, before anything else that happens at the scanner.
+void OsMonitorClient::TellMonitoring()
+{
+    if (!m_isMonitoringTold) {
+        m_isMonitoringTold = true;
+        OS_LOG_DEBUG("event>>> COsMonitor::MonitorNewPnpListRegistercallback: monitoring callback "
+                     "sent...");
+        m_listener.Tell(OsMonitorMessage("monitoring", m_state.UserName()));
+    }
+}
+
+// {"timestamp":"...", "username":"...", "owner":"...", "Source":"...", "Event":"3"}
+void OsMonitorClient::OnEvent(const std::string& a_text)
+{
+    constexpr int patience = 2000;   // milliseconds
+    constexpr size_t emptyList = 63; // a list without scanners is no longer
+    std::string list;
+    if (m_isOfOthers) {
+        OS_LOG_ERROR("event>>> disabled (not owner)");
+        return;
+    }
+    std::ignore = OsReadListFile(OsClientFile(".pnp.list"), patience, &list); // then it is empty
+    if (list.size() <= emptyList) {
+        OS_LOG_ERROR("event>>> discarded (empty pnp.list file)");
+        return;
+    }
+    COsJson json;
+    uint64_t position = 0;
+    if (!json.Load(a_text.c_str(), &position)) {
+        OS_LOG_ERROR("event>>> Load event JSON failed...%d <%s>", static_cast<int>(position),
+                     a_text.c_str());
+        return;
+    }
+    const std::string event = OsStrLower(OsJsonText(json, "Event"));
+    const std::string source = OsStrLower(OsJsonText(json, "Source"));
+    const std::string user = OsJsonText(json, "username");
+    m_state.SetUserName(user);
+    if (event == "monitoring") {
+        m_isMonitoringTold = true; // it is as old as we are, whenever it was written
+    } else {
+        TellMonitoring();
+        if (OsIsOldEvent(std::atoll(OsJsonText(json, "timestamp").c_str()),
+                         COsCfg::GetLong(OS_CFGTAG_FORCE_BUTTON_EVENT_GRACE_PERIOD, 1))) {
+            return;
+        }
+    }
+    if (std::atoi(event.c_str()) != 0) {
+        m_listener.Tell(OsMonitorMessage("button", user,
+                                         OsXmlMake("owner", OsJsonText(json, "owner"), true) +
+                                             OsXmlMake("source", source) +
+                                             OsXmlMake("button", event)));
+    } else {
+        m_listener.Tell(
+            OsMonitorMessage(event, user, source.empty() ? "" : OsXmlMake("source", source)));
+    }
+}

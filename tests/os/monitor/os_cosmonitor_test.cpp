@@ -1,0 +1,317 @@
+// Clients of the scanner service, and what they are told. The service is played by a second
+// process, which may be killed.
+
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosusbpnplist.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/file/resource/os_cosresource.h"
+#include "os/monitor/os_cosmonitoronline.h"
+#include "os/monitor/os_monitorlistener.h"
+#include "os/monitor/os_monitorownership.h"
+#include "os/monitor/os_monitorprograms.h"
+#include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
+#include "tests/support/wait_until.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+// What programs are known by lies in their arguments.
+std::vector<std::string> ServiceNames()
+{
+    return {"vuscannerservice", COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_SERVICE_NAME)};
+}
+
+// Runs until its input ends, and tells when it is ready; with "online" it holds the marker.
+SECOND_PROCESS(MonitorService)
+{
+    OsServicesStart(nullptr);
+    {
+        COsMonitorOnline online(OS_USBMONITORMODE_SERVICE);
+        online.SetOnline();
+        std::puts(online.IsOnline() ? "online" : "offline");
+        std::fflush(stdout);
+        while (std::getchar() != EOF) {
+        }
+    }
+    OsServicesStop();
+    return 0;
+}
+SECOND_PROCESS(Installer)
+{
+    std::puts("ready");
+    std::fflush(stdout);
+    return std::getchar() == EOF ? 0 : 1;
+}
+
+class MonitorClient : public testing::Test {
+protected:
+    static int Hear(const char* a_message, void* a_test)
+    {
+        auto* const test = static_cast<MonitorClient*>(a_test);
+        const std::lock_guard guard(test->m_lock);
+        test->m_heard.push_back(a_message);
+        return 0;
+    }
+    static EOSSTS HearConnection(void* a_record)
+    {
+        const auto& record = *static_cast<OsUsbCallback*>(a_record);
+        auto* const test = static_cast<MonitorClient*>(record.context);
+        EXPECT_EQ(sizeof record, record.size);
+        EXPECT_EQ(OS_USBCALLBACK_CONNECTIONCHANGED, record.eosusbcallback);
+        const std::lock_guard guard(test->m_lock);
+        test->m_heard.push_back(std::to_string(record.connection));
+        return OS_STS_SUCCESS;
+    }
+    // The next thing that it is told; empty when nothing comes.
+    std::string Next()
+    {
+        const auto has = [this] {
+            const std::lock_guard guard(m_lock);
+            return !m_heard.empty();
+        };
+        if (!WaitUntil(has)) {
+            return {};
+        }
+        const std::lock_guard guard(m_lock);
+        const std::string message = m_heard.front();
+        m_heard.pop_front();
+        return message;
+    }
+
+    static void List(const std::string& a_serialNumber)
+    {
+        const std::string device =
+            a_serialNumber.empty()
+                ? ""
+                : "<device><group>models</group><devicetype>adf</devicetype>"
+                  "<vuscannerservice>true</vuscannerservice><usb><vid>0x1209</vid><pid>1</pid>"
+                  "<serialnumber>" +
+                      a_serialNumber + "</serialnumber></usb></device>";
+        std::ignore =
+            OsWriteListFile(OsClientFile(".pnp.list"), "<devicelist>" + device + "</devicelist>");
+    }
+    static void Event(int64_t a_time, const std::string& a_members)
+    {
+        std::ignore =
+            OsWriteListFile(OsClientFile(".events"),
+                            "{\"timestamp\":\"" + std::to_string(a_time) + "\"," + a_members + "}");
+    }
+
+    RunningServices m_services;
+    std::mutex m_lock;
+    std::deque<std::string> m_heard;
+};
+
+TEST_F(MonitorClient, HearsOfScannersButtonsAndTheEnd)
+{
+    auto service = std::make_unique<SecondProcess>("MonitorService", ServiceNames());
+    ASSERT_EQ("online", service->ReadLine());
+    List("1");
+    COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_CALLBACK, nullptr,
+               nullptr, Hear, this);
+    ASSERT_EQ(OS_STS_SUCCESS,
+              usb.RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED,
+                                   HearConnection, this));
+    ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
+    EXPECT_THAT(Next(), AllOf(HasSubstr("<callback><event>connected</event><username><![CDATA[]]>"),
+                              HasSubstr("<ocpgraphicformat><![CDATA[png]]></ocpgraphicformat>"
+                                        "<ocpgraphicwidth>64</ocpgraphicwidth>"),
+                              HasSubstr("<serialnumber><![CDATA[1]]>")));
+    EXPECT_EQ("1", Next());
+
+    const int64_t now = COsTime::GetTimeStamp();
+    Event(now, R"("username":"ann","owner":"a<b","Source":"ADF","Event":"3")");
+    EXPECT_EQ("<callback><event>monitoring</event><username><![CDATA[ann]]></username></callback>",
+              Next());
+    EXPECT_EQ("<callback><event>button</event><username><![CDATA[ann]]></username>"
+              "<owner><![CDATA[a<b]]></owner><source>adf</source><button>3</button></callback>",
+              Next());
+    Event(now - 100, R"("username":"ann","Event":"4")"); // before our time
+    Event(now, "no JSON");
+    Event(now, R"("username":"bob","Event":"Paper")");
+    EXPECT_EQ("<callback><event>paper</event><username><![CDATA[bob]]></username></callback>",
+              Next());
+
+    std::ignore = OsWriteListFile(OsServiceFile("lists", "user.list"), "true\r\n5\r\neve\r\n");
+    std::ignore =
+        OsWriteListFile(OsServiceFile("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
+                                                     std::string(".inquiry")),
+                        R"({"SystemStatus":{"OCPGraphicFormat":"bmp","OCPGraphicWidth":"128"}})");
+    List("2");
+    EXPECT_THAT(Next(), AllOf(HasSubstr("<event>disconnected<"), HasSubstr("[1]"),
+                              HasSubstr("<![CDATA[eve]]>")));
+    EXPECT_EQ("2", Next());
+    EXPECT_THAT(Next(),
+                AllOf(HasSubstr("<event>connected<"), HasSubstr("[2]"), HasSubstr("[bmp]"),
+                      HasSubstr("<ocpgraphicwidth>128<"), HasSubstr("<ocpgraphicheight>64<")));
+    EXPECT_EQ("1", Next());
+
+    // Started again, it hears again what is there.
+    usb.MonitorStop();
+    ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
+    EXPECT_THAT(Next(), HasSubstr("<event>connected<"));
+    EXPECT_EQ("1", Next());
+
+    // It survives a service that is killed and started again.
+    service->Kill();
+    service->Wait();
+    EXPECT_THAT(Next(), HasSubstr("<event>disconnected<"));
+    EXPECT_EQ("2", Next());
+    service = std::make_unique<SecondProcess>("MonitorService", ServiceNames());
+    EXPECT_THAT(Next(), HasSubstr("<event>connected<"));
+    EXPECT_EQ("1", Next());
+
+    // The software is being removed: the service ends, with its marker.
+    SecondProcess installer("Installer", {"UNWISE.EXE"});
+    ASSERT_EQ("ready", installer.ReadLine());
+    service->Kill();
+    std::ignore = COsFile::Delete(OsServiceFile("lists", "online").c_str(), OS_FILETYPE_FILE);
+    EXPECT_THAT(Next(), HasSubstr("<event>unregister</event><username><![CDATA[eve]]></username>"
+                                  "<reason>uninstall</reason><pid>" +
+                                  std::to_string(installer.Pid()) + "</pid>"));
+    EXPECT_THAT(Next(), HasSubstr("<event>disconnected<"));
+    EXPECT_EQ("2", Next());
+}
+
+// Models of old share one list, in which processes tell of the scanners that they work with.
+TEST_F(MonitorClient, HearsOfTheScannersOfOtherProcesses)
+{
+    const std::string entry =
+        "<device><group>models</group><devicetype>adf</devicetype><model>old</model>"
+        "<devicefilename>old</devicefilename><vuscannerservice>true</vuscannerservice>"
+        "<usb><vid>0x1209</vid><pid>0x00A0</pid></usb></device>";
+    std::string config = "<devdevicelist><devicelist>" + entry + "</devicelist></devdevicelist>";
+    const std::string library = m_services.Tree().Path("opt/morva/old/lib/device.so");
+    std::filesystem::create_directories(std::filesystem::path(library).parent_path());
+    InstalledTree::Write(library, "library");
+    ASSERT_EQ(OS_STS_SUCCESS,
+              COsResource::Update(library.c_str(), "DEVICECONFIG", OS_RESOURCETYPE_TEXT,
+                                  config.size(), config.data(), false, nullptr));
+    COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_CALLBACK, entry.c_str(),
+               nullptr, Hear, this);
+    ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
+    {
+        COsUsbPnpList process;
+        ASSERT_EQ(OS_STS_SUCCESS, process.Open(entry.c_str()));
+        EXPECT_THAT(Next(), AllOf(HasSubstr("<callback>\n\t<event>connected</event>\n\t<username>"),
+                                  HasSubstr("</username>\n\t<device>\n\t\t<pnp>added</pnp>")));
+        const std::string events = "<events><timestamp>" + std::to_string(COsTime::GetTimeStamp()) +
+                                   "</timestamp><buttonnumber>7</buttonnumber></events>";
+        const unsigned slot = process.GetSlot(entry.c_str());
+        ASSERT_EQ(OS_STS_SUCCESS, process.UpdateEvents(slot, events.c_str()));
+        EXPECT_THAT(Next(), AllOf(HasSubstr("<event>button<"), HasSubstr("<button>7</button>")));
+    }
+    EXPECT_THAT(Next(), HasSubstr("<event>disconnected<"));
+}
+
+TEST_F(MonitorClient, OfTheNewListsOnlyLeavesTheOldOneAlone)
+{
+    COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_NEWPNPLIST, "<device>");
+    EXPECT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
+    EXPECT_FALSE(OsIsThere(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED) +
+                           std::string("/pnp.list")));
+    COsUsb plain;
+    EXPECT_EQ(OS_STS_SUCCESS, plain.MonitorStart()) << "there is no monitor";
+    plain.MonitorStop();
+}
+
+TEST(MonitorOnline, IsTrueWhileTheServiceHoldsItsMarker)
+{
+    RunningServices services;
+    COsMonitorOnline client(OS_USBMONITORMODE_CALLBACK);
+    client.SetOnline();
+    const std::string marker = OsServiceFile("lists", "online");
+    EXPECT_FALSE(OsIsThere(marker)) << "a client makes none";
+
+    SecondProcess service("MonitorService", ServiceNames());
+    ASSERT_EQ("online", service.ReadLine());
+    EXPECT_TRUE(client.IsOnline());
+    {
+        SecondProcess second("MonitorService", ServiceNames());
+        EXPECT_EQ("offline", second.ReadLine());
+    }
+    EXPECT_TRUE(client.IsOnline()) << "the marker is still the first one's";
+    service.Kill();
+    service.Wait();
+    EXPECT_TRUE(OsIsThere(marker));
+    EXPECT_EQ(OS_STS_SUCCESS, COsMonitorOnline::TestMarker());
+    EXPECT_FALSE(client.IsOnline());
+
+    COsMonitorOnline next(OS_USBMONITORMODE_SERVICE);
+    next.SetOnline();
+    next.SetOnline();
+    EXPECT_TRUE(next.IsOnline()) << "in place of the one that was killed";
+    next.SetOffline();
+    EXPECT_FALSE(next.IsOnline());
+    EXPECT_FALSE(OsIsThere(marker));
+}
+
+TEST(MonitorListener, HearsOneThingAfterTheOther)
+{
+    RunningServices services;
+    std::atomic<int> running = 0;
+    std::vector<int> last(4, -1); // of each thread
+    OsMonitorListener listener(nullptr, nullptr);
+    listener.Do([] { FAIL() << "closed"; });
+    listener.Open();
+    constexpr int count = 1000;
+    std::vector<std::jthread> threads;
+    for (size_t thread = 0; thread < last.size(); ++thread) {
+        threads.emplace_back([&, thread] {
+            for (int i = 0; i < count; ++i) {
+                listener.Do([&, thread, i] {
+                    EXPECT_EQ(1, ++running);
+                    EXPECT_EQ(i, ++last[thread]);
+                    --running;
+                });
+            }
+        });
+    }
+    threads.clear();
+    EXPECT_EQ(std::vector<int>(last.size(), count - 1), last);
+
+    EXPECT_THROW(listener.Do([] { throw 1; }), int);
+    std::string order;
+    listener.Do([&] {
+        listener.Do([&] { order += "2"; });
+        order += "1";
+    });
+    EXPECT_EQ("12", order);
+}
+
+TEST(MonitorPrograms, StartOnceForEachEvent)
+{
+    RunningServices services;
+    const std::string program = services.Tree().Path("a program");
+    const std::string started = services.Tree().Path("started");
+    InstalledTree::Write(program, "#!/bin/sh\necho x >>'" + started + "'\n");
+    chmod(program.c_str(), 0755);
+    const auto press = [&](const std::string& a_model, int a_number) {
+        std::ignore = OsWriteListFile(OsServiceFile("lists", a_model + ".events"),
+                                      "{\"program\":\"" + program + "\",\"EventSeqNum\":\"" +
+                                          std::to_string(a_number) + "\"}");
+    };
+    const auto hasStarted = [&](size_t a_count) {
+        return WaitUntil([&] { return InstalledTree::Read(started).size() >= 2 * a_count; });
+    };
+    press("one", 1);
+    OsMonitorPrograms programs;
+    programs.MonitorStart();
+    EXPECT_TRUE(hasStarted(1));
+    press("other", 1);
+    EXPECT_TRUE(hasStarted(2));
+    press("one", 2);
+    EXPECT_TRUE(hasStarted(3));
+    programs.MonitorStop();
+    EXPECT_EQ("x\nx\nx\n", InstalledTree::Read(started));
+}
+
+} // namespace
