@@ -108,6 +108,7 @@ inline constexpr OsSource g_sources[] = {
     {"os_netpi", "os_cosusb"},
     {"os_packageformat", "os_cosfile"},
     {"os_packagewriter", "os_cosfile"},
+    {"os_panelbuttons", "os_cosusbhttp"},
     {"os_pcid", "os_cosusb"},
     {"os_pdfraslibrary", "os_cosimage"},
     {"os_pnpchange", "os_cosusb"},

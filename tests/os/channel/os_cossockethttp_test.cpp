@@ -1,19 +1,12 @@
 #include "os/channel/os_cossocket.h"
 
-#include <arpa/inet.h>
 #include <atomic>
 #include <chrono>
-#include <cstring>
-#include <functional>
 #include <gmock/gmock.h>
-#include <netinet/in.h>
-#include <strings.h>
-#include <sys/socket.h>
 #include <thread>
-#include <unistd.h>
-#include <vector>
 
 #include "os/base/memory/os_cosmem.h"
+#include "tests/support/http_server.h"
 #include "tests/support/wait_until.h"
 
 namespace {
@@ -21,75 +14,6 @@ namespace {
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::StartsWith;
-
-// Answers each request, one a connection, with what Answer gives; an empty answer leaves the
-// client waiting.
-class HttpServer {
-public:
-    using Answer = std::function<std::string(const std::string& a_request)>;
-
-    explicit HttpServer(Answer a_answer) : m_answer(std::move(a_answer))
-    {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
-        m_listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        bind(m_listener, reinterpret_cast<sockaddr*>(&address), size);
-        getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size);
-        listen(m_listener, 10);
-        m_url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
-        m_thread = std::thread([this] { Run(); });
-    }
-    ~HttpServer()
-    {
-        shutdown(m_listener, SHUT_RDWR);
-        m_thread.join();
-        close(m_listener);
-        for (const int client : m_clients) {
-            close(client);
-        }
-    }
-    std::string Url(const char* a_path) const { return m_url + a_path; }
-
-private:
-    void Run()
-    {
-        for (int client = 0; (client = accept(m_listener, nullptr, nullptr)) >= 0;) {
-            m_clients.push_back(client);
-            const std::string answer = m_answer(ReadRequest(client));
-            if (!answer.empty()) {
-                send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
-                shutdown(client, SHUT_WR);
-            }
-        }
-    }
-    static std::string ReadRequest(int a_client)
-    {
-        std::string request;
-        size_t wanted = std::string::npos;
-        while (request.size() < wanted) {
-            char buffer[4096];
-            const ssize_t got = recv(a_client, buffer, sizeof buffer, 0);
-            if (got <= 0) {
-                break;
-            }
-            request.append(buffer, static_cast<size_t>(got));
-            const size_t end = request.find("\r\n\r\n");
-            const char* length = strcasestr(request.c_str(), "Content-Length: ");
-            if (end != std::string::npos) {
-                wanted = end + 4 + (length == nullptr ? 0 : std::strtoul(length + 16, nullptr, 10));
-            }
-        }
-        return request;
-    }
-
-    Answer m_answer;
-    int m_listener = -1;
-    std::vector<int> m_clients;
-    std::string m_url;
-    std::thread m_thread;
-};
 
 // The request comes back as the reply.
 std::string Echo(const std::string& a_request)

@@ -1,0 +1,248 @@
+// The registration of this computer on a scanner's panel: its buttons, and pairings, which the
+// set-up program begins and follows through files.
+
+#include <cstring>
+#include <strings.h>
+
+#include "os/base/memory/os_cosmem.h"
+#include "os/base/os_costime.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/network/os_cosusbhttpimpl.h"
+#include "os/network/os_jsontext.h"
+#include "os/network/os_panelbuttons.h"
+#include "os/usb/os_cosusb.h"
+
+static bool IsSetUpRunning() { return COsUsb::IsInstallerRunning(1, nullptr); }
+
+// The set-up program waits for the outcome. It takes the first one.
+void COsUsbHttpImpl::TellPairing(const char* a_outcome)
+{
+    const std::string file = FilterFile(".pistatus");
+    if (!OsIsThere(FilterFile(".pifilterset")) || OsIsThere(file)) {
+        return;
+    }
+    const EOSSTS status = COsFile::ReplaceFile(file.c_str(), a_outcome, std::strlen(a_outcome));
+    OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: pistatus write %s: <%s>",
+                 status == OS_STS_SUCCESS ? "ok" : "failed", a_outcome);
+}
+
+// One request; or, when the caller waits, as many as it takes until nothing is registered.
+EOSSTS COsUsbHttpImpl::Withdraw(bool a_waits)
+{
+    Reply reply;
+    if (a_waits && IsStopping()) {
+        return OS_STS_SUCCESS;
+    }
+    do {
+        if (reply.httpStatus == 429) {
+            COsTime::Sleep(100);
+        }
+        reply = Request("DELETE", "api/scanner/event?PCID=" + m_pcId, "", a_waits ? 2000 : 100);
+    } while (a_waits && reply.httpStatus == 429 && !IsStopping());
+    OS_LOG_DEBUG("event>>> DeleteApiScannerEvent exit (%d)...", reply.httpStatus);
+
+    switch (reply.httpStatus) {
+    case 403:
+        if (IsSetUpRunning()) {
+            TellPairing("notowner");
+        }
+        return OS_STS_NOTOWNER;
+    case 404:
+    case 405:
+        return OS_STS_SUCCESS; // there was none
+    case 429:
+        return a_waits ? OS_STS_SUCCESS : OS_STS_FAILED;
+    case 200:
+        return OS_STS_SUCCESS;
+    default:
+        return a_waits ? reply.status : OS_STS_FAILED;
+    }
+}
+
+EOSSTS COsUsbHttpImpl::DeleteEvent(bool a_waits, bool a_takesTurn)
+{
+    OS_LOG_DEBUG("event>>> DeleteApiScannerEvent enter(%d,%d)...", a_waits, a_takesTurn);
+    if (!a_waits || !a_takesTurn) {
+        return Withdraw(a_waits);
+    }
+    const OsGuard guard(m_turn);
+    return Withdraw(a_waits);
+}
+
+// While the set-up program pairs, its choice is waited for. What it has left behind counts no more.
+// False when the client stops meanwhile.
+bool COsUsbHttpImpl::ReadPairing(Pairing* a_pairing)
+{
+    const std::string idFile = FilterFile(".pi");
+    const std::string markFile = FilterFile(".pifilterset");
+    for (;; COsTime::Sleep(100)) {
+        const bool isSetUp = IsSetUpRunning();
+        if (!isSetUp && OsIsThere(idFile)) {
+            OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: pi delete...<%s> (setupwizard "
+                         "not running)",
+                         idFile.c_str());
+            std::ignore = COsFile::Delete(idFile.c_str(), OS_FILETYPE_FILE); // perhaps gone already
+        }
+        const EOSSTS status = OsReadListFile(idFile, 1000, &a_pairing->id);
+        a_pairing->isFound = status == OS_STS_SUCCESS;
+        OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: pairingid read...%d <%s> <%s> (0 "
+                     "means found, if pairingid is empty, it's usb)",
+                     status, idFile.c_str(), a_pairing->id.c_str());
+        if (!OsIsThere(markFile) || (isSetUp && a_pairing->isFound)) {
+            return true;
+        }
+        if (IsStopping()) {
+            OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: abort, we're shutting down");
+            return false;
+        }
+        if (!isSetUp) {
+            OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: .pifilterset delete...<%s> "
+                         "(setupwizard not running)",
+                         markFile.c_str());
+            if (COsFile::Delete(markFile.c_str(), OS_FILETYPE_FILE) != OS_STS_SUCCESS) {
+                return true; // nobody waits for it
+            }
+        }
+    }
+}
+
+std::string COsUsbHttpImpl::Registration(const Pairing& a_pairing,
+                                         const OsPanelButtons& a_buttons) const
+{
+    const std::string& buttons = a_buttons.eventButtons;
+    const auto member = [](const char* a_name, const std::string& a_value) {
+        return "\"" + std::string(a_name) + "\":" + OsJsonQuoted(a_value);
+    };
+    const int job = buttons.empty() ? 0
+                                    : COsMem::ChecksumInternet(buttons.data(),
+                                                               static_cast<int>(buttons.size()));
+    return "{\"EventType\":\"SetOcpButtons\"," +
+           (a_pairing.isFound && !a_pairing.id.empty() ? member("PairingId", a_pairing.id) + ","
+                                                       : "") +
+           member("PCID", m_pcId) + ",\"EventSeqNum\":\"0\"," +
+           member("DisplayString", a_buttons.displayString) + "," +
+           member("SecurityPin", a_buttons.securityPin) + "," +
+           member("JobInfoId", std::to_string(job)) + "," +
+           member("DisplayImage", a_buttons.displayImage) + (buttons.empty() ? "" : ",") + buttons +
+           "}";
+}
+
+EOSSTS COsUsbHttpImpl::Post(const std::string& a_registration)
+{
+    if (IsStopping()) {
+        OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: exit monitor network...");
+        return OS_STS_CANCELLED;
+    }
+    const Reply reply = Request("POST", "api/scanner/event", a_registration, 10'000);
+    if (IsStopping()) {
+        OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: exit monitor network...");
+        return OS_STS_CANCELLED;
+    }
+    const std::string url = BaseUrl() + "/api/scanner/event";
+    const std::string shown = OsWithoutPin(a_registration);
+    if (reply.httpStatus == 403) {
+        return OS_STS_NOTOWNER;
+    }
+    if (reply.status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR(
+            "event>>> COsUsbHttp::PostApiScannerEvent: WriteRead failed...POST %s <%d> <%s>",
+            url.c_str(), reply.status, shown.c_str());
+        return reply.status;
+    }
+    if (reply.text.empty()) {
+        OS_LOG_ERROR(
+            "event>>> COsUsbHttp::PostApiScannerEvent: WriteRead failed to get data...POST %s <%s>",
+            url.c_str(), shown.c_str());
+        return OS_STS_FAILED;
+    }
+    if (reply.text.find("<html>") != reply.text.npos) {
+        OS_LOG_ERROR("event>>> COsUsbHttp::PostApiScannerEvent: WriteRead payload reports an "
+                     "error...POST %s <%s> <%s>",
+                     url.c_str(), shown.c_str(), reply.text.c_str());
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+bool COsUsbHttpImpl::IsShared()
+{
+    const OsGuard guard(m_lock);
+    return strcasecmp(m_userMode.c_str(), "MULTI") == 0;
+}
+
+// a_isAsked: there is an outcome that a pairing can be told.
+EOSSTS COsUsbHttpImpl::Register(const Pairing& a_pairing, bool a_withButtons, bool a_isForced,
+                                bool* a_isAsked)
+{
+    const std::string file = OwnFile("filters", ".buttons");
+    std::string document;
+    const EOSSTS status = OsReadListFile(file, 5000, &document);
+    if (status != OS_STS_SUCCESS) {
+        if (!a_pairing.isFound) {
+            OS_LOG_DEBUG(
+                "event>>> COsUsbHttp::PostApiScannerEvent: button file has gone AWOL...%d <%s>",
+                status, file.c_str());
+            OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: we don't have any buttons, "
+                         "returning FILE_NOTFOUND...");
+            return OS_STS_FILENOTFOUND;
+        }
+        if (IsShared()) {
+            OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: we have a pairing id, but "
+                         "we're multi-pc with no buttons, so "
+                         "just say we're okay, there is no 'registering' in this case...");
+            *a_isAsked = true;
+            return OS_STS_FILENOTFOUND;
+        }
+        document = "<ocpbuttons></ocpbuttons>"; // completes the pairing
+    }
+    if (!a_pairing.isFound && !a_isForced && document == m_postedButtons) {
+        OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: COsMonitorCache::UpdateOcp(): "
+                     "checksums match, we don't have any "
+                     "work to do...");
+        return OS_STS_SUCCESS;
+    }
+    OsPanelButtons buttons;
+    if (!OsReadPanelButtons(document, User(), m_maxButtons, &buttons)) {
+        OS_LOG_ERROR("event>>> COsUsbHttp::PostApiScannerEvent: button file doesn't have good data "
+                     "<%s> <%s>",
+                     file.c_str(), "");
+        return OS_STS_FILENOTFOUND;
+    }
+    if (!a_withButtons || buttons.eventButtons.empty()) {
+        buttons = {};
+    }
+    *a_isAsked = true;
+    const EOSSTS posted = Post(Registration(a_pairing, buttons));
+    if (posted != OS_STS_SUCCESS) {
+        return posted;
+    }
+    m_postedButtons = document;
+    if (status == OS_STS_SUCCESS && !m_isAnnounced) {
+        m_isAnnounced = true;
+        Queue("{\"EventSeqNum\":\"skip\",\"Event\":\"monitoring\"}");
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsUsbHttpImpl::PostEvent(bool a_withButtons, bool a_isForced)
+{
+    OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent enter...");
+    Pairing pairing;
+    if (!ReadPairing(&pairing)) {
+        return OS_STS_FILENOTFOUND;
+    }
+    const OsGuard guard(m_turn);
+    m_eventNumber = 0;
+    bool isAsked = false;
+    const EOSSTS status = Register(pairing, a_withButtons, a_isForced, &isAsked);
+    if (isAsked && pairing.isFound) {
+        OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent blPairingIdFound...%d",
+                     pairing.isFound);
+        TellPairing(status == OS_STS_SUCCESS || status == OS_STS_FILENOTFOUND ? "success"
+                    : status == OS_STS_BUSY                                   ? "busy"
+                    : status == OS_STS_NOTOWNER                               ? "notowner"
+                                                                              : "fail");
+    }
+    OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: exit...%d", status);
+    return status;
+}

@@ -1,0 +1,136 @@
+// The web API through a scanner's cable. How the endpoints frame replies and events is unknown, so
+// requests are made and shown, but don't travel. Also the aids for developers.
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "os/base/os_bytes.h"
+#include "os/base/os_costime.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceconfig.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/document/os_cosjson.h"
+#include "os/document/os_xmlelement.h"
+#include "os/network/os_cosusbhttp.h"
+#include "os/network/os_cosusbhttpimpl.h"
+
+static constexpr size_t s_headerSize = 8;
+
+std::string COsUsbHttpImpl::UsbFrame(const std::string& a_method, const std::string& a_url,
+                                     const std::string& a_body)
+{
+    std::string text = a_method + " " + a_url + " HTTP/1.1\r\nHost: USB\r\n";
+    if (a_method == "DELETE") {
+        text += "Accept: text/html, */*; q=0.01\r\n\r\n";
+    } else if (a_method == "POST") {
+        text += "Content-Length: " + std::to_string(a_body.size()) +
+                "\r\nContent-Type: application/json; charset=UTF-8\r\n\r\n" + a_body;
+    } else if (a_method == "GET") {
+        text += "\r\n";
+    } else {
+        return {};
+    }
+    std::string frame;
+    OsAppendNumber<uint32_t>(&frame, static_cast<uint32_t>(text.size() + s_headerSize));
+    OsAppendNumber<uint32_t>(&frame, a_method == "DELETE" ? '8' : '9');
+    return frame + text;
+}
+
+COsUsbHttpImpl::Reply COsUsbHttpImpl::RequestUsb(const char* a_method, const std::string& a_url,
+                                                 const std::string& a_body)
+{
+    const std::string frame = UsbFrame(a_method, a_url, a_body);
+    if (frame.empty()) {
+        OS_LOG_ERROR("unrecognized method...<%s>", a_method);
+        return {OS_STS_SUCCESS};
+    }
+    const std::string shown = OsWithoutPin(frame.substr(s_headerSize));
+    OS_LOG_DEBUG("event>>> req usb header=(%u,%u)", OsReadNumber<uint32_t>(frame.data()),
+                 OsReadNumber<uint32_t>(frame.data() + 4));
+    Tell("REQUEST", {shown});
+    OS_LOG_DEBUG("event>>> usb <%s>", shown.c_str());
+    OS_LOG_DEBUG("event>>> rsp <%d> <%s>", 0, "");
+    return {OS_STS_SUCCESS};
+}
+
+EOSSTS COsUsbHttpImpl::UsbOpen() const
+{
+    const std::string config = OsUsbDeviceConfig();
+    const auto hasEndpoint = [&](const char* a_pipe) {
+        const size_t at = std::min(config.find(a_pipe), config.size());
+        return std::atoi(OsXmlElement(config.substr(at), "endpoint").c_str()) != 0;
+    };
+    if (config.empty()) {
+        OS_LOG_ERROR("usbpnp>>> OsMemAlloc failed...");
+        return OS_STS_FAILED;
+    }
+    if (!m_isTest &&
+        !(hasEndpoint("OS_USBPIPE_BULKINTERRUPT") && hasEndpoint("OS_USBPIPE_BULKOUTINTERRUPT"))) {
+        OS_LOG_ERROR("missing interrupt info...<%s>", config.c_str());
+        return OS_STS_FAILED;
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsUsbHttpImpl::UsbHttpTest()
+{
+    char file[g_osPathSize] = "";
+    std::ignore = COsCfg::GetEnv("TAV_USBHTTPTEST", "", sizeof file, file);
+    if (*file == '\0' || !OsIsThere(file)) {
+        return OS_STS_FAILED;
+    }
+    std::string text;
+    if (const EOSSTS status = OsReadListFile(file, -1, &text); status != OS_STS_SUCCESS) {
+        return status;
+    }
+    COsJson json;
+    if (!json.Load(text.c_str(), nullptr)) {
+        return OS_STS_FAILED;
+    }
+    const auto get = [&](const char* a_name) {
+        std::string value(text.size() + 1, '\0');
+        return json.Get(a_name, value.data(), value.size()) ? std::string(value.c_str()) : "";
+    };
+    const std::string method = get("method");
+    const std::string uri = get("uri");
+    const std::string body = get("body");
+    const int milliseconds = std::atoi(get("timeout").c_str());
+    OS_LOG_DEBUG("httptest>>> req <%s> <%s> <%s>", method.c_str(), uri.c_str(),
+                 OsWithoutPin(body).c_str());
+    const Reply reply = Request(method.c_str(), uri, body, milliseconds == 0 ? 5000 : milliseconds);
+    OS_LOG_DEBUG("httptest>>> rsp <%d> <%d> <%s>", reply.status, reply.httpStatus,
+                 OsWithoutPin(reply.text).c_str());
+    return reply.status;
+}
+
+void COsUsbHttp::UsbEventDump(bool a_isSent, const char* a_name, const unsigned char* a_data,
+                              unsigned a_size)
+try {
+    if (COsCfg::GetLong(OS_CFGTAG_FORCE_USB_EVENT_DUMP, 0) == 0) {
+        return;
+    }
+    const std::string folder = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/usb";
+    std::ignore = COsFile::Create(folder.c_str()); // the write will notice
+    OsTimeRecord now{};
+    std::ignore = COsTime::GetLocalTime(&now); // can't fail
+    char time[64];
+    std::snprintf(time, sizeof time, "%04d%02d%02d%02d%02d%02d%06d", now.year, now.month, now.day,
+                  now.hour, now.minute, now.second, 0);
+    const std::string name = OsIsPlainName(OsStrOr(a_name)) ? a_name : "unnamed";
+    const std::string start = folder + "/" + time + "_" + name + "_" + (a_isSent ? "send" : "recv");
+    std::string file;
+    for (const char* letter : {"", "a", "b", "c"}) {
+        file = start + letter + ".txt";
+        if (!OsIsThere(file)) {
+            break;
+        }
+    }
+    char bad[64];
+    std::snprintf(bad, sizeof bad, "bad value: %p %u", static_cast<const void*>(a_data), a_size);
+    const bool isGood = a_data != nullptr && a_size > 0;
+    std::ignore = COsFile::WriteFile(
+        file.c_str(), isGood ? reinterpret_cast<const char*>(a_data) : bad, false, false, -1,
+        isGood ? a_size : 0); // it has written to the log
+}
+OS_CATCH()

@@ -1,0 +1,112 @@
+// The event thread: passes a scanner's events on to the programs of this computer, and starts those
+// of its buttons.
+
+#include <algorithm>
+#include <cstdlib>
+#include <strings.h>
+
+#include "os/base/os_costime.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/document/os_jsontree.h"
+#include "os/document/os_xmlelement.h"
+#include "os/network/os_cosusbhttpimpl.h"
+#include "os/network/os_jsontext.h"
+#include "os/network/os_panelbuttons.h"
+
+static constexpr size_t s_mostEvents = 100; // that wait: a sound scanner sends one now and then
+
+void COsUsbHttpImpl::Queue(const std::string& a_event)
+{
+    {
+        const OsGuard guard(m_lock);
+        if (m_events.size() == s_mostEvents) {
+            OS_LOG_ERROR("Add...<%s>", a_event.c_str());
+            return;
+        }
+        m_events.push_back(a_event);
+    }
+    m_eventThread.SetEvent(1);
+}
+
+void COsUsbHttpImpl::RunEvents()
+{
+    while (m_eventThread.GetCommand() == OS_THREADCMD_RUN) {
+        std::string event;
+        {
+            const OsGuard guard(m_lock);
+            if (!m_events.empty()) {
+                event = std::move(m_events.front());
+                m_events.pop_front();
+            }
+        }
+        if (event.empty()) {
+            std::ignore = m_eventThread.WaitForEvent(-1);
+        } else {
+            HandleEvent(event);
+        }
+    }
+}
+
+// The event as the others read it: what this computer knows of it, then what the scanner says.
+// Which program a button starts is never the scanner's business.
+static std::string EventLine(const OsJsonProperty& a_event, const std::string& a_user,
+                             const std::string& a_button)
+{
+    std::string program = OsXmlElement(a_button, "program");
+    std::string owner = OsXmlElement(a_button, "owner");
+    std::ranges::replace(program, '\\', '/');
+    std::ranges::replace(owner, '\\', '/');
+    const struct {
+        const char* name;
+        std::string value;
+        bool isAlways;
+    } ours[] = {
+        {"timestamp", std::to_string(COsTime::GetTimeStamp()), true},
+        {"username", a_user, true},
+        {"owner", owner, false},
+        {"program", program, false},
+    };
+    std::string line;
+    for (const auto& member : ours) {
+        if (member.isAlways || !member.value.empty()) {
+            line += line.empty() ? "{\"" : ",\"";
+            line += member.name + ("\":" + OsJsonQuoted(member.value));
+        }
+    }
+    for (const OsJsonProperty* member = a_event.child; member != nullptr; member = member->next) {
+        const std::string name(member->Name());
+        const bool isOurs = std::ranges::any_of(ours, [&](const auto& a_member) {
+            return strcasecmp(a_member.name, name.c_str()) == 0;
+        });
+        if (!isOurs) {
+            line.append(",").append(member->name).append(":").append(member->value);
+        }
+    }
+    return line + "}";
+}
+
+void COsUsbHttpImpl::HandleEvent(const std::string& a_event)
+{
+    OsJsonTree event;
+    uint64_t position = 0;
+    if (!event.Load(a_event.c_str(), &position) || event.Root()->type != OS_JSON_OBJECT) {
+        return; // nobody could read it either
+    }
+    int number = 0;
+    for (const OsJsonProperty* member = event.Root()->child; member; member = member->next) {
+        if (member->Name() == "Event") {
+            number = std::atoi(std::string(member->Value()).c_str());
+        }
+    }
+    std::string buttons;
+    std::string button;
+    if (number != 0 &&
+        OsReadListFile(OwnFile("filters", ".buttons"), 3000, &buttons) == OS_STS_SUCCESS) {
+        button = OsPanelButton(buttons, number);
+    }
+    const std::string file = OwnFile("lists", ".events");
+    const std::string line = EventLine(*event.Root(), User(), button);
+    std::ignore = OsWriteListFile(file, line); // it has written to the log
+    OS_LOG_DEBUG("event>>> COsMonitorCache::ButtonEvent: <%s> <%s>", file.c_str(), line.c_str());
+}

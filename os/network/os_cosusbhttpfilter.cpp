@@ -1,0 +1,110 @@
+// A model's filter file as an installation needs it: all devices on the cable, and the network
+// scanners that somebody has chosen already.
+
+#include "os/base/text/os_strgive.h"
+#include "os/base/text/os_strlower.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceconfig.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/document/os_xmlelement.h"
+#include "os/network/os_cosusbhttp.h"
+#include "os/start/os_services.h"
+
+static void ReplaceAll(std::string* a_text, std::string_view a_what, std::string_view a_with)
+{
+    for (size_t at = 0; (at = a_text->find(a_what, at)) != a_text->npos; at += a_with.size()) {
+        a_text->replace(at, a_what.size(), a_with);
+    }
+}
+
+// In this order.
+static constexpr struct {
+    std::string_view what;
+    std::string_view with;
+    int times;
+} s_tidying[] = {
+    {"              ", "\t\t\t", 1},
+    {"            ", "\t\t", 1},
+    {"          ", "\t", 1},
+    {"\t\r\n", "\r\n", 4},
+    {"\t\n", "\n", 4},
+    {"\r\n\r\n", "\r\n", 1},
+    {"\n\n", "\n", 1},
+};
+
+static std::string Tidied(std::string a_text)
+{
+    for (const auto& row : s_tidying) {
+        for (int i = 0; i < row.times; ++i) {
+            ReplaceAll(&a_text, row.what, row.with);
+        }
+    }
+    return a_text;
+}
+
+// What two filters have to share to be the same.
+static std::string Meaning(const std::string& a_filter)
+{
+    std::string text = OsStrLower(OsWithoutBlanks(a_filter));
+    for (const char* nothing :
+         {"<![cdata[", "]]>", "<simdefault>true</simdefault>", "<simdefault>false</simdefault>"}) {
+        ReplaceAll(&text, nothing, "");
+    }
+    return text;
+}
+
+static void AddDevices(std::string_view a_list, bool a_areOnUsb, std::string* a_filter)
+{
+    for (OsXmlElements devices(a_list, "device"); devices.Next();) {
+        if ((devices.Content().find("<usb>") != std::string_view::npos) == a_areOnUsb) {
+            a_filter->append("\r\n\t<device>").append(devices.Content()).append("</device>");
+        }
+    }
+}
+
+static EOSSTS PrimeFilter(const std::string& a_file, const std::string& a_deviceConfig)
+{
+    const std::string devices = OsXmlElement(a_deviceConfig, "devicelist");
+    if (devices.empty()) {
+        OS_LOG_ERROR("DeviceConfig failed...");
+        return OS_STS_FAILED;
+    }
+    std::string filter = "<devicelist>";
+    AddDevices(devices, true, &filter);
+    ReplaceAll(&filter, "<usenewpnplist>true</usenewpnplist>", "");
+
+    std::string old;
+    const EOSSTS status = OsReadListFile(a_file, 5000, &old);
+    if (status != OS_STS_SUCCESS && status != OS_STS_FILENOTFOUND) {
+        return status; // the scanners in it would be lost
+    }
+    AddDevices(old, false, &filter);
+    filter = Tidied(filter + "\r\n</devicelist>");
+    if (Meaning(filter) == Meaning(old)) {
+        return OS_STS_SUCCESS;
+    }
+    OS_LOG_DEBUG("COsUsbHttp::PrimeFilterFile: updating <%s>", a_file.c_str());
+    return OsWriteListFile(a_file, filter);
+}
+
+EOSSTS COsUsbHttp::PrimeFilterFile(bool a_startsServices, const char* a_file,
+                                   const char* a_deviceConfig)
+{
+    if (a_startsServices) {
+        OsServicesProcessInterfaceOpen("<task><interfaceopen><callername>setup</callername>"
+                                       "</interfaceopen></task>",
+                                       0);
+        OsServicesStart(nullptr);
+    }
+    const auto prime = [&] {
+        const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+        return PrimeFilter(*OsStrOr(a_file) == '\0' ? OsServiceFile("filters", model + ".filter")
+                                                    : a_file,
+                           *OsStrOr(a_deviceConfig) == '\0' ? OsUsbDeviceConfig() : a_deviceConfig);
+    };
+    const EOSSTS status = OsCatch(prime, OS_STS_FAILED);
+    if (a_startsServices) {
+        OsServicesStop();
+    }
+    return status;
+}

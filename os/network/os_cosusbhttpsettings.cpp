@@ -1,0 +1,169 @@
+// What a network scanner says of itself, and the files that tell it to others.
+
+#include <strings.h>
+
+#include "os/base/os_costime.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceconfig.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/document/os_xmlelement.h"
+#include "os/network/os_cosusbhttpimpl.h"
+#include "os/usb/os_cosusb.h"
+
+// A scanner that is busy is asked again as long as it takes, any other failure is borne three
+// times.
+bool COsUsbHttpImpl::ReadReply(const char* a_path, bool a_isUsb, std::string* a_reply)
+{
+    const std::string url = BaseUrl() + "/" + a_path;
+    for (int failures = 0; failures < 3;) {
+        if (a_isUsb) {
+            std::ignore = Withdraw(true); // events would stand before the reply
+        }
+        const Reply reply = Request("GET", a_path, "", 5000);
+        if (reply.status == OS_STS_SUCCESS && !reply.text.empty() &&
+            (reply.httpStatus == 200 || reply.httpStatus == 0)) {
+            *a_reply = reply.text;
+            return true;
+        }
+        OS_LOG_ERROR("event>>> WriteRead failed...GET %s - %d %d <%s> %zu", url.c_str(),
+                     reply.status, reply.httpStatus, OsWithoutPin(reply.text).c_str(),
+                     reply.text.size());
+        if (IsStopping()) {
+            OS_LOG_DEBUG("event>>> exit requested...");
+            return false;
+        }
+        OS_LOG_DEBUG("event>>> WriteRead failed...GET %s, retrying", url.c_str());
+        if (reply.httpStatus == 429 || reply.httpStatus == 408) {
+            COsTime::Sleep(100);
+        } else {
+            ++failures;
+        }
+    }
+    return false;
+}
+
+// A scanner tells of the connection that it uses. What it said of the other one before still holds.
+static void Remember(const WebApiData& a_before, WebApiData* a_now)
+{
+    const bool isSameScanner = a_before.vid == a_now->vid && a_before.pid == a_now->pid &&
+                               (a_before.serialNumber.empty() || a_now->serialNumber.empty() ||
+                                a_before.serialNumber == a_now->serialNumber);
+    if (!isSameScanner) {
+        return;
+    }
+    const auto keep = [&](auto... a_members) { ((a_now->*a_members = a_before.*a_members), ...); };
+    if (a_now->eth0IpAddress.empty()) {
+        keep(&WebApiData::eth0IpAddress, &WebApiData::eth0IpMode, &WebApiData::eth0MacAddress,
+             &WebApiData::eth0Netmask);
+    }
+    if (a_now->wifiIpAddress.empty()) {
+        keep(&WebApiData::wifiIpAddress, &WebApiData::wifiEssid, &WebApiData::wifiMacAddress,
+             &WebApiData::wifiMode, &WebApiData::wifiNetmask, &WebApiData::wifiStaIpMode,
+             &WebApiData::wifiSignalStrength);
+    }
+    if (a_now->hostName.empty()) {
+        keep(&WebApiData::hostName);
+    }
+    if (a_now->enableSsl.empty()) {
+        keep(&WebApiData::enableSsl);
+    }
+}
+
+static bool AreFilteredAlike(const WebApiData& a_first, const WebApiData& a_second)
+{
+    const auto isSame = [&](auto... a_members) {
+        return ((a_first.*a_members == a_second.*a_members) && ...);
+    };
+    return isSame(&WebApiData::vid, &WebApiData::pid, &WebApiData::eth0IpAddress,
+                  &WebApiData::wifiIpAddress, &WebApiData::enableSsl, &WebApiData::hostName,
+                  &WebApiData::serialNumber);
+}
+
+// OS_STS_UPDATE when the filter names the scanner otherwise than before.
+static EOSSTS UpdateFilter(const std::string& a_file, const WebApiData& a_before,
+                           const WebApiData& a_now)
+{
+    const char* const file = a_file.c_str();
+    std::string filter;
+    if (OsReadListFile(a_file, 5000, &filter) != OS_STS_SUCCESS || filter.empty()) {
+        OS_LOG_DEBUG("event>>> Filter file not found, or empty...<%s> <%s>", file, filter.c_str());
+    }
+    const std::string serialNumber = OsXmlElement(filter, "serialnumber");
+    if (AreFilteredAlike(a_before, a_now) &&
+        strcasecmp(serialNumber.c_str(), a_now.serialNumber.c_str()) == 0) {
+        return OS_STS_SUCCESS;
+    }
+    if (serialNumber.empty()) {
+        OS_LOG_DEBUG("event>>> Missing filter file's serial number (okay for USB)...<%s> <%s>",
+                     file, filter.c_str());
+    }
+    if (a_now.serialNumber.empty()) {
+        OS_LOG_ERROR("event>>> Missing inquiry's serial number...<%s>", file);
+    }
+    const std::string config = OsXmlElement(OsUsbDeviceConfig(), "devdevicelist");
+    if (config.empty()) {
+        OS_LOG_ERROR("event>>> OsUsbDeviceConfig failed...<%s> <%s>", file, filter.c_str());
+        return OS_STS_SUCCESS;
+    }
+    COsDeviceList known;
+    if (known.Load(true, config.c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("event>>> Load failed...<%s> <%s>", file, config.c_str());
+        return OS_STS_SUCCESS;
+    }
+    const std::string devices =
+        COsWebApi::CreateDeviceList(a_now, COsWebApi::BuildOsUsbFindArray(a_now, known, ""), known);
+    if (devices == filter) {
+        OS_LOG_DEBUG("event>>> No change to the filter data (CRC matches)...");
+        return OS_STS_SUCCESS;
+    }
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: <%s> <%s>", file, devices.c_str());
+    if (const EOSSTS status = COsFile::ReplaceFile(file, devices.data(), devices.size());
+        status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("event>>> COsMonitor::FilterSet: OsFileWriteFile failed...<%s> %d", file,
+                     status);
+        return OS_STS_SUCCESS;
+    }
+    return OS_STS_UPDATE;
+}
+
+EOSSTS COsUsbHttpImpl::GetSettings(bool a_isUsb)
+{
+    const OsGuard guard(m_turn);
+    OS_LOG_DEBUG("event>>> GetApiConfigSettings enter...");
+    const std::string file = OwnFile("filters", ".inquiry");
+    WebApiData before;
+    std::string text;
+    if (OsReadListFile(file, 2000, &text) == OS_STS_SUCCESS &&
+        !COsWebApi::GetWebApiData(text, &before, true)) {
+        OS_LOG_ERROR("event>>> Load failed...<%s>", file.c_str());
+    }
+    WebApiData now;
+    if (!ReadReply("api/config/settings", a_isUsb, &text) ||
+        !COsWebApi::GetWebApiData(text, &now, true)) {
+        return OS_STS_FAILED;
+    }
+    OS_LOG_DEBUG("event>>> inquiry=<%s>", OsWithoutPin(text).c_str());
+    if (ReadReply("api/scanner/status", a_isUsb, &text)) {
+        COsWebApi::GetWebApiData(text, &now, false);
+    }
+    Remember(before, &now);
+    const std::string inquiry = COsWebApi::GetText(now);
+    if (COsFile::ReplaceFile(file.c_str(), inquiry.data(), inquiry.size()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("event>>> OsFileWriteFile failed...<%s>", file.c_str());
+    }
+    {
+        const OsGuard shared(m_lock);
+        m_userMode = now.userMode;
+    }
+    EOSSTS status = OS_STS_SUCCESS;
+    if (COsUsb::IsInstallerRunning(1, nullptr)) {
+        OS_LOG_DEBUG("event>>> installer detected, we wrote .inquiry, we're done...");
+    } else if (COsCfg::GetLong(OS_CFGTAG_FORCE_USB_UPDATES_FILTER_FILE, 1) == 0) {
+        OS_LOG_DEBUG("event>>> skip updating the filter file (const.ini)...");
+    } else {
+        status = UpdateFilter(FilterFile(".filter"), before, now);
+    }
+    OS_LOG_DEBUG("event>>> GetApiConfigSettings exit...%s",
+                 status == OS_STS_UPDATE ? "OS_STS_UPDATE" : "OS_STS_SUCCESS");
+    return status;
+}

@@ -1,0 +1,305 @@
+#include "os/network/os_coswebapi.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <iterator>
+#include <strings.h>
+
+#include "os/base/text/os_cosstring.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceelements.h"
+#include "os/document/os_cosjson.h"
+#include "os/network/os_hostname.h"
+#include "os/network/os_uritext.h"
+
+namespace {
+
+// A member in the scanner's words: a text, or a number that may be written as 0x04AB.
+struct Member {
+    const char* name;
+    std::string WebApiData::*text = nullptr;
+    int WebApiData::*number = nullptr;
+    bool isHex = false;
+    bool isInStatus = false; // the short form of the document has it as well
+};
+constexpr bool SHORT = true;
+constexpr Member Text(const char* a_name, std::string WebApiData::*a_text,
+                      bool a_isInStatus = false)
+{
+    return {a_name, a_text, nullptr, false, a_isInStatus};
+}
+constexpr Member Number(const char* a_name, int WebApiData::*a_number)
+{
+    return {a_name, nullptr, a_number};
+}
+constexpr Member Hex(const char* a_name, int WebApiData::*a_number)
+{
+    return {a_name, nullptr, a_number, true, true};
+}
+constexpr Member s_members[] = {
+    Number("USB_HOST_CONNECTED", &WebApiData::usbHostConnected),
+    Number("ETH0_CARRIER_DETECTED", &WebApiData::eth0CarrierDetected),
+    Text("ETH0_IP_ADDRESS", &WebApiData::eth0IpAddress),
+    Text("WIFI_IP_ADDRESS", &WebApiData::wifiIpAddress),
+    Text("ETH0_NETMASK", &WebApiData::eth0Netmask),
+    Text("WIFI_NETMASK", &WebApiData::wifiNetmask),
+    Text("ETH0_MAC_ADDRESS", &WebApiData::eth0MacAddress),
+    Text("WIFI_MAC_ADDRESS", &WebApiData::wifiMacAddress),
+    Number("WIFI_SIGNAL_STRENGTH", &WebApiData::wifiSignalStrength),
+    Number("WIFI_LINK_QUALITY", &WebApiData::wifiLinkQuality),
+    Text("WIFI_BITRATE", &WebApiData::wifiBitrate),
+    Text("WIFI_ESSID", &WebApiData::wifiEssid),
+    Number("LOW_POWER_MODE", &WebApiData::lowPowerMode),
+    Number("FLATBED_CONNECTED", &WebApiData::flatbedConnected),
+    Text("SW_UPDATE_STATUS", &WebApiData::swUpdateStatus),
+    Text("WIFI_MODE", &WebApiData::wifiMode),
+    Text("ETH0_IP_MODE", &WebApiData::eth0IpMode),
+    Text("WIFI_STA_IP_MODE", &WebApiData::wifiStaIpMode),
+    Hex("Vid", &WebApiData::vid),
+    Hex("Pid", &WebApiData::pid),
+    Text("Mfg", &WebApiData::mfg, SHORT),
+    Text("Mdl", &WebApiData::mdl, SHORT),
+    Text("DisplayName", &WebApiData::displayName, SHORT),
+    Text("HostName", &WebApiData::hostName, SHORT),
+    Text("SerialNum", &WebApiData::serialNumber, SHORT),
+    Text("PlatformVersion", &WebApiData::platformVersion, SHORT),
+    Text("OCPGraphicFormat", &WebApiData::ocpGraphicFormat),
+    Text("OCPGraphicWidth", &WebApiData::ocpGraphicWidth),
+    Text("OCPGraphicHeight", &WebApiData::ocpGraphicHeight),
+    Text("UserMode", &WebApiData::userMode),
+    Text("HCC_ENABLE_SSL", &WebApiData::enableSsl),
+};
+
+// What follows the start tag of an element without a value.
+constexpr std::string_view s_empty[] = {"</", "<![CDATA[]]>", "0</adapterindex>",
+                                        "<![CDATA[0x0]]></speed>"};
+
+// Readers of other makes take the texts as they stand, so only those are encoded that would break
+// the document or read as something else.
+std::string Quoted(const std::string& a_text)
+{
+    const bool isPlain = std::ranges::none_of(a_text, [](unsigned char a_character) {
+        return a_character < ' ' || a_character == '"' || a_character == '\\' || a_character == '%';
+    });
+    return "\"" + (isPlain ? a_text : OsToUri(a_text)) + "\"";
+}
+
+std::string ToHex(int a_value)
+{
+    char text[16];
+    std::snprintf(text, sizeof text, "0x%04X", static_cast<unsigned>(a_value));
+    return text;
+}
+
+bool Is(const std::string& a_text, std::initializer_list<const char*> a_words)
+{
+    return std::ranges::any_of(
+        a_words, [&](const char* a_word) { return strcasecmp(a_text.c_str(), a_word) == 0; });
+}
+
+} // namespace
+
+bool COsWebApi::GetWebApiData(const std::string& a_text, WebApiData* a_data, bool a_isNew)
+{
+    if (a_isNew) {
+        *a_data = {};
+    }
+    if (a_text.empty()) {
+        return true;
+    }
+    COsJson json;
+    if (!json.Load(a_text.c_str(), nullptr)) {
+        OS_LOG_ERROR("usbpnp>>> Load failed...<%s>", a_text.c_str());
+        return false;
+    }
+    const bool isShort = a_text.find("SystemStatus") == a_text.npos;
+    const std::string object = isShort ? "Status." : "SystemStatus.";
+    for (const Member& member : s_members) {
+        char value[512] = ""; // what is longer is none of these
+        if ((isShort && !member.isInStatus) ||
+            !json.Get((object + member.name).c_str(), value, sizeof value)) {
+            continue;
+        }
+        if (member.text != nullptr) {
+            a_data->*member.text = OsFromUri(value);
+        } else {
+            a_data->*member.number =
+                member.isHex ? static_cast<int>(COsString::StrToFastHex(value)) : std::atoi(value);
+        }
+    }
+    return true;
+}
+
+std::string COsWebApi::GetText(const WebApiData& a_data)
+{
+    std::string text = "{\n\t\"SystemStatus\": {\n";
+    for (const Member& member : s_members) {
+        const std::string value = member.text != nullptr ? a_data.*member.text
+                                  : member.isHex         ? ToHex(a_data.*member.number)
+                                                         : std::to_string(a_data.*member.number);
+        text.append("\t\t\"").append(member.name).append("\":").append(Quoted(value));
+        text += &member == std::end(s_members) - 1 ? "\n" : ",\n";
+    }
+    return text + "\t}\n}";
+}
+
+// Network scanners announce themselves, unless their address never changes or this computer sits in
+// a network of their own.
+static EOSMDNSNEEDED EtherNeedsMdns(const WebApiData& a_data)
+{
+    return Is(a_data.eth0IpMode, {"OFF", "STATIC"}) ? OS_MDNSNEEDED_FALSE : OS_MDNSNEEDED_TRUE;
+}
+
+static EOSMDNSNEEDED WifiNeedsMdns(const WebApiData& a_data)
+{
+    const bool isNeeded =
+        !a_data.wifiMode.empty()
+            ? !Is(a_data.wifiMode, {"OFF", "AP", "STATIC"})
+            : !a_data.wifiEssid.empty() &&
+                  !Is(a_data.wifiIpAddress, {"10.0.0.1", "172.16.0.1", "192.168.0.1"});
+    return isNeeded ? OS_MDNSNEEDED_TRUE : OS_MDNSNEEDED_FALSE;
+}
+
+// Where the scanner says that it is counts more than where somebody saw it.
+static bool Complete(OsUsbFind* a_device, COsDeviceList& a_known)
+{
+    const std::string address = a_device->ipv4;
+    const OsUsbFind* known =
+        a_known.FindAndLock("COsWebApi::BuildOsUsbFindArray", OS_SOURCE, __LINE__, a_device);
+    const bool isKnown = known != nullptr;
+    if (isKnown) {
+        COsDeviceList::Update(a_device, known);
+        OsSetField(a_device->ipv4, address);
+    }
+    a_known.LinkUnlock();
+    return isKnown;
+}
+
+static OsUsbFind NewDevice(const WebApiData& a_data, EOSUSBWIRE a_wire)
+{
+    OsUsbFind device = {};
+    device.eosusbwire = a_wire;
+    device.complete = true;
+    device.vid = a_data.vid;
+    device.pid = a_data.pid;
+    return device;
+}
+
+static OsUsbFind NewNetworkDevice(const WebApiData& a_data, EOSUSBWIRE a_wire,
+                                  const std::string& a_address, EOSMDNSNEEDED a_needsMdns)
+{
+    OsUsbFind device = NewDevice(a_data, a_wire);
+    OsSetField(device.mdnsname, a_data.hostName + "._scanner._tcp.local");
+    OsSetField(device.hostname, a_data.hostName);
+    OsSetField(device.serialnumber, a_data.serialNumber);
+    OsSetField(device.netserialnumber, a_data.serialNumber);
+    if (OsIsIpv4(a_address)) {
+        OsSetField(device.ipv4, a_address);
+    }
+    device.mdnsneeded = a_needsMdns;
+    return device;
+}
+
+std::vector<OsUsbFind> COsWebApi::BuildOsUsbFindArray(const WebApiData& a_data,
+                                                      COsDeviceList& a_known,
+                                                      const std::string& a_address)
+{
+    OS_LOG_DEBUG("usbpnp>>> iUsbHostConnected is <%d>", a_data.usbHostConnected);
+    std::vector<OsUsbFind> devices = {NewDevice(a_data, OS_USBWIRE_USB)};
+    Complete(&devices.back(), a_known);
+    if (a_data.hostName.empty()) {
+        return devices;
+    }
+    OS_LOG_DEBUG("usbpnp>>> iEth0CarrierDetected is <%d>", a_data.eth0CarrierDetected);
+    devices.push_back(
+        NewNetworkDevice(a_data, OS_USBWIRE_ETHER, a_data.eth0IpAddress, EtherNeedsMdns(a_data)));
+    Complete(&devices.back(), a_known);
+    OS_LOG_DEBUG("usbpnp>>> szWifiMode is <%s>", a_data.wifiMode.c_str());
+    devices.push_back(
+        NewNetworkDevice(a_data, OS_USBWIRE_WIFI, a_data.wifiIpAddress, WifiNeedsMdns(a_data)));
+    Complete(&devices.back(), a_known);
+
+    const bool isEther = !a_data.eth0IpAddress.empty();
+    const std::string& address = isEther ? a_data.eth0IpAddress : a_data.wifiIpAddress;
+    if (address.empty() || a_data.vid == 0 || a_data.pid == 0) {
+        return devices;
+    }
+    OsUsbFind device = devices[isEther ? 1 : 2];
+    device.eosusbwire = OS_USBWIRE_STATICIP;
+    if (Complete(&device, a_known)) {
+        OS_LOG_DEBUG("usbpnp>>> going with static %s...", isEther ? "ether" : "wifi");
+    }
+    OsSetField(device.ipdns, a_address.empty() ? address : a_address);
+    devices.push_back(device);
+    return devices;
+}
+
+// Elements without a value say nothing, and readers know what to make of missing ones.
+static std::string WithoutEmptyElements(std::string_view a_text)
+{
+    std::string kept;
+    while (!a_text.empty()) {
+        const std::string_view line = a_text.substr(0, a_text.find('\n') + 1);
+        const std::string_view content = line.substr(line.find('>') + 1);
+        const bool isEmpty = std::ranges::any_of(
+            s_empty, [&](std::string_view a_empty) { return content.starts_with(a_empty); });
+        kept += isEmpty ? std::string_view() : line;
+        a_text.remove_prefix(line.size());
+    }
+    return kept;
+}
+
+// A scanner that other computers reach through the network that it makes itself.
+static bool IsAccessPoint(const OsUsbFind& a_device, const WebApiData& a_data)
+{
+    return a_device.eosusbwire == OS_USBWIRE_WIFI && Is(a_data.wifiMode, {"AP"});
+}
+
+// A filter names a scanner, so it leaves out what holds for one connection only. An access point's
+// network belongs to its name.
+static std::string FilterEntry(OsUsbFind a_device, const WebApiData& a_data)
+{
+    a_device.adapterindex = 0;
+    if (!a_data.enableSsl.empty()) {
+        a_device.tls = Is(a_data.enableSsl, {"on"}) ? OS_SOCKETTLS_ON : OS_SOCKETTLS_OFF;
+    }
+    if (IsAccessPoint(a_device, a_data)) {
+        std::string entry = COsDeviceList::CreateDeviceList(a_device);
+        const std::string unsaid = "<ssidadhoc></ssidadhoc>";
+        if (const size_t at = entry.find(unsaid); at != entry.npos) {
+            entry.replace(at, unsaid.size(), "<ssidadhoc>true</ssidadhoc>");
+        }
+        return entry;
+    }
+    a_device.ssid = {};
+    for (char* text :
+         {a_device.devicefilename, a_device.nicfriendlyname, a_device.nicguid, a_device.mdnsname,
+          a_device.lockportin, a_device.lockportout, a_device.eventportin}) {
+        *text = '\0';
+    }
+    if (a_device.eosusbwire == OS_USBWIRE_STATICIP) {
+        OsSetField(a_device.ipdns, a_device.ipv4);
+    } else {
+        *a_device.ipv4 = '\0';
+    }
+    return COsDeviceList::CreateDeviceList(a_device);
+}
+
+std::string COsWebApi::CreateDeviceList(const WebApiData& a_data,
+                                        const std::vector<OsUsbFind>& a_devices,
+                                        COsDeviceList& a_known)
+{
+    const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    std::string entries;
+    for (const OsUsbFind& device : a_known.Walk()) {
+        if (device.eosusbwire == OS_USBWIRE_USB && device.folder == model) {
+            entries += COsDeviceList::CreateDeviceList(device);
+        }
+    }
+    for (const OsUsbFind& device : a_devices) {
+        if (device.eosusbwire != OS_USBWIRE_USB) {
+            entries += FilterEntry(device, a_data);
+        }
+    }
+    return "<devicelist>\r\n\t" + WithoutEmptyElements(entries) + "\t</devicelist>";
+}

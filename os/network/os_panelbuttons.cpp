@@ -1,0 +1,172 @@
+#include "os/network/os_panelbuttons.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+#include <span>
+#include <strings.h>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/document/os_cosxml.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
+#include "os/network/os_uritext.h"
+
+namespace {
+
+constexpr unsigned s_lastButton = 31; // of any scanner
+
+// A word of the document and the scanner's word for it. Only the first one counts in any case.
+struct Word {
+    const char* word;
+    const char* scanners;
+};
+constexpr Word s_paperSources[] = {{"adf", "ADF"}, {"flatbed", "Flatbed"}, {"either", "Either"}};
+constexpr Word s_locations[] = {{"leftoftext", "Left"},
+                                {"topoftext", "Top"},
+                                {"bottomoftext", "Bottom"},
+                                {"rightoftext", "Right"}};
+
+const char* Translate(std::span<const Word> a_words, const std::string& a_word,
+                      const Word& a_fallback, const char* a_name)
+{
+    if (strcasecmp(a_word.c_str(), a_words[0].word) == 0) {
+        return a_words[0].scanners;
+    }
+    for (const Word& row : a_words) {
+        if (a_word == row.word) {
+            return row.scanners;
+        }
+    }
+    if (!a_word.empty()) {
+        OS_LOG_ERROR("unrecognized %s...<%s>..using %s", a_name, a_word.c_str(), a_fallback.word);
+    }
+    return a_fallback.scanners;
+}
+
+std::string ToBase64(const std::string& a_bytes)
+{
+    std::string text(a_bytes.size() * 2 + 16, '\0');
+    int length = 0;
+    COsMem::ConvertToBase64(reinterpret_cast<unsigned char*>(text.data()),
+                            static_cast<int>(text.size()), &length,
+                            reinterpret_cast<const unsigned char*>(a_bytes.data()),
+                            static_cast<int>(a_bytes.size()), false);
+    text.resize(static_cast<size_t>(length));
+    return text;
+}
+
+// Empty when there is no such file.
+std::string ReadPicture(const std::string& a_path)
+{
+    std::string bytes;
+    return !a_path.empty() && OsReadListFile(a_path, -1, &bytes) == OS_STS_SUCCESS ? ToBase64(bytes)
+                                                                                   : "";
+}
+
+// The text as far as its encoded form fits, in whole characters.
+std::string ToUri(const std::string& a_text, size_t a_most)
+{
+    std::string uri;
+    for (size_t at = 0, end = 0; at < a_text.size(); at = end) {
+        end = at + 1;
+        while (end < a_text.size() && (a_text[end] & 0xC0) == 0x80) {
+            ++end;
+        }
+        const std::string character = OsToUri(a_text.substr(at, end - at));
+        if (uri.size() + character.size() > a_most) {
+            break;
+        }
+        uri += character;
+    }
+    return uri;
+}
+
+std::string EventButton(int a_number, const std::string& a_button)
+{
+    const auto element = [&](const char* a_name) { return OsXmlElement(a_button, a_name); };
+    return "{\"ButtonNumber\":\"" + std::to_string(a_number) + "\",\"Text\":\"" +
+           ToUri(element("text"), 1024) + "\",\"PaperSource\":\"" +
+           Translate(s_paperSources, element("papersource"), s_paperSources[2], "papersource") +
+           "\",\"OcpGraphicLocation\":\"" +
+           Translate(s_locations, element("ocpgraphiclocation"), s_locations[0],
+                     "ocpgraphiclocation") +
+           "\",\"Image\":\"" + ReadPicture(element("filename")) + "\"}";
+}
+
+// The picture that somebody chose, or else the user's own.
+std::string DisplayImage(const std::string& a_path, const std::string& a_user)
+{
+    std::string image = a_path.find(".png") == a_path.npos ? "" : ReadPicture(a_path);
+    if (!image.empty()) {
+        OS_LOG_DEBUG("user image from registercallback caller...");
+        return image;
+    }
+    if (OsIsPlainName(a_user)) {
+        image = ReadPicture(OsServiceFile("avatars", a_user + ".png"));
+    }
+    if (image.empty()) {
+        OS_LOG_DEBUG("user image not found...<%s>", a_path.c_str());
+    } else {
+        OS_LOG_DEBUG("user image from username.png file...");
+    }
+    return image;
+}
+
+// In the order of their numbers.
+std::string EventButtons(const std::string& a_document, int a_most)
+{
+    std::map<int, std::string> buttons;
+    for (OsXmlElements elements(a_document, "button"); elements.Next();) {
+        const std::string button(elements.Content());
+        const int number = std::atoi(OsXmlElement(button, "buttonnumber").c_str());
+        const std::string program = OsXmlElement(button, "program");
+        if (number <= 0 || number > a_most) {
+            OS_LOG_DEBUG("Skipping #%d: no data...%d", number, a_most);
+        } else if (program.empty() || !OsIsThere(program)) {
+            OS_LOG_DEBUG("Skipping #%d: missing program...%d <%s>", number, a_most,
+                         program.c_str());
+        } else {
+            buttons[number] = EventButton(number, button);
+        }
+    }
+    std::string text;
+    for (const auto& [number, button] : buttons) {
+        text += (text.empty() ? "\"EventButtons\":[" : ",") + button;
+    }
+    return text.empty() ? text : text + "]";
+}
+
+} // namespace
+
+bool OsReadPanelButtons(const std::string& a_document, const std::string& a_user, unsigned a_most,
+                        OsPanelButtons* a_buttons)
+{
+    if (a_document.find("<ocpbuttons>") == a_document.npos ||
+        COsXml().DocumentLoad(a_document.c_str()) != OS_STS_SUCCESS) {
+        return false;
+    }
+    std::string name = OsXmlElement(a_document, "displaystring");
+    name = name.empty() ? a_user : name;
+    if (COsCfg::GetLong(OS_CFGTAG_FORCE_HTTP_EVENT_ADD_HOSTNAME, 0) != 0) {
+        name.append(" - ").append(g_poscfg->InfoGetString(OS_CFGINFO_NET_HOSTNAME));
+    }
+    a_buttons->displayString = ToUri(name, 256);
+    a_buttons->securityPin = OsXmlElement(a_document, "securitypin");
+    a_buttons->displayImage = DisplayImage(OsXmlElement(a_document, "displayimage"), a_user);
+    a_buttons->eventButtons =
+        EventButtons(a_document, static_cast<int>(std::min(a_most, s_lastButton)));
+    return true;
+}
+
+std::string OsPanelButton(const std::string& a_document, int a_number)
+{
+    const std::string number = "<buttonnumber>" + std::to_string(a_number) + "</buttonnumber>";
+    for (OsXmlElements buttons(a_document, "button"); buttons.Next();) {
+        if (buttons.Content().find(number) != std::string_view::npos) {
+            return std::string(buttons.Content());
+        }
+    }
+    return {};
+}

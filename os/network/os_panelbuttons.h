@@ -1,0 +1,21 @@
+// This computer's buttons on the panel of a network scanner.
+
+#pragma once
+
+#include <string>
+
+// What a model's .buttons file says, an <ocpbuttons> document, as the scanner takes it.
+struct OsPanelButtons {
+    std::string displayString; // the name of this computer, percent-encoded
+    std::string securityPin;   // that the panel asks for
+    std::string displayImage;  // in Base64; may be empty
+    std::string eventButtons;  // a member of JSON; empty without a button that can start something
+};
+
+// Takes the buttons up to the number a_most. The user's name and picture stand in for what the
+// document doesn't have. False for what is no such document.
+bool OsReadPanelButtons(const std::string& a_document, const std::string& a_user, unsigned a_most,
+                        OsPanelButtons* a_buttons);
+
+// The content of the <button> with this number; empty when there is none.
+std::string OsPanelButton(const std::string& a_document, int a_number);
