@@ -19,6 +19,16 @@ std::string OsButtonFile(const std::string& a_model)
 
 static int NumberOf(const std::string& a_text) { return std::atoi(a_text.c_str()); }
 
+std::string OsButtonIn(const std::string& a_document, int a_number)
+{
+    for (OsXmlElements buttons(a_document, "button"); a_number != 0 && buttons.Next();) {
+        if (NumberOf(OsXmlElement(buttons.Content(), "buttonnumber")) == a_number) {
+            return std::string(buttons.Content());
+        }
+    }
+    return {};
+}
+
 std::string OsButtonFind(const std::string& a_model, int a_number)
 {
     constexpr int patience = 10'000; // milliseconds
@@ -29,12 +39,7 @@ std::string OsButtonFind(const std::string& a_model, int a_number)
                      OsButtonFile(a_model).c_str());
         return {};
     }
-    for (OsXmlElements buttons(text, "button"); a_number != 0 && buttons.Next();) {
-        if (NumberOf(OsXmlElement(buttons.Content(), "buttonnumber")) == a_number) {
-            return std::string(buttons.Content());
-        }
-    }
-    return {};
+    return OsButtonIn(text, a_number);
 }
 
 std::string OsButtonFind(const std::string& a_model, const std::string& a_event)

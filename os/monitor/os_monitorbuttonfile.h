@@ -11,6 +11,7 @@ std::string OsButtonFile(const std::string& a_model);
 // there is none.
 std::string OsButtonFind(const std::string& a_model, int a_number);
 std::string OsButtonFind(const std::string& a_model, const std::string& a_event);
+std::string OsButtonIn(const std::string& a_document, int a_number);
 // Starts the <program> of what stands in a <button>, with its <argument>s. False when it runs
 // already for the user of this process.
 bool OsButtonSpawn(const std::string& a_button);

@@ -10,9 +10,9 @@
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_jsontree.h"
 #include "os/document/os_xmlelement.h"
+#include "os/monitor/os_monitorbuttonfile.h"
 #include "os/network/os_cosusbhttpimpl.h"
 #include "os/network/os_jsontext.h"
-#include "os/network/os_panelbuttons.h"
 
 static constexpr size_t s_mostEvents = 100; // that wait: a sound scanner sends one now and then
 
@@ -103,10 +103,13 @@ void COsUsbHttpImpl::HandleEvent(const std::string& a_event)
     std::string button;
     if (number != 0 &&
         OsReadListFile(OwnFile("filters", ".buttons"), 3000, &buttons) == OS_STS_SUCCESS) {
-        button = OsPanelButton(buttons, number);
+        button = OsButtonIn(buttons, number);
     }
     const std::string file = OwnFile("lists", ".events");
     const std::string line = EventLine(*event.Root(), User(), button);
     std::ignore = OsWriteListFile(file, line); // it has written to the log
+    if (!button.empty() && OsIsScannerService() && !OsButtonSpawn(button)) {
+        OS_LOG_ERROR("COsMonitorCache::Spawn failed...<%s>", button.c_str());
+    }
     OS_LOG_DEBUG("event>>> COsMonitorCache::ButtonEvent: <%s> <%s>", file.c_str(), line.c_str());
 }

@@ -159,14 +159,3 @@ bool OsReadPanelButtons(const std::string& a_document, const std::string& a_user
         EventButtons(a_document, static_cast<int>(std::min(a_most, s_lastButton)));
     return true;
 }
-
-std::string OsPanelButton(const std::string& a_document, int a_number)
-{
-    const std::string number = "<buttonnumber>" + std::to_string(a_number) + "</buttonnumber>";
-    for (OsXmlElements buttons(a_document, "button"); buttons.Next();) {
-        if (buttons.Content().find(number) != std::string_view::npos) {
-            return std::string(buttons.Content());
-        }
-    }
-    return {};
-}

@@ -16,6 +16,3 @@ struct OsPanelButtons {
 // document doesn't have. False for what is no such document.
 bool OsReadPanelButtons(const std::string& a_document, const std::string& a_user, unsigned a_most,
                         OsPanelButtons* a_buttons);
-
-// The content of the <button> with this number; empty when there is none.
-std::string OsPanelButton(const std::string& a_document, int a_number);
