@@ -3,6 +3,7 @@
 #include "os/device/os_devicelistfile.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <map>
 
 #include "os/base/memory/os_cosmem.h"
@@ -182,7 +183,8 @@ try {
     const std::string text = CreateDeviceList(*a_list, a_form);
     const std::string content = OsWithoutBlanks(text);
     const std::string path = OsServiceFile("lists", name);
-    if (content == file.content && OsIsThere(path)) {
+    std::error_code error; // it may have been deleted, or emptied for a new start
+    if (content == file.content && std::filesystem::file_size(path, error) > 0 && !error) {
         return OS_STS_SUCCESS;
     }
     OS_LOG_DEBUG("usbpnp>>> COsDeviceList::UpdateFile: %s %s %d %s", a_name, a_function, a_line,

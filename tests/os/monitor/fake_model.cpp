@@ -110,7 +110,8 @@ FakeModel::FakeModel(const InstalledTree& a_tree, const std::string& a_name, boo
 
 std::string FakeModel::Device(const std::string& a_wire, const std::string& a_serialNumber) const
 {
-    return "<folder>" + m_name + "</folder><devicetype>adf</devicetype><devicefilename>" + m_name +
+    return "<group>models</group><folder>" + m_name +
+           "</folder><devicetype>adf</devicetype><devicefilename>" + m_name +
            "</devicefilename><vuscannerservice>true</vuscannerservice><serialnumber>" +
            a_serialNumber + "</serialnumber><" + a_wire + "><vid>0x1209</vid><pid>0x00A0</pid></" +
            a_wire + ">";

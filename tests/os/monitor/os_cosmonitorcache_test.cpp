@@ -134,7 +134,7 @@ TEST_F(MonitorCaches, OneScannerOfAModelIsOpenTheOneThatIsConnectedBest)
     const OsMonitorCachePtr ether =
         m_caches.New(true, true, "<device>" + model.Device("ether") + "</device>");
     ASSERT_TRUE(WaitUntil([&] { return model.Count("monitorbegin") == 1; }));
-    EXPECT_THAT(model.Tasks(), HasSubstr("<device>\n<folder>fake</folder>"));
+    EXPECT_THAT(model.Tasks(), HasSubstr("<device>\n<group>models</group><folder>fake</folder>"));
     EXPECT_EQ(ether, m_caches.Find(model.Device("ether", "")));
     EXPECT_EQ(nullptr, m_caches.Find(model.Device("ether", "2")));
     EXPECT_EQ(nullptr, m_caches.Find(model.Device("usb")));
@@ -211,7 +211,7 @@ TEST_F(MonitorCaches, ButtonProgramsAreStartedOnceAndOnlyAsTheyAreMeant)
 {
     const std::string sleeper = m_tree.Path("sleeper");
     fs::copy_file("/bin/sleep", sleeper);
-    const std::string button = "<program>" + sleeper + "</program><argument>5</argument>";
+    const std::string button = "<program>" + sleeper + "</program><argument>1</argument>";
     EXPECT_TRUE(OsButtonSpawn(button));
     EXPECT_TRUE(WaitUntil([&] { return !OsButtonSpawn(button); })) << "it runs already";
     EXPECT_FALSE(OsButtonSpawn(""));

@@ -1,0 +1,246 @@
+#include "os/monitor/os_monitorfilters.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceconfig.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/file/os_cosfile.h"
+#include "os/network/os_cosusbhttp.h"
+#include "os/start/os_services.h"
+
+namespace fs = std::filesystem;
+
+static constexpr int s_patience = 10'000; // milliseconds, with whoever writes a file
+static constexpr const char* s_filter = ".filter";
+
+bool OsFilterAdd(OsMonitorState& a_state, const std::string& a_devices)
+{
+    std::vector<OsUsbFind> devices;
+    if (OsLoadDevices(a_devices.c_str(), &devices) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> Load failed...<%s>", a_devices.c_str());
+        return false;
+    }
+    for (const OsUsbFind& device : devices) {
+        if (!a_state.filter.LinkCreate(&device)) {
+            OS_LOG_ERROR("usbpnp>>> LinkCreate failed...<%s>", a_devices.c_str());
+            return false;
+        }
+        const OsGuard guard(a_state.lock);
+        std::vector<std::string>& folders = a_state.folders;
+        if (OsIsPlainName(device.folder) &&
+            std::find(folders.begin(), folders.end(), device.folder) == folders.end()) {
+            folders.emplace_back(device.folder);
+        }
+    }
+    return true;
+}
+
+void OsFilterRemove(OsMonitorState& a_state, const char* a_devices)
+{
+    OS_LOG_DEBUG("usbpnp>>> FilterRemove: <%s>", a_devices == nullptr ? "*whole list*" : a_devices);
+    if (a_devices == nullptr) {
+        return a_state.filter.LinkRemoveAll();
+    }
+    std::vector<OsUsbFind> devices;
+    std::ignore = OsLoadDevices(a_devices, &devices); // says so itself
+    for (const OsUsbFind& device : devices) {
+        a_state.filter.LinkRemove(&device, true);
+    }
+}
+
+std::string OsFilterGet(const OsMonitorState& a_state)
+{
+    std::string text;
+    if (a_state.filterFolder.empty() ||
+        OsReadListFile(a_state.filterFolder + "/" +
+                           COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + s_filter,
+                       s_patience, &text) != OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("usbpnp>>> OsFileReadFile failed (this is okay if installing or "
+                     "configuring)...");
+    }
+    return text;
+}
+
+// ---- The start of the service
+
+static bool CopyFilters(const std::string& a_from, const std::string& a_to)
+{
+    OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: copying legacy filter folder to the user's "
+                 "filters folder...");
+    const std::string pcId = a_to + "/pcid.txt";
+    std::string before;
+    const bool hadPcId = OsReadListFile(pcId, s_patience, &before) == OS_STS_SUCCESS;
+    const EOSSTS status =
+        COsFile::CopyDirectory(a_from.c_str(), a_to.c_str(), true, nullptr, nullptr);
+    if (status == OS_STS_SUCCESS) {
+        return true;
+    }
+    OS_LOG_ERROR("usbpnp>>> COsMonitor::FilterLoad: copy failed...%d", status);
+    // What has arrived would count as all the next time.
+    std::ignore = COsFile::Delete((a_to + "/*").c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
+    if (hadPcId) {
+        std::ignore = OsWriteListFile(pcId, before);
+    }
+    return false;
+}
+
+static bool HasFilters(const std::string& a_folder)
+{
+    bool hasFilters = false;
+    OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
+        hasFilters = a_entry.name != "pcid.txt";
+        return !hasFilters;
+    });
+    return hasFilters;
+}
+
+// Filters that were everybody's until each user got his own.
+static void MoveLegacyFilters(const fs::path& a_legacy, const fs::path& a_folder)
+{
+    std::error_code error;
+    if (COsCfg::UseUsersFolder() == 0 || !fs::exists(a_legacy, error) ||
+        fs::equivalent(a_legacy, a_folder, error)) {
+        return;
+    }
+    const fs::path avatars = a_legacy.parent_path() / "avatars";
+    if (!HasFilters(a_folder) && COsCfg::PcIsServerSystem() == 0 &&
+        (!CopyFilters(a_legacy, a_folder) ||
+         (fs::exists(avatars, error) &&
+          !CopyFilters(avatars, a_folder.parent_path() / "avatars")))) {
+        return; // nothing is lost: the next start tries again
+    }
+    OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: deleting the legacy filters folder...");
+    for (const char* const name : {"filters", "avatars", "lists", "ping"}) {
+        const std::string folder = a_legacy.parent_path() / name;
+        std::ignore = COsFile::Delete(folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE); // if any
+    }
+}
+
+static bool HasService(const std::string& a_deviceConfig)
+{
+    return a_deviceConfig.find("<vuscannerservice>true</vuscannerservice>") != a_deviceConfig.npos;
+}
+
+static void ForEachModel(const std::function<bool(const OsFolderEntry&)>& a_visit)
+{
+    OsForEachEntry(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY), [&](const OsFolderEntry& a_entry) {
+        const bool isModel =
+            a_entry.type == OS_FILETYPE_FOLDER && a_entry.name.find('.') == std::string::npos;
+        return !isModel || a_visit(a_entry);
+    });
+}
+
+// Scanners on the cable are chosen by being installed.
+static void PrimeFilters(const std::string& a_folder)
+{
+    ForEachModel([&](const OsFolderEntry& a_model) {
+        const std::string library = a_model.path + "/lib/deviceevent.so";
+        const std::string config = OsIsThere(library) ? OsUsbDeviceConfig(library.c_str()) : "";
+        if (HasService(config)) {
+            const std::string filter = a_folder + "/" + a_model.name + s_filter;
+            std::ignore = COsUsbHttp::PrimeFilterFile(false, filter.c_str(), config.c_str());
+        }
+        return true;
+    });
+}
+
+// Does a model's folder hold a device library that the service can work with?
+static bool IsServed(const std::string& a_model)
+{
+    const std::string path = OsDeviceLibrary(a_model);
+    if (!OsIsThere(path) || !COsDeviceList::IsVuScannerServiceSupported(path.c_str())) {
+        OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: Device DLL doesn't use "
+                     "vuscannerservice...<%s>",
+                     path.c_str());
+        return false;
+    }
+    COsFile library;
+    if (library.SharedLibraryLoad(path.c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> COsMonitor::FilterLoad: Open failed...<%s>", path.c_str());
+        return false;
+    }
+    return library.SharedLibraryGetProc("DeviceEvent") != nullptr;
+}
+
+static bool IsAnyServed()
+{
+    bool isServed = false;
+    ForEachModel([&](const OsFolderEntry& a_model) {
+        isServed = IsServed(a_model.path);
+        return !isServed;
+    });
+    return isServed;
+}
+
+static void DeleteFilesOf(const std::string& a_folder, const std::string& a_model)
+{
+    const std::string files = a_folder + "/" + a_model + ".*";
+    std::ignore = COsFile::Delete(files.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true); // if any
+}
+
+// True when the filter counts.
+static bool LoadFilter(OsMonitorState& a_state, const OsFolderEntry& a_file)
+{
+    const std::string model = a_file.name.substr(0, a_file.name.find('.'));
+    if (!OsIsPlainName(model)) {
+        return false;
+    }
+    if (GetForceProbe(model.c_str()) == 0) {
+        OS_LOG_DEBUG("usbpnp>>> vuscannerservice is ignoring this scanner: ForceProbe=0 in <%s>",
+                     model.c_str());
+        DeleteFilesOf(a_state.filterFolder, model);
+        return false;
+    }
+    if (!IsServed(std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" + model)) {
+        OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: Removing a stale filter (and related "
+                     "files)...<%s>",
+                     model.c_str());
+        DeleteFilesOf(a_state.filterFolder, model);
+        return false;
+    }
+    OsServicesSetArguments(nullptr, model.c_str(), nullptr, nullptr, nullptr, false, false);
+    std::ignore = OsWriteListFile(OsServiceFile("lists", model + ".pnp.list"), "");
+    std::string filter;
+    if (OsReadListFile(a_file.path, s_patience, &filter) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> COsMonitor::FilterLoad: OsFileReadFile failed: <%s>",
+                     a_file.path.c_str());
+        return false;
+    }
+    if (!OsFilterAdd(a_state, filter)) {
+        return false;
+    }
+    OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: filter added: <%s> <%s>", a_file.path.c_str(),
+                 filter.c_str());
+    return true;
+}
+
+bool OsFilterLoad(OsMonitorState& a_state, bool a_skipsStaleFilters, std::string* a_report)
+{
+    constexpr int anyInstaller = 3;
+    const std::string& folder = a_state.filterFolder;
+    OsFilterRemove(a_state, nullptr);
+    std::ignore = COsDeviceList::UpdateFile("*.pnp.list", nullptr); // deletes them, if any
+    bool hasFilter = false;
+    if (!folder.empty()) {
+        MoveLegacyFilters(a_state.legacyFilterFolder, folder);
+        if (!COsUsb::IsInstallerRunning(anyInstaller, nullptr)) {
+            PrimeFilters(folder);
+        }
+    }
+    if (!folder.empty() && !a_skipsStaleFilters) {
+        OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: begin scanning for stale filter data...");
+        OsForEachEntry(folder, [&](const OsFolderEntry& a_entry) {
+            hasFilter =
+                (a_entry.name.ends_with(s_filter) && LoadFilter(a_state, a_entry)) || hasFilter;
+            return true;
+        });
+    }
+    const bool isUsed = hasFilter || IsAnyServed();
+    if (a_report != nullptr) {
+        const std::string status = hasFilter ? "success" : isUsed ? "notconfigured" : "uninstall";
+        *a_report = "\t<reportstatus>\n\t\t<status>" + status + "</status>\n\t</reportstatus>\n";
+    }
+    return isUsed;
+}

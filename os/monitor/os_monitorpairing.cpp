@@ -1,0 +1,420 @@
+// Connecting scanners: the model's filter changes, and the scanner service follows. Beside the
+// filter lie the files through which both agree.
+
+#include <algorithm>
+#include <sstream>
+#include <strings.h>
+#include <vector>
+
+#include "os/base/memory/os_cosmem.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
+#include "os/base/text/os_strlower.h"
+#include "os/channel/os_cossocket.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceconfig.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
+#include "os/monitor/os_monitorfilters.h"
+#include "os/network/os_coswebapi.h"
+
+static constexpr int s_usbPatience = 20'000; // milliseconds
+static constexpr int s_patience = 30'000;
+static constexpr int s_filePatience = 10'000; // with whoever writes a file
+static constexpr int s_interval = 500;
+static constexpr const char* s_networkFamily = "tav_orlenet"; // its scanners are asked elsewhere
+static constexpr unsigned s_emptyList = 49;                   // bytes; one with a device is longer
+
+namespace {
+
+class Pairing {
+public:
+    Pairing(OsMonitorState& a_state, const OsFilterChange& a_change);
+    ~Pairing();
+    EOSSTS Run(std::string* a_result);
+
+private:
+    EOSSTS Remove();
+    void StoreDisplay();
+    EOSSTS SetDevices();
+    EOSSTS PairNetwork(std::string* a_result);
+    EOSSTS PairUsb(std::string* a_result);
+    EOSSTS PairNetworkScannerOnUsb(const std::string& a_devices, std::string* a_result);
+    EOSSTS Finish(const WebApiData& a_scanner, const std::vector<OsUsbFind>& a_devices,
+                  std::string* a_result);
+    EOSSTS CheckOwner();
+
+    EOSSTS ClearList(int a_milliseconds);
+    EOSSTS FillList(const std::string& a_devices, int a_milliseconds);
+    EOSSTS WaitForList(const char* a_comparison, int a_milliseconds);
+
+    OsMonitorState& m_state;
+    const OsFilterChange& m_change;
+    const std::string m_model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    const std::string m_filter = m_state.filterFolder + "/" + m_model + ".filter";
+    const std::string m_list = OsClientFile(".pnp.list"); // of the service, for its clients
+    const std::string m_shared = OsServiceFile("filters", m_model);
+    const std::string m_marker = m_shared + ".pifilterset"; // as long as this lives
+    const std::string m_pairingId = m_shared + ".pi";
+    const std::string m_answer = m_shared + ".pistatus";
+    const std::string m_inquiry = m_shared + ".inquiry"; // what a scanner on the cable says
+    bool m_isForOne = false;                             // computer at a time
+};
+
+} // namespace
+
+static void DeleteFile(const std::string& a_path)
+{
+    std::ignore = COsFile::Delete(a_path.c_str(), OS_FILETYPE_FILE); // if it is there
+}
+
+static EOSSTS WaitForText(const std::string& a_path, unsigned a_tooShort, int a_milliseconds,
+                          std::string* a_text)
+{
+    char* text = nullptr;
+    const EOSSTS status = COsFile::WaitForFile(a_path.c_str(), a_milliseconds, s_interval, &text,
+                                               nullptr, ">", a_tooShort, nullptr);
+    *a_text = OsStrOr(text);
+    OsMemFree(text);
+    return status;
+}
+
+static bool Has(const std::string& a_text, std::string_view a_what)
+{
+    return a_text.find(a_what) != a_text.npos;
+}
+
+static bool IsForNetwork(const std::string& a_devices)
+{
+    return Has(a_devices, "<ether>") || Has(a_devices, "<wifi>") || Has(a_devices, "<staticip>");
+}
+
+Pairing::Pairing(OsMonitorState& a_state, const OsFilterChange& a_change)
+    : m_state(a_state), m_change(a_change)
+{
+    std::ignore = OsWriteListFile(m_marker, ""); // says so itself
+}
+
+Pairing::~Pairing()
+{
+    DeleteFile(m_marker);
+    DeleteFile(m_pairingId);
+    DeleteFile(m_answer);
+}
+
+EOSSTS Pairing::Run(std::string* a_result)
+{
+    if (m_change.devices.empty() && m_change.pairingId.empty()) {
+        return Remove();
+    }
+    StoreDisplay();
+    if (a_result == nullptr) {
+        return SetDevices();
+    }
+    const EOSSTS status = m_change.pairingId.empty() ? PairUsb(a_result) : PairNetwork(a_result);
+    return status == OS_STS_SUCCESS ? CheckOwner() : status;
+}
+
+EOSSTS Pairing::Remove()
+{
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: Removing .filter (and related files)...<%s>",
+                 m_filter.c_str());
+    const std::string files = m_state.filterFolder + "/" + m_model + ".*";
+    std::ignore = COsFile::Delete(files.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
+    return OsIsThere(m_filter) ? OS_STS_FAILED : OS_STS_SUCCESS;
+}
+
+// What the panel of a scanner shows of this user.
+void Pairing::StoreDisplay()
+{
+    const std::string& image = m_change.displayImage;
+    const std::string& text = m_change.displayText;
+    if (image.empty() && text.empty()) {
+        return;
+    }
+    const std::string user = COsCfg::GetText(OS_CFGTAG_USERNAME);
+    if (text.empty() || !OsIsThere(image) || !OsIsPlainName(user)) {
+        OS_LOG_ERROR("event>>> COsMonitor::FilterSet: Error getting displaystring or "
+                     "displayimage...<%s> <%s>",
+                     text.c_str(), image.c_str());
+        return;
+    }
+    const std::string file = OsServiceFile("filters", user);
+    if (COsFile::Copy(image.c_str(), (file + ".displayimage").c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("event>>> COsMonitor::FilterSet: Error copying displayimage...<%s> <%s>",
+                     image.c_str(), file.c_str());
+    }
+    std::ignore = OsWriteListFile(file + ".displaystring", text); // says so itself
+}
+
+// ---- The list of the service
+
+EOSSTS Pairing::WaitForList(const char* a_comparison, int a_milliseconds)
+{
+    const EOSSTS status = COsFile::WaitForFile(m_list.c_str(), a_milliseconds, s_interval, nullptr,
+                                               nullptr, a_comparison, s_emptyList, nullptr);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("event>>> COsMonitor::FilterSet: .pnp.list file never got updated...");
+    }
+    return status;
+}
+
+// The service forgets the scanners that it has told of: so it will tell of those to come.
+EOSSTS Pairing::ClearList(int a_milliseconds)
+{
+    const EOSSTS status = OsWriteListFile(m_filter, "<devicelist></devicelist>");
+    return status == OS_STS_SUCCESS ? WaitForList("empty-or-notfound", a_milliseconds) : status;
+}
+
+EOSSTS Pairing::FillList(const std::string& a_devices, int a_milliseconds)
+{
+    const EOSSTS status = OsWriteListFile(m_filter, a_devices);
+    return status == OS_STS_SUCCESS ? WaitForList(">", a_milliseconds) : status;
+}
+
+// ---- A given list
+
+// Empties the elements of that name.
+static void EmptyElements(std::string* a_text, const std::string& a_name)
+{
+    const std::string start = "<" + a_name + ">";
+    const std::string end = "</" + a_name + ">";
+    for (size_t at = 0; (at = a_text->find(start, at)) != a_text->npos;) {
+        at += start.size();
+        const size_t length = a_text->find(end, at);
+        a_text->erase(at, length == a_text->npos ? 0 : length - at);
+    }
+}
+
+// What changes with each connection is left open, but for a network that the scanner makes itself.
+EOSSTS Pairing::SetDevices()
+{
+    std::string devices = m_change.devices;
+    EmptyElements(&devices, "adapterindex");
+    if (!Has(devices, "<ssidadhoc>true</ssidadhoc>")) {
+        for (const char* const name : {"devicefilename", "nicfriendlyname", "nicguid", "ssidname",
+                                       "ssidnamehex", "ipv4", "lockportin", "lockportout"}) {
+            EmptyElements(&devices, name);
+        }
+    }
+    const EOSSTS status = ClearList(s_patience);
+    return status == OS_STS_SUCCESS ? FillList(devices, s_patience) : status;
+}
+
+// ---- A scanner in the network
+
+// People copy an address from a scanner's panel, where it is written in hexadecimal digits, and
+// take some of them for letters.
+static std::string ReadAddress(const std::string& a_word)
+{
+    constexpr size_t digits = 8;
+    std::string number = OsStrLower(a_word);
+    std::replace(number.begin(), number.end(), 'o', '0');
+    std::replace(number.begin(), number.end(), 'l', '1');
+    std::replace(number.begin(), number.end(), 'i', '1');
+    if (number.size() != digits || number.find_first_not_of("0123456789abcdef") != number.npos) {
+        return a_word;
+    }
+    const uint32_t value = COsString::StrToFastHex(number.c_str());
+    return std::to_string(value >> 24) + "." + std::to_string(value >> 16 & 0xFF) + "." +
+           std::to_string(value >> 8 & 0xFF) + "." + std::to_string(value & 0xFF);
+}
+
+static bool Get(const std::string& a_url, std::string* a_reply)
+{
+    void* reply = nullptr;
+    unsigned size = 0;
+    int httpStatus = 0;
+    constexpr int ok = 200;
+    const auto patience =
+        static_cast<unsigned>(COsCfg::GetLong(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_FILTER_SET, 0));
+    const EOSSTS status = COsSocket().HttpRequest(a_url.c_str(), "GET", nullptr, 0, &reply, &size,
+                                                  patience, nullptr, nullptr, &httpStatus);
+    a_reply->assign(OsStrOr(static_cast<char*>(reply)), size);
+    OsMemFree(reply);
+    if (status == OS_STS_SUCCESS && httpStatus == ok) {
+        return true;
+    }
+    OS_LOG_ERROR("event>>> COsMonitor::FilterSet: HttpRequest failed...<%d> <%d> <%s> <%s>", status,
+                 httpStatus, a_url.c_str(), a_reply->c_str());
+    return false;
+}
+
+// Where the scanner's web API is, with its first answer; empty when nobody answers. In clear only
+// as far as this computer's settings allow it.
+static std::string FindApi(const std::string& a_host, std::string* a_settings)
+{
+    const int level = COsCfg::TlsSecurityLevel();
+    for (const std::string scheme : {"https", "http"}) {
+        const bool isAllowed = scheme == "https" ? level != 0 : level != 2;
+        const std::string api = scheme + "://" + a_host + "/api/";
+        if (isAllowed && Get(api + "config/settings", a_settings)) {
+            return api;
+        }
+    }
+    return {};
+}
+
+EOSSTS Pairing::PairNetwork(std::string* a_result)
+{
+    constexpr size_t most = 8; // addresses
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: bounce 1 of 2 (net)...");
+    DeleteFile(m_inquiry);
+    if (const EOSSTS status = ClearList(s_patience); status != OS_STS_SUCCESS) {
+        return status;
+    }
+    WebApiData scanner;
+    std::vector<OsUsbFind> devices;
+    std::istringstream words(m_change.pairingId);
+    std::string word;
+    for (size_t i = 0; i < most && devices.empty() && words >> word; ++i) {
+        const std::string host = word.find('.') == word.npos ? ReadAddress(word) : word;
+        std::string text;
+        const std::string api = FindApi(host, &text);
+        if (api.empty()) {
+            continue;
+        }
+        const bool isRead = COsWebApi::GetWebApiData(text, &scanner, true) &&
+                            (!scanner.serialNumber.empty() || !Get(api + "scanner/status", &text) ||
+                             COsWebApi::GetWebApiData(text, &scanner, false));
+        if (!isRead) {
+            OS_LOG_ERROR("event>>> COsMonitor::FilterSet: Load failed...<%s>", text.c_str());
+            return OS_STS_FAILED;
+        }
+        devices = COsWebApi::BuildOsUsbFindArray(scanner, m_state.known, host);
+        OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: match found...<%s>", host.c_str());
+    }
+    if (!devices.empty()) {
+        DeleteFile(m_answer);
+        OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: pairingid write...<%s> <%s>",
+                     m_pairingId.c_str(), m_change.pairingId.c_str());
+        std::ignore = OsWriteListFile(m_pairingId, m_change.pairingId); // says so itself
+    }
+    return Finish(scanner, devices, a_result);
+}
+
+EOSSTS Pairing::Finish(const WebApiData& a_scanner, const std::vector<OsUsbFind>& a_devices,
+                       std::string* a_result)
+{
+    m_isForOne = strcasecmp(a_scanner.userMode.c_str(), "SINGLE") == 0;
+    const std::string devices = COsWebApi::CreateDeviceList(a_scanner, a_devices, m_state.known);
+    if (devices.empty()) {
+        OS_LOG_ERROR("event>>> COsMonitor::FilterSet: CreateDeviceList failed...");
+        return OS_STS_FAILED;
+    }
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: bounce 2 of 2 (usb/net)...");
+    const EOSSTS status = FillList(devices, s_patience);
+    if (status == OS_STS_SUCCESS &&
+        OsReadListFile(m_list, s_filePatience, a_result) != OS_STS_SUCCESS) {
+        *a_result = "<devicelist>\n</devicelist>";
+    }
+    return status;
+}
+
+// A scanner that serves one computer at a time says through the service whether it takes us.
+EOSSTS Pairing::CheckOwner()
+{
+    if (!m_isForOne || m_model == s_networkFamily) {
+        OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: skipping .pistatus check...<%s>",
+                     m_answer.c_str());
+        return OS_STS_SUCCESS;
+    }
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: looking for .pistatus <%s>", m_answer.c_str());
+    std::string answer;
+    const EOSSTS status = WaitForText(m_answer, 1, s_patience, &answer);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("event>>> COsMonitor::FilterSet: .pistatus couldn't read <%s> %d",
+                     m_answer.c_str(), status);
+        return OS_STS_SUCCESS;
+    }
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: .pistatus read %s: <%s>", m_answer.c_str(),
+                 answer.c_str());
+    return answer == "busy" ? OS_STS_BUSY : answer == "notowner" ? OS_STS_NOTOWNER : OS_STS_SUCCESS;
+}
+
+// ---- A scanner on the cable
+
+// What this model says of its scanners that feed paper and are on the cable; empty when it can't.
+static std::string ModelDevices()
+{
+    const std::string config = OsUsbDeviceConfig();
+    const std::string all = OsXmlElement(config, "devicelist");
+    if (all.empty()) {
+        OS_LOG_ERROR("event>>> COsMonitor::FilterSet: <devicelist> missing...<%s>", config.c_str());
+        return {};
+    }
+    std::string devices = "<devicelist>\n";
+    for (OsXmlElements elements(all, "device"); elements.Next();) {
+        std::string device(elements.Content());
+        if (Has(device, "<usb>") && Has(device, "<devicetype>adf</devicetype>")) {
+            constexpr std::string_view internal = "<usenewpnplist>true</usenewpnplist>";
+            const size_t at = device.find(internal);
+            device.erase(std::min(at, device.size()), internal.size());
+            devices += "<device>" + device + "</device>\n";
+        }
+    }
+    return devices + "</devicelist>";
+}
+
+EOSSTS Pairing::PairUsb(std::string* a_result)
+{
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: write an empty filter file...");
+    DeleteFile(m_answer);
+    std::ignore = OsWriteListFile(m_pairingId, ""); // says so itself
+    const std::string devices = ModelDevices();
+    if (devices.empty()) {
+        return OS_STS_FAILED;
+    }
+    EOSSTS status = OS_STS_SUCCESS;
+    if (m_change.isOnlyList) {
+        status = OsWriteListFile(m_filter, devices);
+    } else if (IsForNetwork(devices) && m_model != s_networkFamily) {
+        return PairNetworkScannerOnUsb(devices, a_result);
+    } else {
+        status = ClearList(s_usbPatience);
+        status = status == OS_STS_SUCCESS ? FillList(devices, s_usbPatience) : status;
+    }
+    if (status == OS_STS_SUCCESS) {
+        *a_result = devices;
+    }
+    return status;
+}
+
+// It tells through the cable how it can be found in the network, too.
+EOSSTS Pairing::PairNetworkScannerOnUsb(const std::string& a_devices, std::string* a_result)
+{
+    constexpr unsigned tooShort = 10; // bytes
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: bounce 1 of 2 (usb)...");
+    DeleteFile(m_inquiry);
+    EOSSTS status = ClearList(s_usbPatience);
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: write the filter file...");
+    if (status != OS_STS_SUCCESS ||
+        (status = OsWriteListFile(m_filter, a_devices)) != OS_STS_SUCCESS) {
+        return status;
+    }
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: wait for .inquiry...");
+    std::string inquiry;
+    if (status = WaitForText(m_inquiry, tooShort, s_usbPatience, &inquiry);
+        status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("event>>> COsMonitor::FilterSet: .inquiry data never arrived...");
+        return status;
+    }
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: USB <%s>", inquiry.c_str());
+    WebApiData scanner;
+    if (!COsWebApi::GetWebApiData(inquiry, &scanner, true)) {
+        OS_LOG_ERROR("event>>> COsMonitor::FilterSet: Load failed...<%s>", inquiry.c_str());
+        return OS_STS_FAILED;
+    }
+    return Finish(scanner, COsWebApi::BuildOsUsbFindArray(scanner, m_state.known, ""), a_result);
+}
+
+EOSSTS OsFilterSet(OsMonitorState& a_state, const OsFilterChange& a_change, std::string* a_result)
+{
+    if (a_state.filterFolder.empty()) {
+        return OS_STS_FAILED;
+    }
+    const EOSSTS status = Pairing(a_state, a_change).Run(a_result);
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: exit...%d", status);
+    return status;
+}

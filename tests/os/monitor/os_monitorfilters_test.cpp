@@ -1,0 +1,228 @@
+// The scanners that users choose, and how the scanner service follows.
+
+#include "os/monitor/os_monitorfilters.h"
+
+#include <atomic>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/file/os_cosfile.h"
+#include "os/monitor/os_cosmonitorcache.h"
+#include "os/network/os_cosdnsmonitor.h"
+#include "tests/os/monitor/fake_model.h"
+#include "tests/support/running_services.h"
+#include "tests/support/web_scanner.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace fs = std::filesystem;
+
+// The service, as far as it follows a filter: it lists the scanners that stand in it.
+class FollowingService {
+public:
+    explicit FollowingService(const std::string& a_model)
+        : m_model(a_model), m_thread(&FollowingService::Run, this)
+    {
+    }
+    ~FollowingService()
+    {
+        m_isEnding = true;
+        m_thread.join();
+    }
+
+private:
+    void Run()
+    {
+        const std::string filter = OsServiceFile("filters", m_model + ".filter");
+        const std::string list = OsServiceFile("lists", m_model + ".pnp.list");
+        std::string last;
+        while (!m_isEnding) {
+            const std::string text = InstalledTree::Read(filter);
+            if (text != last) {
+                last = text;
+                const bool hasDevice = text.find("<device>") != text.npos;
+                std::ignore =
+                    OsWriteListFile(list, hasDevice ? text : "<devicelist>\n</devicelist>");
+                if (fs::exists(OsServiceFile("filters", m_model + ".pi")) && hasDevice) {
+                    std::ignore =
+                        OsWriteListFile(OsServiceFile("filters", m_model + ".pistatus"), "busy");
+                }
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+    }
+
+    const std::string m_model;
+    std::atomic<bool> m_isEnding = false;
+    std::thread m_thread;
+};
+
+class Filters : public testing::Test {
+protected:
+    std::string File(const std::string& a_name) const { return OsServiceFile("filters", a_name); }
+    static std::string List(const std::string& a_device)
+    {
+        return "<devicelist>\n<device>" + a_device + "</device>\n</devicelist>";
+    }
+    std::vector<std::string> Files() const
+    {
+        std::vector<std::string> names;
+        for (const auto& entry : fs::directory_iterator(OsServiceFile("filters", ""))) {
+            names.push_back(entry.path().filename());
+        }
+        return names;
+    }
+
+    const RunningServices m_services;
+    const InstalledTree& m_tree = m_services.Tree();
+    OsMonitorState m_state{OS_USBMONITORMODE_FILTER};
+};
+
+TEST_F(Filters, AreReadWhenTheServiceStarts)
+{
+    std::string report;
+    EXPECT_FALSE(OsFilterLoad(m_state, false, &report));
+    EXPECT_EQ("\t<reportstatus>\n\t\t<status>uninstall</status>\n\t</reportstatus>\n", report);
+
+    const FakeModel model(m_tree, "fake");
+    EXPECT_TRUE(OsFilterLoad(m_state, false, &report));
+    EXPECT_THAT(report, HasSubstr("<status>notconfigured</status>"));
+
+    for (const char* const name : {"fake", "gone", "*"}) {
+        InstalledTree::Write(File(name + std::string(".filter")), List(model.Device("usb")));
+        InstalledTree::Write(File(name + std::string(".buttons")), "buttons");
+    }
+    InstalledTree::Write(OsServiceFile("lists", "gone.pnp.list"), "old");
+    EXPECT_TRUE(OsFilterLoad(m_state, false, &report));
+    EXPECT_TRUE(OsFilterLoad(m_state, false, &report)) << "again, and nothing twice";
+    EXPECT_THAT(report, HasSubstr("<status>success</status>"));
+    EXPECT_THAT(Files(), testing::UnorderedElementsAre("fake.filter", "fake.buttons", "*.filter",
+                                                       "*.buttons"));
+    EXPECT_TRUE(fs::is_empty(OsServiceFile("lists", "fake.pnp.list")));
+    EXPECT_FALSE(fs::exists(OsServiceFile("lists", "gone.pnp.list")));
+    {
+        const OsGuard guard(m_state.lock);
+        EXPECT_EQ(std::vector<std::string>{"fake"}, m_state.folders);
+    }
+    int count = 0;
+    for (const OsUsbFind& device : m_state.filter.Walk()) {
+        count += device.pid == 0xA0;
+    }
+    EXPECT_EQ(1, count);
+
+    // The clients' lists begin empty, and are filled though the scanners are the same.
+    COsDeviceList::ms_isUpdateFileArmed = true;
+    const auto fill = [&] {
+        std::ignore = COsDeviceList::UpdateFile("fake.pnp.list", &m_state.filter);
+        return !fs::is_empty(OsServiceFile("lists", "fake.pnp.list"));
+    };
+    EXPECT_TRUE(fill());
+    EXPECT_TRUE(OsFilterLoad(m_state, false, &report));
+    EXPECT_TRUE(fs::is_empty(OsServiceFile("lists", "fake.pnp.list")));
+    EXPECT_TRUE(fill());
+
+    OsFilterRemove(m_state, List(model.Device("usb")).c_str());
+    EXPECT_TRUE(m_state.filter.LinkIsEmpty());
+    EXPECT_FALSE(OsFilterAdd(m_state, "<devicelist><vuscannerservice>true</vuscannerservice>"));
+
+    // Who looks for his scanners without the service has no filter there.
+    setenv("TAV_FORCEPROBE", "0", 1);
+    EXPECT_TRUE(OsFilterLoad(m_state, false, &report));
+    EXPECT_FALSE(fs::exists(File("fake.filter")));
+}
+
+// Decided before the services start.
+struct UsersFolders {
+    UsersFolders() { setenv("TAV_USEUSERSFOLDER", "1", 1); }
+};
+class UsersFilters : UsersFolders, public Filters {};
+
+TEST_F(UsersFilters, WereEverybodysOnce)
+{
+    m_state.legacyFilterFolder = m_tree.Path("all/filters");
+    InstalledTree::Write(m_tree.Path("all/filters/a.buttons"), "theirs");
+    InstalledTree::Write(m_tree.Path("all/avatars/b.png"), "picture");
+    InstalledTree::Write(File("pcid.txt"), "id");
+    OsFilterLoad(m_state, true, nullptr);
+    EXPECT_EQ("theirs", InstalledTree::Read(File("a.buttons")));
+    EXPECT_EQ("id", InstalledTree::Read(File("pcid.txt")));
+    EXPECT_EQ("picture", InstalledTree::Read(OsServiceFile("avatars", "b.png")));
+    EXPECT_FALSE(fs::exists(m_tree.Path("all/filters")));
+
+    // One folder under two names is nobody's legacy.
+    m_state.legacyFilterFolder = m_state.filterFolder + "/";
+    OsFilterLoad(m_state, true, nullptr);
+    EXPECT_EQ("theirs", InstalledTree::Read(File("a.buttons")));
+}
+
+TEST_F(Filters, TheServiceFollowsWhatIsChosen)
+{
+    const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    const FollowingService service(model);
+    const std::string filter = File(model + ".filter");
+    const std::string device = "<folder>a</folder><ipv4>1.2.3.4</ipv4><ssidadhoc>%</ssidadhoc>"
+                               "<adapterindex>3</adapterindex>";
+    OsFilterChange change;
+    change.devices = List(device) + List(device);
+    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_state, change));
+    EXPECT_THAT(OsFilterGet(m_state), Not(AnyOf(HasSubstr("1.2.3.4"), HasSubstr(">3<"))));
+
+    change.devices.replace(change.devices.find('%'), 1, "true");
+    change.displayText = "My scanner";
+    change.displayImage = "/etc/hostname";
+    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_state, change));
+    EXPECT_THAT(OsFilterGet(m_state), HasSubstr("1.2.3.4"));
+    const std::string user = COsCfg::GetText(OS_CFGTAG_USERNAME);
+    EXPECT_EQ("My scanner", InstalledTree::Read(File(user + ".displaystring")));
+    EXPECT_EQ(InstalledTree::Read("/etc/hostname"),
+              InstalledTree::Read(File(user + ".displayimage")));
+
+    // On the cable: the model's own scanner.
+    change = {};
+    change.isOnlyList = true;
+    change.devices = "anything";
+    std::string result;
+    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_state, change, &result));
+    EXPECT_THAT(result, HasSubstr("<devicefilename>" + model + "</devicefilename>"));
+    EXPECT_THAT(result, Not(HasSubstr("usenewpnplist")));
+    change.isOnlyList = false;
+    std::string waited;
+    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_state, change, &waited));
+    EXPECT_EQ(result, waited);
+    EXPECT_EQ(result, OsFilterGet(m_state));
+
+    InstalledTree::Write(File(model + ".buttons"), "buttons");
+    InstalledTree::Write(File(model + "b.buttons"), "another model's");
+    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_state, {}));
+    EXPECT_THAT(Files(), testing::UnorderedElementsAre(
+                             user + ".displaystring", user + ".displayimage", model + "b.buttons"));
+}
+
+TEST_F(Filters, AScannerInTheNetworkSaysWhoItIsAndWhetherItIsFree)
+{
+    const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    const FollowingService service(model);
+    const std::string known = "<group>models</group><devicetype>adf</devicetype><folder>" + model +
+                              "</folder><vuscannerservice>true</vuscannerservice>"
+                              "<ether><vid>0x1209</vid><pid>0x0001</pid></ether>";
+    ASSERT_EQ(OS_STS_SUCCESS, m_state.known.Load(false, List(known).c_str()));
+    WebScanner scanner;
+    scanner.Answer("GET /api/config/settings", 200,
+                   R"({"SystemStatus":{"Vid":"0x1209","Pid":"0x0001","HostName":"office",)"
+                   R"("UserMode":"single","ETH0_IP_ADDRESS":"127.0.0.1"}})");
+    scanner.Answer("GET /api/scanner/status", 200, R"({"Status":{"SerialNum":"SN5"}})");
+    OsFilterChange change;
+    change.pairingId = "127.0.0.1:1 " + scanner.Host();
+    std::string result;
+    EXPECT_EQ(OS_STS_BUSY, OsFilterSet(m_state, change, &result));
+    EXPECT_THAT(result, AllOf(HasSubstr("<ether>"), HasSubstr("SN5")));
+    EXPECT_EQ(result, OsFilterGet(m_state));
+    EXPECT_THAT(scanner.Heard(),
+                testing::ElementsAre("GET /api/config/settings", "GET /api/scanner/status"));
+    EXPECT_THAT(Files(), testing::Each(testing::EndsWith(".filter"))) << "the rest was for the way";
+}
