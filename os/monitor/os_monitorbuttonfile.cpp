@@ -17,36 +17,31 @@ std::string OsButtonFile(const std::string& a_model)
     return OsServiceFile("filters", a_model + ".buttons");
 }
 
-static int NumberOf(const std::string& a_text) { return std::atoi(a_text.c_str()); }
-
 std::string OsButtonIn(const std::string& a_document, int a_number)
 {
     for (OsXmlElements buttons(a_document, "button"); a_number != 0 && buttons.Next();) {
-        if (NumberOf(OsXmlElement(buttons.Content(), "buttonnumber")) == a_number) {
+        if (std::atoi(OsXmlElement(buttons.Content(), "buttonnumber").c_str()) == a_number) {
             return std::string(buttons.Content());
         }
     }
     return {};
 }
 
-std::string OsButtonFind(const std::string& a_model, int a_number)
-{
-    constexpr int patience = 10'000; // milliseconds
-    std::string text;
-    if (const EOSSTS status = OsReadListFile(OsButtonFile(a_model), patience, &text);
-        status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("usbpnp>>> OsFileReadFile failed: %d %s", status,
-                     OsButtonFile(a_model).c_str());
-        return {};
-    }
-    return OsButtonIn(text, a_number);
-}
-
 std::string OsButtonFind(const std::string& a_model, const std::string& a_event)
 {
-    const std::string number = OsXmlElement(a_event, "buttonnumber");
-    const int wanted = NumberOf(number.empty() ? OsXmlElement(a_event, "button") : number);
-    std::string button = wanted == 0 ? std::string() : OsButtonFind(a_model, wanted);
+    constexpr int patience = 10'000; // milliseconds
+    const std::string name = OsXmlElement(a_event, "buttonnumber");
+    const int number = std::atoi((name.empty() ? OsXmlElement(a_event, "button") : name).c_str());
+    std::string button;
+    if (number != 0 && OsIsPlainName(a_model)) {
+        const std::string file = OsButtonFile(a_model);
+        std::string buttons;
+        const EOSSTS status = OsReadListFile(file, patience, &buttons);
+        if (status != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("usbpnp>>> OsFileReadFile failed: %d %s", status, file.c_str());
+        }
+        button = OsButtonIn(buttons, number);
+    }
     if (button.empty()) {
         OS_LOG_DEBUG("usbpnp>>> No match for this button: <%s> <%s>", a_event.c_str(),
                      a_model.c_str());

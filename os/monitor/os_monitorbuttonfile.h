@@ -9,9 +9,8 @@ std::string OsButtonFile(const std::string& a_model);
 
 // What stands in the <button> of that number, or that an event of the scanner names; empty when
 // there is none.
-std::string OsButtonFind(const std::string& a_model, int a_number);
-std::string OsButtonFind(const std::string& a_model, const std::string& a_event);
 std::string OsButtonIn(const std::string& a_document, int a_number);
+std::string OsButtonFind(const std::string& a_model, const std::string& a_event);
 // Starts the <program> of what stands in a <button>, with its <argument>s. False when it runs
 // already for the user of this process.
 bool OsButtonSpawn(const std::string& a_button);

@@ -14,6 +14,7 @@
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_xmlelement.h"
 #include "os/monitor/os_monitorbuttonfile.h"
+#include "os/network/os_jsontext.h"
 #include "os/network/os_pcid.h"
 
 static constexpr const char* s_initialize = "InitializeButtonMonitoring";
@@ -183,23 +184,16 @@ static std::string ChooseLanguage(const std::string& a_reply)
 }
 
 // "name":"value"
-static std::string Member(const char* a_name, std::string_view a_value)
+static std::string Member(const std::string& a_name, const std::string& a_value)
 {
-    std::string member = "\"" + std::string(a_name) + "\":\"";
-    for (const char character : a_value) {
-        if (character == '"' || character == '\\') {
-            member += '\\';
-        }
-        member += static_cast<unsigned char>(character) < ' ' ? ' ' : character;
-    }
-    return member + "\"";
+    return OsJsonQuoted(a_name) + ":" + OsJsonQuoted(a_value);
 }
 
 static void WriteEvent(const std::string& a_model, const std::string& a_members)
 {
-    std::ignore = OsWriteListFile(OsServiceFile("lists", a_model + ".events"),
-                                  "{\"timestamp\":\"" + std::to_string(COsTime::GetTimeStamp()) +
-                                      "\"," + a_members + "}");
+    std::ignore = OsWriteListFile(
+        OsServiceFile("lists", a_model + ".events"),
+        "{" + Member("timestamp", std::to_string(COsTime::GetTimeStamp())) + "," + a_members + "}");
 }
 
 OsMonitorButtons::Opening OsMonitorButtons::OpenDevice(const std::string& a_library)
@@ -208,13 +202,11 @@ OsMonitorButtons::Opening OsMonitorButtons::OpenDevice(const std::string& a_libr
         return {false};
     }
     m_isOpen = true;
-    const std::string device = "\t\t<callername>vuscannerservice</callername>\n"
-                               "\t\t<versioncallername>" +
-                               std::string(g_poscfg->GetVersion()) +
-                               "</versioncallername>\n"
-                               "\t\t<devicefilename>" +
-                               OsXmlWrapped(OsXmlElement(m_device.text, "devicefilename")) +
-                               "</devicefilename>\n"
+    const std::string name = OsXmlElement(m_device.text, "devicefilename");
+    const std::string device = "\t\t<callername>vuscannerservice</callername>\n\t\t" +
+                               OsXmlMake("versioncallername", g_poscfg->GetVersion()) + "\n\t\t" +
+                               OsXmlMake("devicefilename", name, true) +
+                               "\n"
                                "\t\t<debug>\n"
                                "\t\t\t<imagesfromscanner>off</imagesfromscanner>\n"
                                "\t\t</debug>\n"
@@ -237,8 +229,9 @@ OsMonitorButtons::Opening OsMonitorButtons::OpenDevice(const std::string& a_libr
     OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: exit button init "
                  "successful...");
     if (OsIsThere(OsButtonFile(m_device.folder))) {
-        WriteEvent(m_device.folder, Member("username", User().name) +
-                                        ",\"EventSeqNum\":\"skip\",\"Event\":\"monitoring\"");
+        WriteEvent(m_device.folder, Member("username", User().name) + "," +
+                                        Member("EventSeqNum", "skip") + "," +
+                                        Member("Event", "monitoring"));
     }
     return {true};
 }
@@ -324,10 +317,10 @@ void OsMonitorButtons::TellUser()
         std::ignore = OsWriteListFile(OsServiceFile("lists", "user.list"),
                                       isLoggedIn + "\n" + user.sessionId + "\n" + user.name);
         if (m_isMonitoring) {
-            std::ignore =
-                Do("MonitorUserChanged", "userchanged",
-                   "\t\t<loggedin>" + isLoggedIn + "</loggedin>\n\t\t<sessionid>" + user.sessionId +
-                       "</sessionid>\n\t\t<username>" + OsXmlWrapped(user.name) + "</username>\n");
+            std::ignore = Do("MonitorUserChanged", "userchanged",
+                             "\t\t" + OsXmlMake("loggedin", isLoggedIn) + "\n\t\t" +
+                                 OsXmlMake("sessionid", user.sessionId) + "\n\t\t" +
+                                 OsXmlMake("username", user.name, true) + "\n");
         }
     } while (user != User());
 }

@@ -28,6 +28,7 @@ enum EOSUSBREMOTECONTROL : int {
     OS_USBREMOTECONTROL_RESUME = 2,
 };
 
+class COsDeviceList;
 class COsResource;
 class COsFile;
 class COsThread;
@@ -119,6 +120,26 @@ public:
     // The device monitor, in every mode but the first.
     EOSSTS MonitorStart(bool a_spare = false);
     void MonitorStop();
+    // The scanners that the monitor knows: those that are there, or those that count on a wire; or
+    // what the scanner service has found. Null when there are none. The caller gives the list back.
+    COsDeviceList* MonitorGetSnapshot(bool a_isFromService, bool a_isConnected, EOSUSBWIRE a_wire);
+    void MonitorFreeSnapshot(COsDeviceList** a_list);
+    OsUsbFind* MonitorLinkGetFirstAndLock(const char* a_function, const char* a_file, int a_line,
+                                          COsDeviceList* a_list);
+    OsUsbFind* MonitorLinkGetNext(COsDeviceList* a_list, OsUsbFind* a_device);
+    void MonitorLinkUnlock(COsDeviceList* a_list); // also when there was no first one
+    // Which scanners of this model the users have chosen; see os/monitor/os_monitorfilters.h. Texts
+    // may be null. A result is a tracked block; without one nothing is asked of the scanner.
+    EOSSTS MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
+                               const char* a_isOnlyList, char** a_result,
+                               const char* a_displayImage, const char* a_displayText);
+    const char* MonitorConfigureGet(); // valid until the thread's next call
+    void MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId, const char* a_name);
+    // The network interfaces; the text is a tracked block.
+    char* MonitorConfigureNicsGet();
+    bool MonitorConfigureNicsSet(const char* a_first, const char* a_second);
+    bool MonitorConfigureNicsRevert(const char* a_file, const char* a_text);
+    bool MonitorConfigureNicsScanSsid(const char* a_file, const char* a_text, COsThread* a_spare);
 
     // The task that asks a scanner for its lock.
     void GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int a_id);

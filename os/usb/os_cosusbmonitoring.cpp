@@ -1,5 +1,13 @@
 // What programs ask the device monitor of their COsUsb, and what they tell it.
 
+#include <string_view>
+#include <utility>
+
+#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/monitor/os_monitorfilters.h"
+#include "os/monitor/os_monitorsnapshot.h"
 #include "os/usb/os_cosusbimpl.h"
 
 EOSSTS COsUsb::MonitorStart(bool)
@@ -20,4 +28,128 @@ void COsUsb::MonitorStop()
             a_usb.Monitor()->MonitorStop();
         }
     });
+}
+
+// The answer of the monitor; a_missing where this object has none.
+template <class Answer, class Question>
+static Answer Ask(const OsPtr<COsUsbImpl>& a_impl, Answer a_missing, Question a_question)
+{
+    return ForwardOr(a_missing, a_impl, [&](COsUsbImpl& a_usb) {
+        return a_usb.Monitor() == nullptr ? a_missing : a_question(a_usb.Monitor()->State());
+    });
+}
+
+static char* GiveText(const std::string& a_text)
+{
+    return COsString::StrDup(a_text.c_str(), OS_SOURCE, __LINE__);
+}
+
+// ---- Scanners
+
+COsDeviceList* COsUsb::MonitorGetSnapshot(bool a_isFromService, bool a_isConnected,
+                                          EOSUSBWIRE a_wire)
+{
+    return Ask<COsDeviceList*>(m_impl, nullptr, [&](OsMonitorState& a_state) {
+        return OsMonitorGetSnapshot(a_state, a_isFromService, a_isConnected, a_wire).release();
+    });
+}
+
+void COsUsb::MonitorFreeSnapshot(COsDeviceList** a_list)
+{
+    if (a_list != nullptr) {
+        OsPtr<COsDeviceList>(std::exchange(*a_list, nullptr)).reset();
+    }
+}
+
+static bool IsList(const COsDeviceList* a_list)
+{
+    if (a_list == nullptr) {
+        OS_LOG_ERROR("m_posusbimpl is null...");
+    }
+    return a_list != nullptr;
+}
+
+OsUsbFind* COsUsb::MonitorLinkGetFirstAndLock(const char* a_function, const char* a_file,
+                                              int a_line, COsDeviceList* a_list)
+{
+    return IsList(a_list) ? a_list->LinkGetFirstAndLock(a_function, a_file, a_line, true) : nullptr;
+}
+
+OsUsbFind* COsUsb::MonitorLinkGetNext(COsDeviceList* a_list, OsUsbFind* a_device)
+{
+    return IsList(a_list) ? a_list->LinkGetNext(a_device) : nullptr;
+}
+
+void COsUsb::MonitorLinkUnlock(COsDeviceList* a_list)
+{
+    if (IsList(a_list)) {
+        a_list->LinkUnlock();
+    }
+}
+
+// ---- What users choose
+
+EOSSTS COsUsb::MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
+                                   const char* a_isOnlyList, char** a_result,
+                                   const char* a_displayImage, const char* a_displayText)
+{
+    return Ask(m_impl, OS_STS_FAILED, [&](OsMonitorState& a_state) {
+        const OsFilterChange change = {OsStrOr(a_devices), OsStrOr(a_pairingId),
+                                       std::string_view(OsStrOr(a_isOnlyList)) == "true",
+                                       OsStrOr(a_displayImage), OsStrOr(a_displayText)};
+        if (a_result == nullptr) {
+            return OsFilterSet(a_state, change);
+        }
+        std::string result;
+        const EOSSTS status = OsFilterSet(a_state, change, &result);
+        *a_result = result.empty() ? nullptr : GiveText(result);
+        return status;
+    });
+}
+
+const char* COsUsb::MonitorConfigureGet()
+{
+    return Ask<const char*>(m_impl, nullptr, [](OsMonitorState& a_state) {
+        thread_local std::string s_text;
+        s_text = OsFilterGet(a_state);
+        return s_text.c_str();
+    });
+}
+
+void COsUsb::MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId,
+                                const char* a_name)
+{
+    Ask(m_impl, false, [&](OsMonitorState& a_state) {
+        OsMonitorUserChanged(a_state, {std::string_view(OsStrOr(a_isLoggedIn)) == "true",
+                                       OsStrOr(a_sessionId), OsStrOr(a_name)});
+        return true;
+    });
+}
+
+// ---- The network
+
+char* COsUsb::MonitorConfigureNicsGet()
+{
+    return Ask<char*>(m_impl, nullptr, [](OsMonitorState& a_state) {
+        const std::optional<std::string> text = OsNicsGet(a_state);
+        return text ? GiveText(*text) : nullptr;
+    });
+}
+
+bool COsUsb::MonitorConfigureNicsSet(const char* a_first, const char* a_second)
+{
+    return Ask(m_impl, false,
+               [&](OsMonitorState& a_state) { return OsNicsSet(a_state, a_first, a_second); });
+}
+
+bool COsUsb::MonitorConfigureNicsRevert(const char* a_file, const char* a_text)
+{
+    return Ask(m_impl, false,
+               [&](OsMonitorState& a_state) { return OsNicsRevert(a_state, a_file, a_text); });
+}
+
+bool COsUsb::MonitorConfigureNicsScanSsid(const char* a_file, const char* a_text, COsThread*)
+{
+    return Ask(m_impl, false,
+               [&](OsMonitorState& a_state) { return OsNicsScanSsid(a_state, a_file, a_text); });
 }
