@@ -65,21 +65,32 @@ std::string OsFilterGet(const OsMonitorState& a_state)
 
 // ---- The start of the service
 
-static bool CopyFilters(const std::string& a_from, const std::string& a_to)
+static bool CopyFolder(const fs::path& a_from, const fs::path& a_to)
+{
+    std::error_code error;
+    const EOSSTS status =
+        fs::exists(a_from, error)
+            ? COsFile::CopyDirectory(a_from.c_str(), a_to.c_str(), true, nullptr, nullptr)
+            : OS_STS_SUCCESS;
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> COsMonitor::FilterLoad: copy failed...%d", status);
+    }
+    return status == OS_STS_SUCCESS;
+}
+
+// With the pictures of the users. The filters come last: whoever has some has all.
+static bool CopyFilters(const fs::path& a_from, const fs::path& a_to)
 {
     OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: copying legacy filter folder to the user's "
                  "filters folder...");
-    const std::string pcId = a_to + "/pcid.txt";
+    const std::string pcId = a_to / "pcid.txt";
     std::string before;
     const bool hadPcId = OsReadListFile(pcId, s_patience, &before) == OS_STS_SUCCESS;
-    const EOSSTS status =
-        COsFile::CopyDirectory(a_from.c_str(), a_to.c_str(), true, nullptr, nullptr);
-    if (status == OS_STS_SUCCESS) {
+    if (CopyFolder(a_from.parent_path() / "avatars", a_to.parent_path() / "avatars") &&
+        CopyFolder(a_from, a_to)) {
         return true;
     }
-    OS_LOG_ERROR("usbpnp>>> COsMonitor::FilterLoad: copy failed...%d", status);
-    // What has arrived would count as all the next time.
-    std::ignore = COsFile::Delete((a_to + "/*").c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
+    std::ignore = COsFile::Delete((a_to / "*").c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
     if (hadPcId) {
         std::ignore = OsWriteListFile(pcId, before);
     }
@@ -104,11 +115,8 @@ static void MoveLegacyFilters(const fs::path& a_legacy, const fs::path& a_folder
         fs::equivalent(a_legacy, a_folder, error)) {
         return;
     }
-    const fs::path avatars = a_legacy.parent_path() / "avatars";
     if (!HasFilters(a_folder) && COsCfg::PcIsServerSystem() == 0 &&
-        (!CopyFilters(a_legacy, a_folder) ||
-         (fs::exists(avatars, error) &&
-          !CopyFilters(avatars, a_folder.parent_path() / "avatars")))) {
+        !CopyFilters(a_legacy, a_folder)) {
         return; // nothing is lost: the next start tries again
     }
     OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: deleting the legacy filters folder...");

@@ -119,10 +119,12 @@ TEST_F(MonitorCaches, ButtonsThatCanDoNothingGo)
 {
     const FakeModel model(m_tree, "fake");
     SetButtons(Button(1, "/gone/program") + Button(2, ""));
+    std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEFAULT_LANGUAGE, "l_de_deu");
     const OsMonitorCachePtr cache = m_caches.New(true, true, model.Device("usb"));
     ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 2; }));
     EXPECT_THAT(model.Tasks(), HasSubstr("/gone/program"))
         << "but the scanner gets them as they are";
+    EXPECT_THAT(model.Tasks(), HasSubstr("<language>de_deu</language>"));
     EXPECT_FALSE(fs::exists(m_buttonFile));
     EXPECT_FALSE(fs::exists(m_events)) << "nothing is monitored";
 }

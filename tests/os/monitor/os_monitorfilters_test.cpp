@@ -14,6 +14,7 @@
 #include "os/monitor/os_cosmonitorcache.h"
 #include "os/network/os_cosdnsmonitor.h"
 #include "tests/os/monitor/fake_model.h"
+#include "tests/support/own_network.h"
 #include "tests/support/running_services.h"
 #include "tests/support/web_scanner.h"
 
@@ -211,13 +212,14 @@ TEST_F(Filters, AScannerInTheNetworkSaysWhoItIsAndWhetherItIsFree)
                               "</folder><vuscannerservice>true</vuscannerservice>"
                               "<ether><vid>0x1209</vid><pid>0x0001</pid></ether>";
     ASSERT_EQ(OS_STS_SUCCESS, m_state.known.Load(false, List(known).c_str()));
-    WebScanner scanner;
+    UseOwnNetwork();
+    WebScanner scanner(80);
     scanner.Answer("GET /api/config/settings", 200,
                    R"({"SystemStatus":{"Vid":"0x1209","Pid":"0x0001","HostName":"office",)"
                    R"("UserMode":"single","ETH0_IP_ADDRESS":"127.0.0.1"}})");
     scanner.Answer("GET /api/scanner/status", 200, R"({"Status":{"SerialNum":"SN5"}})");
     OsFilterChange change;
-    change.pairingId = "127.0.0.1:1 " + scanner.Host();
+    change.pairingId = "127.0.0.1:1 7FOOoOOl"; // as somebody reads 127.0.0.1 from the panel
     std::string result;
     EXPECT_EQ(OS_STS_BUSY, OsFilterSet(m_state, change, &result));
     EXPECT_THAT(result, AllOf(HasSubstr("<ether>"), HasSubstr("SN5")));
