@@ -143,11 +143,15 @@ EOSSTS COsUsbHttpImpl::Post(const std::string& a_registration)
     if (reply.httpStatus == 403) {
         return OS_STS_NOTOWNER;
     }
-    if (reply.status != OS_STS_SUCCESS) {
+    const EOSSTS status = reply.status != OS_STS_SUCCESS ? reply.status
+                          : reply.httpStatus == 429      ? OS_STS_BUSY
+                          : reply.httpStatus >= 400      ? OS_STS_FAILED
+                                                         : OS_STS_SUCCESS;
+    if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR(
             "event>>> COsUsbHttp::PostApiScannerEvent: WriteRead failed...POST %s <%d> <%s>",
-            url.c_str(), reply.status, shown.c_str());
-        return reply.status;
+            url.c_str(), status, shown.c_str());
+        return status;
     }
     if (reply.text.empty()) {
         OS_LOG_ERROR(
@@ -188,8 +192,8 @@ EOSSTS COsUsbHttpImpl::Register(const Pairing& a_pairing, bool a_withButtons, bo
         }
         if (IsShared()) {
             OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: we have a pairing id, but "
-                         "we're multi-pc with no buttons, so "
-                         "just say we're okay, there is no 'registering' in this case...");
+                         "we're multi-pc with no buttons, so just say we're okay, there is no "
+                         "'registering' in this case...");
             *a_isAsked = true;
             return OS_STS_FILENOTFOUND;
         }
@@ -197,8 +201,7 @@ EOSSTS COsUsbHttpImpl::Register(const Pairing& a_pairing, bool a_withButtons, bo
     }
     if (!a_pairing.isFound && !a_isForced && document == m_postedButtons) {
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: COsMonitorCache::UpdateOcp(): "
-                     "checksums match, we don't have any "
-                     "work to do...");
+                     "checksums match, we don't have any work to do...");
         return OS_STS_SUCCESS;
     }
     OsPanelButtons buttons;

@@ -101,7 +101,7 @@ private:
     int RunPass(); // this and the next give the pause after them, or ms_end
     int Poll();
     bool IsLoggedOut();
-    void TakeEvent(const std::string& a_event);
+    bool TakeEvent(const std::string& a_event);
 
     // The event thread.
     void Queue(const std::string& a_event);

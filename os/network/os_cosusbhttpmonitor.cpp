@@ -243,7 +243,7 @@ int COsUsbHttpImpl::RunPass()
         m_mustPost = true;
         return isSetUp ? s_setUpPause : coolDown;
     }
-    return Poll();
+    return m_mustPost ? 0 : Poll(); // the buttons may have changed meanwhile
 }
 
 // The scanner answers when there is an event, or when the time is over.
@@ -271,8 +271,7 @@ int COsUsbHttpImpl::Poll()
     const bool wasOdd = std::exchange(m_wasOdd, false);
     switch (reply.httpStatus) {
     case 200:
-        TakeEvent(reply.text);
-        return 0;
+        return TakeEvent(reply.text) ? 0 : waiting;
     case 403:
         return ms_end;
     case 408:
@@ -285,12 +284,12 @@ int COsUsbHttpImpl::Poll()
     }
 }
 
-void COsUsbHttpImpl::TakeEvent(const std::string& a_event)
+bool COsUsbHttpImpl::TakeEvent(const std::string& a_event)
 {
     COsJson json;
     if (!json.Load(a_event.c_str(), nullptr)) {
         OS_LOG_ERROR("Load failed...<%s>", a_event.c_str());
-        return;
+        return false;
     }
     const bool isAnswer = a_event.find("Registered") != a_event.npos;
     char number[32] = "";
@@ -302,4 +301,5 @@ void COsUsbHttpImpl::TakeEvent(const std::string& a_event)
         }
     }
     Queue(a_event);
+    return true;
 }

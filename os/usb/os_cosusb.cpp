@@ -12,6 +12,7 @@
 #include "os/process/os_costhread.h"
 #include "os/usb/os_cosusbimpl.h"
 #include "os/usb/os_netping.h"
+#include "os/usb/os_usbdiscover.h"
 
 COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
                const char* a_friendlyName, const char* a_serialNumber, bool a_skipsClose,
@@ -221,6 +222,20 @@ try {
     return COsString::StrDup(OsUsbDeviceConfig(a_library).c_str(), OS_SOURCE, __LINE__);
 }
 OS_CATCH(nullptr)
+
+void COsUsb::DiscoverStaticipModel(const char* a_host, const char* a_lockPortOut,
+                                   const char* a_lockPortIn, const char* a_eventPortIn,
+                                   char* a_text, unsigned a_size)
+{
+    const auto port = [](const char* a_text) { return std::atoi(OsStrOr(a_text)); };
+    const auto discover = [&](COsUsbImpl&) {
+        const std::string device = OsUsbDiscover(
+            {OsStrOr(a_host), port(a_lockPortOut), port(a_lockPortIn), port(a_eventPortIn)});
+        return OsStrGive(a_text, a_size, device);
+    };
+    std::ignore = OsStrGive(a_text, a_size, ""); // which also stands for a failure
+    std::ignore = Forward(m_impl, discover);
+}
 
 char* COsUsb::GetPcidFilePath()
 try {

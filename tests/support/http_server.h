@@ -19,13 +19,16 @@ class HttpServer {
 public:
     using Answer = std::function<std::string(const std::string& a_request)>;
 
-    explicit HttpServer(Answer a_answer) : m_answer(std::move(a_answer))
+    explicit HttpServer(Answer a_answer, int a_port = 0) : m_answer(std::move(a_answer))
     {
         sockaddr_in address{};
         address.sin_family = AF_INET;
+        address.sin_port = htons(static_cast<uint16_t>(a_port));
         address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
         socklen_t size = sizeof address;
         m_listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        const int isOn = 1;
+        setsockopt(m_listener, SOL_SOCKET, SO_REUSEADDR, &isOn, sizeof isOn);
         bind(m_listener, reinterpret_cast<sockaddr*>(&address), size);
         getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size);
         listen(m_listener, 10);
@@ -57,6 +60,8 @@ private:
     }
     static std::string ReadRequest(int a_client)
     {
+        const timeval patience = {2, 0};
+        setsockopt(a_client, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
         std::string request;
         size_t wanted = std::string::npos;
         while (request.size() < wanted) {

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <gmock/gmock.h>
-#include <mutex>
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_bytes.h"
@@ -11,9 +10,10 @@
 #include "os/file/os_cosfile.h"
 #include "os/network/os_cosusbhttpimpl.h"
 #include "os/network/os_panelbuttons.h"
-#include "tests/support/http_server.h"
+#include "tests/os/monitor/fake_model.h"
 #include "tests/support/running_services.h"
 #include "tests/support/wait_until.h"
+#include "tests/support/web_scanner.h"
 
 namespace {
 
@@ -21,70 +21,30 @@ using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::Not;
 
-constexpr char s_tlsHello = 0x16;
-
-// A scanner that answers as a test wants. What it has no answer for is left waiting.
-class Scanner {
+// With the answers of one that nobody else uses. Whoever waits for an event waits long.
+class Scanner : public WebScanner {
 public:
-    struct Answer {
-        int status = 200;
-        std::string text = "{}";
-    };
-
-    void Set(const std::string& a_request, std::vector<Answer> a_answers)
+    Scanner()
     {
-        const std::lock_guard guard(m_lock);
-        m_answers[a_request] = std::move(a_answers);
+        Answer("GET /api/config/settings", 200,
+               R"({"SystemStatus":{"Vid":"0x1209","Pid":"0x0001","HostName":"scanner1"}})");
+        Answer("GET /api/scanner/status", 200, R"({"Status":{"SerialNum":"4711"}})");
+        Answer("GET /api/scanner/event?", {{0}});
+        Answer("POST /api/scanner/event", 200, R"({"Registered":"yes"})");
     }
     int Count(const std::string& a_start) const
     {
-        const std::lock_guard guard(m_lock);
         return static_cast<int>(std::ranges::count_if(
-            m_heard, [&](const std::string& a_request) { return a_request.starts_with(a_start); }));
+            Heard(), [&](const std::string& a_request) { return a_request.starts_with(a_start); }));
     }
     std::string Last(const std::string& a_start) const
     {
-        const std::lock_guard guard(m_lock);
         std::string last;
-        for (const std::string& request : m_heard) {
+        for (const std::string& request : Heard()) {
             last = request.starts_with(a_start) ? request : last;
         }
         return last;
     }
-    std::string Host() const { return m_server.Url("").substr(std::strlen("http://")); }
-
-private:
-    // The answers to a request in turn; the last one stays.
-    std::string Take(const std::string& a_request)
-    {
-        const std::lock_guard guard(m_lock);
-        if (a_request.starts_with(s_tlsHello)) {
-            return "no";
-        }
-        m_heard.push_back(a_request);
-        for (auto& [request, answers] : m_answers) {
-            if (a_request.starts_with(request) && !answers.empty()) {
-                const Answer answer = answers.front();
-                if (answers.size() > 1) {
-                    answers.erase(answers.begin());
-                }
-                return "HTTP/1.1 " + std::to_string(answer.status) +
-                       " So\r\nConnection: close\r\n\r\n" + answer.text;
-            }
-        }
-        return {};
-    }
-
-    mutable std::mutex m_lock;
-    std::map<std::string, std::vector<Answer>> m_answers = {
-        {"GET /api/config/settings",
-         {{200, R"({"SystemStatus":{"Vid":"0x1209","Pid":"0x0001","HostName":"scanner1"}})"}}},
-        {"GET /api/scanner/status", {{200, R"({"Status":{"SerialNum":"4711"}})"}}},
-        {"DELETE /api/scanner/event", {{404}}},
-        {"POST /api/scanner/event", {{200, "{\"Registered\":\"yes\"}"}}},
-    };
-    std::vector<std::string> m_heard;
-    HttpServer m_server{[this](const std::string& a_request) { return Take(a_request); }};
 };
 
 class UsbHttp : public testing::Test {
@@ -135,7 +95,7 @@ protected:
 // From the settings over the registration to a button, and to the end.
 TEST_F(UsbHttp, BringsAButtonsEvent)
 {
-    scanner.Set(
+    scanner.Answer(
         "GET /api/config/settings",
         {{429},
          {429},
@@ -143,22 +103,29 @@ TEST_F(UsbHttp, BringsAButtonsEvent)
     ASSERT_TRUE(Start());
     EXPECT_TRUE(client.MonitorStart(nullptr)) << "it runs already";
     EXPECT_THAT(InstalledTree::Read(folder + "/test.inquiry"), HasSubstr("\"SerialNum\":\"4711\""));
+    const std::string filter = OsServiceFile("filters", "tav100.filter");
+    EXPECT_THAT(InstalledTree::Read(filter), HasSubstr("<usb>"));
+    EXPECT_EQ(OS_STS_SUCCESS, client.GetApiConfigSettings(false));
+    ASSERT_EQ(0, std::remove(filter.c_str()));
+    EXPECT_EQ(OS_STS_UPDATE, client.GetApiConfigSettings(false));
 
     ASSERT_TRUE(WaitUntil([&] { return scanner.Count("GET /api/scanner/event?") == 1; }));
     const std::string post = scanner.Last("POST");
     EXPECT_THAT(post, HasSubstr("\"DisplayString\":\"Ann%27s%20%C3%A4\",\"SecurityPin\":\"1234\""));
     EXPECT_THAT(post, HasSubstr("{\"ButtonNumber\":\"3\",\"Text\":\"Mail\""));
-    EXPECT_THAT(scanner.Last("GET"), HasSubstr("&EventSeqNum=0&Timeout=30&LP "));
+    EXPECT_THAT(scanner.Last("GET /api/scanner/event"), HasSubstr("&EventSeqNum=0&Timeout=30&LP"));
     EXPECT_TRUE(WaitUntil([&] { return Event().find("monitoring") != std::string::npos; }));
 
     // What a scanner says of programs is no reason to start them.
-    scanner.Set("GET /api/scanner/event?",
-                {{200, R"({"Event":"3","EventSeqNum":"7","program":"/bin/evil","Username":"x"})"},
-                 {200, R"({"Registered":{"EventSeqNum":"skip"}})"},
-                 {408}});
+    scanner.Answer(
+        "GET /api/scanner/event?",
+        {{200, R"({"Event":"3","EventSeqNum":"7","program":"/bin/evil","Username":"x"})"},
+         {200, R"({"Registered":{"EventSeqNum":"skip"}})"},
+         {408}});
     client.UpdateOcp(true);
-    ASSERT_TRUE(
-        WaitUntil([&] { return scanner.Last("GET").find("EventSeqNum=7") != std::string::npos; }));
+    ASSERT_TRUE(WaitUntil([&] {
+        return scanner.Last("GET /api/scanner/event").find("EventSeqNum=7") != std::string::npos;
+    }));
     client.MonitorStop(true);
     EXPECT_GE(scanner.Count("DELETE"), 2);
     EXPECT_THAT(Event(), Not(HasSubstr("evil")));
@@ -166,7 +133,7 @@ TEST_F(UsbHttp, BringsAButtonsEvent)
 
 TEST_F(UsbHttp, WritesWhoseButtonItWas)
 {
-    scanner.Set(
+    scanner.Answer(
         "GET /api/scanner/event?",
         {{200, R"({"Event":"3","EventSeqNum":"7","program":"/bin/evil","PROGRAM":"x"})"}, {403}});
     ASSERT_TRUE(Start());
@@ -204,19 +171,58 @@ TEST_F(UsbHttp, RegistersAgain)
 
 TEST_F(UsbHttp, WaitsForItsTurn)
 {
-    scanner.Set("POST /api/scanner/event", {{403}, {403}, {200}});
-    scanner.Set("DELETE /api/scanner/event", {{429}, {429}, {404}});
+    scanner.Answer("POST /api/scanner/event", {{403}, {403}, {200}});
+    scanner.Answer("DELETE /api/scanner/event", {{429}, {429}, {404}});
     ASSERT_TRUE(Start());
     ASSERT_TRUE(WaitUntil([&] { return scanner.Count("GET /api/scanner/event?") == 1; }));
     EXPECT_EQ(3, scanner.Count("POST"));
     EXPECT_EQ(OS_STS_SUCCESS, client.PostApiScannerEvent(true, false)) << "nothing new";
     EXPECT_EQ(3, scanner.Count("POST"));
-    scanner.Set("POST /api/scanner/event", {{403}});
+    scanner.Answer("POST /api/scanner/event", {{403}});
     EXPECT_EQ(OS_STS_NOTOWNER, client.PostApiScannerEvent(true, true));
-    scanner.Set("POST /api/scanner/event", {{200, "<html>sorry</html>"}});
+    scanner.Answer("POST /api/scanner/event", {{200, "<html>sorry</html>"}});
     EXPECT_EQ(OS_STS_FAILED, client.PostApiScannerEvent(true, true));
     ASSERT_EQ(0, std::remove((folder + "/test.buttons").c_str()));
     EXPECT_EQ(OS_STS_FILENOTFOUND, client.PostApiScannerEvent(true, true));
+}
+
+// The set-up program pairs this computer with a scanner, and waits for the outcome.
+TEST_F(UsbHttp, CompletesAPairing)
+{
+    const auto file = [](const char* a_ending) {
+        return OsServiceFile("filters", std::string("tav100") + a_ending);
+    };
+    ASSERT_EQ(0, std::remove((folder + "/test.buttons").c_str()));
+    InstalledTree::Write(file(".pi"), "c0a80007");
+    InstalledTree::Write(file(".pifilterset"), "");
+    EXPECT_EQ(OS_STS_FILENOTFOUND, client.PostApiScannerEvent(true, true));
+    EXPECT_FALSE(OsIsThere(file(".pi"))) << "the program has gone, and nobody waits";
+    EXPECT_FALSE(OsIsThere(file(".pifilterset")));
+
+    const RunningWizard wizard(services.Tree());
+    if (!wizard.IsSeen()) {
+        GTEST_SKIP();
+    }
+    ASSERT_TRUE(client.MonitorStart(nullptr)); // its threads see the program as well
+    const struct {
+        int answer;
+        EOSSTS status;
+        const char* outcome;
+    } rows[] = {
+        {200, OS_STS_SUCCESS, "success"},
+        {403, OS_STS_NOTOWNER, "notowner"},
+        {429, OS_STS_BUSY, "busy"},
+        {500, OS_STS_FAILED, "fail"},
+    };
+    for (const auto& row : rows) {
+        scanner.Answer("POST /api/scanner/event", row.answer, "{}");
+        InstalledTree::Write(file(".pi"), "c0a80007");
+        InstalledTree::Write(file(".pifilterset"), "");
+        std::ignore = COsFile::Delete(file(".pistatus").c_str(), OS_FILETYPE_FILE);
+        EXPECT_EQ(row.status, client.PostApiScannerEvent(true, true));
+        EXPECT_EQ(row.outcome, InstalledTree::Read(file(".pistatus")));
+        EXPECT_THAT(scanner.Last("POST"), HasSubstr("\"PairingId\":\"c0a80007\""));
+    }
 }
 
 // One that has to be secure hears nothing in clear; one that may be is asked both ways.
@@ -229,6 +235,47 @@ TEST_F(UsbHttp, IsAsSecureAsAsked)
     WriteList("try");
     ASSERT_TRUE(client.MonitorStart(nullptr));
     EXPECT_GE(scanner.Count("GET"), 2);
+}
+
+static std::string s_traced;
+
+TEST_F(UsbHttp, SendsWhatOthersAskFor)
+{
+    COsUsbHttp own(
+        0, folder.c_str(),
+        [](void* a_text) {
+            s_traced.append(static_cast<const char*>(a_text)).append("|");
+            return OS_STS_SUCCESS;
+        },
+        true, nullptr, 0);
+    char* reply = nullptr;
+    unsigned size = 1;
+    int status = 0;
+    const auto request = [&] {
+        return own.WriteRead("POST", "api/x", "{\"SecurityPin\":\"12\"}and more", 20, &reply, &size,
+                             1000, false, &status);
+    };
+    EXPECT_EQ(OS_STS_FAILED, request()) << "it has no scanner yet";
+    EXPECT_EQ(0U, size);
+
+    const std::string test = folder + "/request";
+    InstalledTree::Write(test, R"({"method":"GET","uri":"api/test?y=1","timeout":"0"})");
+    setenv("TAV_USBHTTPTEST", test.c_str(), 1);
+    ASSERT_TRUE(own.MonitorStart(nullptr));
+    EXPECT_EQ(1, scanner.Count("GET /api/test?y=1"));
+
+    scanner.Answer("POST /api/x", 201, "done");
+    s_traced.clear();
+    EXPECT_EQ(OS_STS_SUCCESS, request());
+    EXPECT_EQ(201, status);
+    ASSERT_STREQ("done", reply);
+    EXPECT_EQ(4U, size);
+    OsMemFree(reply);
+    EXPECT_EQ("POST /api/x\n{\"SecurityPin\":\"12\"}", scanner.Last("POST"));
+    EXPECT_EQ("\n>>> REQUEST BEGIN|POST|http://" + scanner.Host() +
+                  "/api/x|{\"SecurityPin\":\"***\"}|>>> REQUEST END|"
+                  "\n>>> RESPONSE BEGIN|done|>>> RESPONSE END|",
+              s_traced);
 }
 
 TEST_F(UsbHttp, KeepsThePinToItself)
@@ -271,6 +318,16 @@ TEST_F(UsbHttp, LeavesOutButtonsThatDoNothing)
               R"("PaperSource":"Either","OcpGraphicLocation":"Left","Image":""}])",
               buttons.eventButtons);
     EXPECT_EQ("ann", buttons.displayString);
+    EXPECT_EQ("", buttons.displayImage);
+
+    const std::string picture = OsServiceFile("avatars", "ann.png");
+    InstalledTree::Write(picture, "png");
+    EXPECT_TRUE(OsReadPanelButtons("<ocpbuttons>" +
+                                       button("1", "<filename>" + picture + "</filename>" + works) +
+                                       "</ocpbuttons>",
+                                   "ann", 9, &buttons));
+    EXPECT_EQ("cG5n", buttons.displayImage);
+    EXPECT_THAT(buttons.eventButtons, HasSubstr("\"Image\":\"cG5n\""));
     EXPECT_TRUE(OsReadPanelButtons("<ocpbuttons>" + button("12", works) + "</ocpbuttons>", "../ann",
                                    9, &buttons));
     EXPECT_EQ("", buttons.eventButtons);
