@@ -1,5 +1,7 @@
 // The scanner goes and comes back. Whoever finds out says so here, with no lock held.
 
+#include <chrono>
+
 #include "os/usb/os_cosusbimpl.h"
 
 void COsUsbImpl::Listen()
@@ -20,7 +22,7 @@ void COsUsbImpl::OnPlug(openusb_handle_t, openusb_devid_t a_devid, openusb_event
     auto& self = *static_cast<COsUsbImpl*>(a_self);
     if (a_event == USB_ATTACH) {
         self.OnAttach(a_devid);
-    } else if (self.m_devid == a_devid) {
+    } else if (self.m_devid.compare_exchange_strong(a_devid, 0)) {
         self.OnLost(nullptr);
     }
 }
@@ -45,7 +47,28 @@ void COsUsbImpl::OnLost(const OsUsbPort* a_port)
             std::ignore = DeviceUnlock(true);
         }
     }
+    if (m_isConnected) {
+        return; // it is back already, and the client knows: the old news must not come last
+    }
     std::ignore = Tell(OS_USBCONNECTION_DISCONNECTED);
+    if (a_port != nullptr && !m_isNetwork) {
+        OpenAnew();
+    }
+}
+
+// A transfer may also fail on a bad cable, or when the scanner stumbles. If nobody pulls the cable,
+// nobody will plug it in again.
+void COsUsbImpl::OpenAnew()
+{
+    const openusb_devid_t devid = m_devid;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    OsGuard guard(m_lock);
+    while (devid != 0 && m_devid == devid && !m_isClosing && m_changed.WaitUntil(m_lock, end)) {
+    }
+    guard.Unlock();
+    if (devid != 0 && m_devid == devid) {
+        std::ignore = Reconnect(false);
+    }
 }
 
 // Another scanner of the same model leaves ours alone.
@@ -143,7 +166,6 @@ int COsUsbImpl::Attempts() const
     return !m_isNetwork ? 0 : attempts == 0 ? 1 : attempts;
 }
 
-// The USB library tells of a scanner that has gone; in the network nobody else may notice.
 EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
 {
     if (m_isNetwork && !m_isConnected) {
@@ -158,10 +180,8 @@ EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
             status = use.port->Read(OS_USBPIPE_INTERRUPT, a_data, a_size, a_read, 0, false);
         }
     }
-    if (status == OS_STS_DISCONNECTED && m_isNetwork) {
+    if (status == OS_STS_DISCONNECTED) {
         OnLost(port);
-    } else if (status == OS_STS_DISCONNECTED) {
-        m_isLost = true;
     }
     return status;
 }

@@ -2,8 +2,7 @@
 //
 //  thread                                   may wait for          calls the client
 //  C  callers: Lock, Open, Ioctl, Close     T, transfers          connection changes (T released)
-//  I  the interrupt thread                  its read, a request   events (no lock)
-//     the same in the network               T                     connection changes (T released)
+//  I  the interrupt thread                  its read, T           events, connection changes
 //  H  the USB library: devices come and go  T                     connection changes (T released)
 //  F  the watch of the scanner list         T                     connection changes (T released)
 //
@@ -138,6 +137,7 @@ private:
                        void* a_self);
     void OnAttach(openusb_devid_t a_devid);
     void OnLost(const OsUsbPort* a_port); // that somebody used; null: the one of now
+    void OpenAnew();
     EOSSTS Reconnect(bool a_keepsLock);
     EOSSTS WatchList() OS_EXCLUDES(m_lock);
     static EOSSTS OnListChange(void* a_file);
@@ -182,7 +182,7 @@ private:
     std::atomic<bool> m_isNetwork = false;
     std::atomic<bool> m_isClaiming = false; // the scanner is being asked, which may take a while
     std::atomic<unsigned> m_maxChunk = 0;
-    std::atomic<openusb_devid_t> m_devid = 0; // of the scanner that is open
+    std::atomic<openusb_devid_t> m_devid = 0; // of the scanner that is open; 0: it was pulled
 
     OsMutex m_lock;
     OsCondition m_changed;

@@ -478,6 +478,12 @@ void FakeScanner::SendForever(char a_byte)
     m_inside->Serve();
 }
 
+void FakeScanner::Disturb()
+{
+    const std::lock_guard guard(m_inside->lock);
+    m_inside->EndAll(-EPROTO);
+}
+
 void FakeScanner::Press(const std::string& a_packet)
 {
     const std::lock_guard guard(m_inside->lock);

@@ -45,6 +45,8 @@ public:
     void Send(const std::string& a_bytes);
     // From now on each read is filled, with this byte.
     void SendForever(char a_byte);
+    // What waits ends with an error, as on a bad cable.
+    void Disturb();
     // An interrupt packet.
     void Press(const std::string& a_packet);
     // Gives the answer to what is written; it is sent.

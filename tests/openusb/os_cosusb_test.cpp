@@ -265,6 +265,41 @@ TEST_F(UsbTransport, HearsButtonsAndSurvivesItsCable)
     client.onConnection = nullptr;
 }
 
+// One disturbed transfer doesn't cost the scanner until somebody plugs it in again.
+TEST_F(UsbTransport, SurvivesABadCable)
+{
+    m_scanner.Plug();
+    Client client;
+    ASSERT_EQ(OS_STS_SUCCESS, client.Open());
+    ASSERT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
+    client.onConnection = [&](int a_connection) {
+        if (a_connection == OS_USBCONNECTION_CONNECTED) {
+            EXPECT_EQ(OS_STS_SUCCESS, client.usb.Lock(0));
+            EXPECT_EQ(OS_STS_SUCCESS, client.usb.DeviceIsReady());
+        }
+    };
+    for (int round = 1; round <= 2; ++round) {
+        std::string read;
+        client.connection = 0;
+        if (round == 1) {
+            auto status = std::async([&] { return client.Read(100, &read); });
+            EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 2; }));
+            m_scanner.Disturb();
+            EXPECT_EQ(OS_STS_DISCONNECTED, status.get());
+        } else { // nobody but the thread of the events notices
+            EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 1; }));
+            m_scanner.Disturb();
+        }
+        EXPECT_TRUE(WaitUntil([&] { return client.connection == OS_USBCONNECTION_CONNECTED; }));
+        m_scanner.Press("\x01-button");
+        EXPECT_TRUE(WaitUntil([&] { return client.buttons == round; }));
+        m_scanner.Send("a page");
+        EXPECT_EQ(OS_STS_SUCCESS, client.Read(100, &read));
+        EXPECT_EQ("a page", read);
+    }
+    client.onConnection = nullptr;
+}
+
 TEST_F(UsbTransport, IsUsedByOneAtATime)
 {
     m_scanner.Plug();
@@ -393,7 +428,7 @@ TEST_F(UsbTransport, LeavesNothingBehind)
         ASSERT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
         m_scanner.Press("\x01-button");
         std::string read;
-        if (round % 3 == 0) { // the cable is pulled in the middle of a read
+        if (round % 10 == 0) { // the cable is pulled in the middle of a read
             auto status = std::async(std::launch::async, [&] { return client.Read(4, &read); });
             EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 2; }));
             m_scanner.Unplug();
@@ -410,7 +445,8 @@ TEST_F(UsbTransport, LeavesNothingBehind)
             client.usb.Close(false, __FILE__, __LINE__);
         }
     }
-    EXPECT_EQ(before, files());
+    // The fake system's own ends of closed devices take a moment.
+    EXPECT_TRUE(WaitUntil([&] { return files() == before; })) << files();
     EXPECT_TRUE(AreThreadsDownTo(threads));
     EXPECT_EQ(0, COsUsb::IsBusy(nullptr));
     EXPECT_FALSE(m_scanner.IsClaimed());

@@ -177,9 +177,9 @@ TEST_F(NetTransport, ReadsEventsAsOftenAsItMay)
     ASSERT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYINTERRUPT, 2));
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
     for (int round = 1; round <= 3; ++round) { // an event lies between them
-        const int connects = m_scanner.connects;
+        m_connection = 0;
         m_scanner.Unplug();
-        EXPECT_TRUE(WaitUntil([&] { return m_scanner.connects == connects + 7; }));
+        EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
         m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
         EXPECT_TRUE(WaitUntil([&] { return m_events == 6 + 6 * round; }));
     }
