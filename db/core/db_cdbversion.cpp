@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/resource/os_cosresource.h"
@@ -13,7 +14,7 @@ void CDbVersion::Set(Slot a_slot, const char* a_text)
 {
     constexpr size_t longest = 511;
     if (a_text == nullptr || std::strlen(a_text) > longest) {
-        OS_LOG_ERROR("this is no version...<%.64s>", a_text == nullptr ? "" : a_text);
+        OS_LOG_ERROR("this is no version...<%.64s>", OsStrOr(a_text));
         return;
     }
     const OsGuard guard(m_lock);

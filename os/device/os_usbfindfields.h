@@ -6,6 +6,7 @@
 #include <string_view>
 #include <tuple>
 
+#include "os/base/text/os_strgive.h"
 #include "os/device/os_usbfind.h"
 
 inline constexpr std::tuple g_osUsbFindFields = {
@@ -82,8 +83,7 @@ void OsSetUsbField(Field& a_field, const Value& a_value)
     } else if constexpr (std::is_same_v<Field, Value>) {
         std::memcpy(a_field, a_value, sizeof a_field);
     } else if constexpr (std::is_convertible_v<const Value&, const char*>) {
-        const char* const text = a_value;
-        std::strncpy(a_field, text == nullptr ? "" : text, sizeof a_field - 1);
+        std::strncpy(a_field, OsStrOr(a_value), sizeof a_field - 1);
     } else {
         const std::string_view text = a_value;
         text.copy(a_field, sizeof a_field - 1);

@@ -2,9 +2,8 @@
 
 #include "os/image/os_cosimage.h"
 
+#include "os/base/text/os_strgive.h"
 #include "os/image/os_cosimageimpl.h"
-
-static std::string ToText(const char* a_text) { return a_text == nullptr ? "" : a_text; }
 
 COsImage::COsImage() : m_impl(OS_NEW(COsImageImpl)) {}
 COsImage::~COsImage() = default;
@@ -23,9 +22,9 @@ EOSSTS COsImage::Create(const char* a_fileName, const char* a_reportImage, bool 
         .embedsIccProfile = a_embedIccProfile,
         .multipage = a_multipage,
         .dataOffset = a_dataOffset,
-        .certificateFile = ToText(a_certificateFile),
-        .certificatePassword = ToText(a_certificatePassword),
-        .encryptionProfile = ToText(a_encryptionProfile),
+        .certificateFile = OsStrOr(a_certificateFile),
+        .certificatePassword = OsStrOr(a_certificatePassword),
+        .encryptionProfile = OsStrOr(a_encryptionProfile),
         .signsAsConfigured = a_signAsConfigured,
     };
     return Forward(m_impl, &COsImageImpl::Create, a_fileName, a_reportImage, a_format, request);

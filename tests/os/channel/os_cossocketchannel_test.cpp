@@ -2,12 +2,16 @@
 
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <fcntl.h>
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <linux/sched.h>
 #include <mqueue.h>
 #include <numeric>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -106,7 +110,41 @@ TEST_P(Channel, NoticesThatThePeerWasKilled)
     EXPECT_LT(Clock::now() - start, 5s);
 }
 
-// The same from the client's side, which learns from the name who its server is.
+// A process that has only the number of one that has ended.
+pid_t ForkAs(pid_t a_pid)
+{
+    clone_args arguments{};
+    arguments.exit_signal = SIGCHLD;
+    arguments.set_tid = reinterpret_cast<uintptr_t>(&a_pid);
+    arguments.set_tid_size = 1;
+    const long child = syscall(SYS_clone3, &arguments, sizeof arguments);
+    while (child == 0) {
+        pause();
+    }
+    return static_cast<pid_t>(child);
+}
+
+TEST_P(Channel, TakesNobodyElseForItsPeer)
+{
+    Create(GetParam());
+    SecondProcess dying("DyingClient", {place.Folder(), address, port});
+    ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
+    server.MonitorChildProcess(dying.Pid());
+    ASSERT_EQ("0", dying.ReadLine());
+    const pid_t number = dying.Pid();
+    dying.Kill();
+    dying.Wait();
+    const pid_t other = ForkAs(number);
+    if (other < 0) {
+        GTEST_SKIP() << "only root can choose the number of a process";
+    }
+    EXPECT_EQ(OS_STS_SUCCESS, ReadText(server, 5000, &text));
+    EXPECT_EQ(OS_STS_PEERDIED, ReadText(server, 5000, &text));
+    kill(other, SIGKILL);
+    waitpid(other, nullptr, 0);
+}
+
+// From the client's side, which learns from the name who its server is.
 SECOND_PROCESS(DyingServer)
 {
     const MeetingPlace place(a_args[0]);

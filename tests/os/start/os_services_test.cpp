@@ -1,5 +1,6 @@
 #include "os/start/os_services.h"
 
+#include <dlfcn.h>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -13,6 +14,8 @@
 #include "os/base/text/os_coslocale.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
+#include "os/file/resource/os_resourcedirectory.h"
+#include "os/start/os_coscfgroots.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/running_services.h"
 #include "tests/support/second_process.h"
@@ -245,6 +248,23 @@ TEST(Services, GiveEachModelOfAProcessItsOwnPlaces)
     EXPECT_EQ(root, driver.ReadLine());
     EXPECT_EQ("tav900", driver.ReadLine());
     EXPECT_EQ(root + "/tav900/isis/log/driver/driver_tav100.log", driver.ReadLine());
+}
+
+// Whatever strips a library takes them away: its labels, its capabilities and its models.
+TEST(Services, SayThatTheLibraryHasLostItsResources)
+{
+    const InstalledTree tree;
+    const std::string library = InstalledTree::Read(OsCfgOwnFile());
+    const std::string stripped = tree.Path("opt/morva/tav100/lib/scancore.so");
+    OsResourceDirectory directory;
+    ASSERT_EQ(OS_STS_SUCCESS, directory.Read(library));
+    tree.Write(stripped, std::string(directory.image));
+    void* const module = dlopen(stripped.c_str(), RTLD_NOW | RTLD_LOCAL);
+    reinterpret_cast<void (*)(const char*)>(dlsym(module, "OsServicesStart"))(nullptr);
+    reinterpret_cast<void (*)()>(dlsym(module, "OsServicesStop"))();
+    EXPECT_THAT(
+        InstalledTree::Read(tree.Path("var/morva/tav100/isis/log/driver/driver_tav100.log")),
+        HasSubstr("the library has lost its resources...<" + stripped));
 }
 
 // The configuration only replaces it with one of its own.

@@ -86,6 +86,19 @@ TEST_F(MemTest, WhatIsTooLargeGivesNull)
     EXPECT_THAT(Log(), ContainsRegex("one  *11 .*mem>>> Error occurred here..."));
 }
 
+// Nobody debugs when it happens: an ordinary log tells who had the memory.
+TEST_F(MemTest, AFailureLeavesTheTableOfBlocks)
+{
+    m_log->SetDebugLevel(0);
+    void* const block = m_mem.Alloc(5000, "one.cpp", 11);
+    EXPECT_THAT(Log(), Not(HasSubstr("OsMemDump")));
+    EXPECT_EQ(nullptr, m_mem.Alloc(SIZE_MAX, "two.cpp", 22));
+    char address[32];
+    std::snprintf(address, sizeof address, "%p", block);
+    EXPECT_THAT(Log(), ContainsRegex(std::string("mem>>> [0-9]+ .*") + address));
+    m_mem.Free(block, "one.cpp", 11);
+}
+
 TEST_F(MemTest, OnlyPageMappingsChangeTheirAccess)
 {
     auto* pages = static_cast<char*>(m_mem.Alloc(5000, "one.cpp", 11, OS_LOGFLAG_PAGES));
