@@ -5,6 +5,7 @@
 #include "drv/drv_cfgtable.h"
 #include "os/base/os_mutex.h"
 #include "os/start/os_services.h"
+#include "os/usb/os_cosusb.h"
 
 static OsMutex s_lock;
 static int s_users OS_GUARDED_BY(s_lock) = 0;
@@ -12,16 +13,20 @@ static bool s_isStarted OS_GUARDED_BY(s_lock) = false; // once, for good
 
 bool DrvOsServicesStart(const char* a_openingTask)
 {
-    const OsGuard guard(s_lock);
-    if (s_users == 0) {
-        if (s_isStarted) {
-            return false;
-        }
-        s_isStarted = true;
-        OsServicesProcessInterfaceOpen(a_openingTask, 0);
-        OsServicesStart(DrvCfgTable().c_str());
+    OsGuard guard(s_lock);
+    if (s_users > 0) {
+        ++s_users;
+        return true;
     }
+    if (s_isStarted) {
+        return false;
+    }
+    s_isStarted = true;
+    OsServicesProcessInterfaceOpen(a_openingTask, 0);
+    OsServicesStart(DrvCfgTable().c_str());
     ++s_users;
+    guard.Unlock();
+    COsUsb::StartVuscannerserviceDesktop();
     return true;
 }
 

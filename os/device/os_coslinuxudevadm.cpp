@@ -10,6 +10,7 @@
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/file/os_cosfile.h"
+#include "os/network/os_ssidscan.h"
 
 // An event is a line that says what happened, then properties, then an empty line:
 //     UDEV  [5823.921042] add      /devices/pci0000:00/.../1-2 (usb)
@@ -215,7 +216,11 @@ EOSSTS COsLinuxUdevadm::WriteNics()
 {
     COsXmlTask document(nullptr, 65536);
     document.StartNonTask("niclist", 0);
+    std::vector<OsUsbFind> nics; // to search for networks takes its time
     for (const OsUsbFind& nic : m_nics.Walk()) {
+        nics.push_back(nic);
+    }
+    for (const OsUsbFind& nic : nics) {
         const bool isEther = nic.eosusbwire == OS_USBWIRE_ETHER;
         document.StartCommand("nic", 1);
         document.AddArgumentSafe("nicfriendlyname", nic.nicfriendlyname);
@@ -223,6 +228,9 @@ EOSSTS COsLinuxUdevadm::WriteNics()
         document.AddArgumentCheck("nicguid", nic.nicguid);
         document.AddArgument("iftype", isEther ? 6 : 71); // as the network's standards number them
         document.AddArgument(isEther ? "ether" : "wifi", "true");
+        if (!isEther) {
+            LinuxIwlistSsidScan(nic.nicfriendlyname, &document);
+        }
         document.FinalizeCommand("nic");
     }
     document.FinalizeNonTask("niclist");

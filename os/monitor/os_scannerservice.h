@@ -8,9 +8,11 @@ enum EOSSCANNERSERVICE : unsigned {
     OS_SCANNERSERVICE_ONLINE = 2,
 };
 
-// Decided once for the process, but for whether the service runs. a_isNotExcluded may be null; it
-// is false for models that use the service in a way of their own.
-EOSSCANNERSERVICE OsScannerServiceState(bool* a_isNotExcluded = nullptr);
+// Decided once for the process. a_isNotExcluded may be null; it is false for models that use the
+// service in a way of their own.
+bool OsUsesScannerService(bool* a_isNotExcluded = nullptr);
+// The same, and whether the service runs. One that is just starting is waited for.
+EOSSCANNERSERVICE OsScannerServiceState();
 
-// Starts the service's part for this user if it is missing. Waits a moment until it is up.
+// Starts the service's part for this user if it is missing, and waits a moment until it is up.
 void OsStartScannerServiceDesktop();

@@ -3,8 +3,10 @@
 
 #pragma once
 
+#include <string>
 #include <vector>
 
+#include "os/channel/os_cossocket.h"
 #include "os/device/os_cosdevicelist.h"
 #include "os/process/os_costhread.h"
 
@@ -22,17 +24,26 @@ public:
     }
     ~COsStaticip() { Stop(); }
 
-    EOSSTS Start(Callback a_callback, void* a_argument);
+    // The first look comes after a_delay milliseconds: the other searches go first.
+    EOSSTS Start(Callback a_callback, void* a_argument, int a_delay = 10'000);
     void Stop();
 
 private:
     void Run();
+    void Look();
+    void Probe(OsUsbFind& a_scanner);
+    bool IsItself(const OsUsbFind& a_scanner, const std::string& a_address);
+    std::string Request(bool a_isSecure, const std::string& a_address, const char* a_what);
+    void Tell(OsUsbFind a_scanner, EOSUSBMONITORACTION a_action);
+    bool IsHalted() const { return m_thread.GetCommand() != OS_THREADCMD_RUN; }
 
     COsDeviceList& m_filter;
     COsDeviceList& m_connected;
     const bool m_writesNetList;
     Callback m_callback = nullptr;
     void* m_argument = nullptr;
+    int m_delay = 0;
     std::vector<OsUsbFind> m_watched; // of the thread
+    COsSocket m_client;
     COsThread m_thread;
 };

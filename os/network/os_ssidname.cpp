@@ -23,18 +23,21 @@ static bool IsTooBig(std::string_view a_text, size_t a_most)
     return a_text.size() > a_most;
 }
 
-bool OsSsidFromOctets(OsUsbSsidName* a_ssid, std::string_view a_octets)
+std::string OsSsidHex(std::string_view a_octets)
 {
-    if (IsTooBig(a_octets, sizeof a_ssid->octets)) {
-        return false;
-    }
     static constexpr char digits[] = "0123456789abcdef";
     std::string hex;
     for (const unsigned char octet : a_octets) {
         hex += digits[octet >> 4];
         hex += digits[octet & 0xF];
     }
-    return Store(a_ssid, a_octets, hex);
+    return hex;
+}
+
+bool OsSsidFromOctets(OsUsbSsidName* a_ssid, std::string_view a_octets)
+{
+    return !IsTooBig(a_octets, sizeof a_ssid->octets) &&
+           Store(a_ssid, a_octets, OsSsidHex(a_octets));
 }
 
 bool OsSsidFromHex(OsUsbSsidName* a_ssid, std::string_view a_hex)

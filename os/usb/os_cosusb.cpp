@@ -8,7 +8,10 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicebusy.h"
 #include "os/device/os_deviceconfig.h"
+#include "os/monitor/os_scannerservice.h"
+#include "os/network/os_hostname.h"
 #include "os/network/os_pcid.h"
+#include "os/network/os_ssidname.h"
 #include "os/process/os_costhread.h"
 #include "os/usb/os_cosusbimpl.h"
 #include "os/usb/os_netping.h"
@@ -210,6 +213,19 @@ try {
     return isThere ? 1 : 0;
 }
 OS_CATCH(0)
+
+unsigned COsUsb::IsVuScannerServiceAvailable(bool, bool* a_isNotExcluded)
+try {
+    OsUsesScannerService(a_isNotExcluded);
+    return OsScannerServiceState();
+}
+OS_CATCH(OS_SCANNERSERVICE_NONE)
+
+void COsUsb::StartVuscannerserviceDesktop()
+try {
+    OsStartScannerServiceDesktop();
+}
+OS_CATCH()
 
 int COsUsb::IsBusy(const char* a_folder)
 try {

@@ -162,6 +162,10 @@ public:
                     bool a_logsMissing, EOSSOCKETTLS a_tls, const char* a_spare = nullptr);
     static int IsBusy(const char* a_folder); // 1: somebody works with a scanner; -1: no such folder
     static bool IsInstallerRunning(int a_mask, unsigned long long* a_pid);
+    // 0: the driver looks for its scanner itself; 1: the scanner service is to be used, but doesn't
+    // run; 2: it runs. a_isNotExcluded may be null.
+    static unsigned IsVuScannerServiceAvailable(bool a_wia, bool* a_isNotExcluded);
+    static void StartVuscannerserviceDesktop();                   // if this user lacks it
     static char* DeviceConfig(const char* a_library, bool a_wia); // a tracked block
     // The file that holds this computer's identifier. Valid until the thread's next call.
     static char* GetPcidFilePath();

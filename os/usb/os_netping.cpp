@@ -1,13 +1,13 @@
 #include "os/usb/os_netping.h"
 
 #include <algorithm>
-#include <arpa/inet.h>
 #include <atomic>
 #include <cstring>
 
 #include "os/base/os_costime.h"
-#include "os/channel/os_cossockettcp.h"
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
+#include "os/network/os_hostname.h"
 
 bool OsNetEcho(COsSocket& a_socket, const std::string& a_text, unsigned a_milliseconds,
                const char* a_word)
@@ -67,13 +67,10 @@ bool OsNetPing(const char* a_host, int a_port, int a_retries, int a_milliseconds
     if (a_found != nullptr) {
         *a_found = OS_SOCKETTLS_UNDEFINED;
     }
-    const auto addresses = COsSocketTcp::Resolve(a_host, 0);
-    if (addresses.empty()) {
-        OS_LOG_DEBUG("QueryA failed...<%s>", a_host);
+    const std::string address = OsHostAddress(OsStrOr(a_host));
+    if (address.empty()) {
         return false;
     }
-    char address[INET_ADDRSTRLEN] = {};
-    inet_ntop(AF_INET, &addresses.front().sin_addr, address, sizeof address);
     const std::string port = std::to_string(a_port == 0 ? 5000 : a_port);
     for (int i = 0; i < a_retries; ++i) {
         COsSocket socket;
@@ -95,7 +92,7 @@ bool OsNetPing(const char* a_host, int a_port, int a_retries, int a_milliseconds
     }
     if (a_logsMissing && IsTimeToLog()) {
         OS_LOG_DEBUG("usbpnp>>> COsUsb::Ping: Scanner not found...<%s> <%s> <%s>", a_host,
-                     port.c_str(), address);
+                     port.c_str(), address.c_str());
     }
     return false;
 }

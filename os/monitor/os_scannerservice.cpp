@@ -1,0 +1,128 @@
+#include "os/monitor/os_scannerservice.h"
+
+#include "os/base/os_costime.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/device/os_deviceconfig.h"
+#include "os/file/os_cosfile.h"
+#include "os/monitor/os_cosmonitoronline.h"
+#include "os/process/os_costhread.h"
+#include "os/usb/os_cosusb.h"
+
+static std::string ServiceProgram()
+{
+    return COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY) +
+           std::string("/vuscannerservice/vuscannerservice");
+}
+
+namespace {
+
+// What the model, the settings and the installation say.
+struct Decision {
+    Decision();
+    bool IsModelServed();
+
+    bool isUsed = false;
+    bool isNotExcluded = true;
+};
+
+bool Decision::IsModelServed()
+{
+    const std::string library =
+        OsDeviceLibrary(std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
+                        COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL));
+    return OsIsScannerService() || COsDeviceList::IsVuScannerServiceSupported(
+                                       library.c_str(), nullptr, nullptr, &isNotExcluded);
+}
+
+Decision::Decision()
+{
+    const int forced = GetForceProbe(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL));
+    if (forced == 0) {
+        OS_LOG_DEBUG("usbpnp>>> vuscannerservice ForceProbe=0, legacy path...");
+        if (COsUsb::IsInstallerRunning(1, nullptr)) {
+            OS_LOG_ERROR("usbpnp>>> running the connection tool with ForceProbe=0 isn't supported, "
+                         "it will always fail...");
+        }
+    } else if (forced == 1) {
+        OS_LOG_DEBUG("usbpnp>>> vuscannerservice ForceProbe=1, force pnp.list path...");
+        isUsed = true;
+    } else {
+        OS_LOG_DEBUG("usbpnp>>> vuscannerservice ForceProbe=%d, we'll figure it out...", forced);
+        const std::string program = ServiceProgram();
+        isUsed = IsModelServed() && OsIsThere(program);
+        if (!isUsed) {
+            OS_LOG_DEBUG("usbpnp>>> vuscannerservice not found...<%s>", program.c_str());
+        }
+    }
+}
+
+} // namespace
+
+bool OsUsesScannerService(bool* a_isNotExcluded)
+{
+    static const Decision s_decision;
+    if (a_isNotExcluded != nullptr) {
+        *a_isNotExcluded = s_decision.isNotExcluded;
+    }
+    return s_decision.isUsed;
+}
+
+EOSSCANNERSERVICE OsScannerServiceState()
+{
+    if (!OsUsesScannerService()) {
+        return OS_SCANNERSERVICE_NONE;
+    }
+    const bool isOnline = COsMonitorOnline(OS_USBMONITORMODE_CALLBACK).IsOnline();
+    OS_LOG_DEBUG("usbpnp>>> vuscannerservice %s...", isOnline ? "is running" : "isn't running");
+    return isOnline ? OS_SCANNERSERVICE_ONLINE : OS_SCANNERSERVICE_OFFLINE;
+}
+
+// A service for all may run while this user lacks his part of it.
+static bool IsDesktopMissing(EOSSCANNERSERVICE a_state)
+{
+    if (a_state == OS_SCANNERSERVICE_ONLINE) {
+        return COsCfg::UseUsersFolder() != 0 &&
+               COsThread::FindProcessByName("vuscannerservice", 0, nullptr, 0,
+                                            COsCfg::GetText(OS_CFGTAG_USERNAME)) != OS_STS_SUCCESS;
+    }
+    return a_state == OS_SCANNERSERVICE_OFFLINE;
+}
+
+void OsStartScannerServiceDesktop()
+{
+    constexpr unsigned flags = 0x1209; // it runs on without us
+    if (COsCfg::GetLong(OS_CFGTAG_FORCE_START_DESKTOP_VUSCANNER_SERVICE, 1) == 0 ||
+        COsString::StrEndsWith(COsCfg::GetText(OS_CFGTAG_DRIVER_NAME), "driver.so", true)) {
+        return;
+    }
+    const EOSSCANNERSERVICE state = OsScannerServiceState();
+    if (!IsDesktopMissing(state)) {
+        OS_LOG_DEBUG("StartVuscannerserviceDesktop skipped...%d", state);
+        return;
+    }
+    OS_LOG_DEBUG("StartVuscannerserviceDesktop has work to do...");
+    const std::string program = ServiceProgram();
+    if (!OsIsThere(program)) {
+        OS_LOG_DEBUG("StartVuscannerserviceDesktop exe not found...");
+        return;
+    }
+    // Whoever has the lock starts it. He keeps the lock until it is up: another process that looks
+    // too early would start a second one.
+    COsFile lock;
+    if (lock.Open(OsServiceFile("", "startvus.lock").c_str(), OS_FILEOPEN_ALWAYS,
+                  OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS ||
+        lock.Lock(0, 1, 0, "StartVuscannerserviceDesktop", false, false) != OS_STS_SUCCESS) {
+        return;
+    }
+    COsThread service;
+    const EOSSTS status = service.Spawn(flags, program.c_str(), program.c_str(), "-d", nullptr);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Spawn failed...%d", status);
+        return;
+    }
+    const long pause =
+        COsCfg::GetLong(OS_CFGTAG_FORCE_START_DESKTOP_VUSCANNER_SERVICE_TIMEOUT, 1000);
+    COsTime::Sleep(static_cast<int>(pause), OS_SOURCE, __LINE__);
+}

@@ -1,0 +1,201 @@
+#include "os/monitor/os_staticip.h"
+
+#include <algorithm>
+#include <set>
+
+#include "os/base/memory/os_cosmem.h"
+#include "os/base/os_costime.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceelements.h"
+#include "os/document/os_cosjson.h"
+#include "os/usb/os_cosusb.h"
+#include "os/usb/os_netping.h"
+
+EOSSTS COsStaticip::Start(Callback a_callback, void* a_argument, int a_delay)
+{
+    m_callback = a_callback;
+    m_argument = a_argument;
+    m_delay = a_delay;
+    return m_thread.Start("staticipmonitor", OsThreadMethod<&COsStaticip::Run>, this);
+}
+
+void COsStaticip::Stop()
+{
+    constexpr int patience = 30'000; // milliseconds
+    std::ignore = m_thread.SetCommand(OS_THREADCMD_HALT, true);
+    m_client.HttpCancel(false);
+    std::ignore = m_thread.Stop(true, patience); // perhaps it has ended
+}
+
+void COsStaticip::Run()
+{
+    constexpr int pauseOfInstallers = 5000; // milliseconds: somebody waits for the result
+    OS_LOG_DEBUG("staticip>>> started...");
+    std::ignore = m_thread.WaitForEvent(m_delay, OS_SOURCE, __LINE__); // or the time passes
+    const long pause = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_STATICIP_PROBE, 15'000);
+    const bool isEnabled = pause > 0;
+    OS_LOG_DEBUG("staticip>>> %s...", isEnabled ? "enabled" : "disabled");
+    m_watched.clear();
+    for (OsUsbFind& scanner : m_filter.Walk()) {
+        if (scanner.eosusbwire == OS_USBWIRE_STATICIP) {
+            scanner.online = scanner.online || !isEnabled; // who isn't looked after counts as there
+            m_watched.push_back(scanner);
+        }
+    }
+    while (isEnabled && !IsHalted()) {
+        Look();
+        const bool isInstalling = COsUsb::IsInstallerRunning(1, nullptr);
+        std::ignore = m_thread.WaitForEvent(
+            isInstalling ? pauseOfInstallers : static_cast<int>(pause), OS_SOURCE, __LINE__);
+    }
+    OS_LOG_DEBUG("staticip>>> exiting thread...");
+}
+
+void COsStaticip::Look()
+{
+    std::set<std::string> better; // the models that are there without an address
+    for (const OsUsbFind& scanner : m_connected.Walk()) {
+        if (scanner.eosusbwire != OS_USBWIRE_STATICIP) {
+            better.insert(scanner.folder);
+        }
+    }
+    for (OsUsbFind& scanner : m_watched) {
+        if (IsHalted()) {
+            return;
+        }
+        if (!better.contains(scanner.folder)) {
+            Probe(scanner);
+        } else if (scanner.online) {
+            OS_LOG_DEBUG("staticip>>> remove static device...<%s>", scanner.ipdns);
+            scanner.online = false;
+            Tell(scanner, OS_USBMONITORACTION_REMOVED);
+        }
+    }
+    if (m_writesNetList) {
+        std::ignore = COsDeviceList::UpdateFile("net.list", &m_connected); // logged
+    }
+}
+
+// Somebody else may still have told of it.
+static bool WasJustSeen(const OsUsbFind& a_scanner)
+{
+    constexpr int64_t moment = 60; // seconds
+    const int64_t age = COsTime::GetTimeStamp() - a_scanner.lastseen;
+    return a_scanner.lastseen != 0 && age >= 0 && age < moment;
+}
+
+void COsStaticip::Probe(OsUsbFind& a_scanner)
+{
+    if (!a_scanner.online && WasJustSeen(a_scanner)) {
+        return;
+    }
+    std::string address;
+    const bool isThere = OsNetPing(
+        a_scanner.ipdns, std::atoi(a_scanner.lockportout),
+        static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_NET_STATICIP_RETRIES, 3)),
+        static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_NET_STATICIP_RETRY_TIMEOUT, 1000)),
+        a_scanner.tls, nullptr, &address, false);
+    if (isThere == a_scanner.online) {
+        return;
+    }
+    if (!isThere) {
+        OS_LOG_DEBUG("staticip>>> remove device...<%s>", a_scanner.ipdns);
+        a_scanner.online = false;
+        Tell(a_scanner, OS_USBMONITORACTION_REMOVED);
+    } else if (IsItself(a_scanner, address)) {
+        OS_LOG_DEBUG("staticip>>> add device...<%s> <%s>", a_scanner.ipdns, address.c_str());
+        a_scanner.online = true;
+        OsUsbFind found = a_scanner;
+        OsSetField(found.ipv4, address);
+        OsSetField(found.address, address);
+        if (COsCfg::TlsSecurityLevel() == 0) {
+            OsSetField(found.ipdns, address);
+        }
+        Tell(found, OS_USBMONITORACTION_ADDED);
+    }
+}
+
+void COsStaticip::Tell(OsUsbFind a_scanner, EOSUSBMONITORACTION a_action)
+{
+    a_scanner.pnp = a_action;
+    m_callback(&a_scanner, m_argument);
+}
+
+// Its answer, or nothing.
+std::string COsStaticip::Request(bool a_isSecure, const std::string& a_address, const char* a_what)
+{
+    constexpr unsigned patience = 1000; // milliseconds
+    constexpr int isFine = 200;
+    const std::string url = (a_isSecure ? "https://" : "http://") + a_address + "/api/" + a_what;
+    void* reply = nullptr;
+    unsigned size = 0;
+    int httpStatus = 0;
+    const EOSSTS status = m_client.HttpRequest(url.c_str(), "GET", nullptr, 0, &reply, &size,
+                                               patience, nullptr, nullptr, &httpStatus);
+    std::string text(static_cast<const char*>(reply), reply == nullptr ? 0 : size);
+    OsMemFree(reply);
+    return status == OS_STS_SUCCESS && httpStatus == isFine ? text : std::string();
+}
+
+namespace {
+
+// What a scanner says of itself, put together from its answers.
+struct Identity {
+    void Read(const std::string& a_answer, const std::string& a_object, const char* a_serialNumber)
+    {
+        uint64_t position = 0;
+        COsJson json;
+        if (a_answer.empty() || !json.Load(a_answer.c_str(), &position)) {
+            return;
+        }
+        const auto get = [&](const char* a_name) {
+            char value[sizeof OsUsbFind::serialnumber] = "";
+            const bool isThere = json.Get((a_object + a_name).c_str(), value, sizeof value);
+            return std::string(isThere ? value : "");
+        };
+        const auto id = [&](const char* a_name) {
+            return static_cast<int32_t>(COsString::StrToFastHex(get(a_name).c_str()));
+        };
+        vid = vid == 0 ? id(".Vid") : vid;
+        pid = pid == 0 ? id(".Pid") : pid;
+        if (a_serialNumber != nullptr) {
+            serialNumber = get(a_serialNumber);
+        }
+    }
+
+    int32_t vid = 0;
+    int32_t pid = 0;
+    std::string serialNumber;
+};
+
+} // namespace
+
+// Another scanner may have got the address since.
+bool COsStaticip::IsItself(const OsUsbFind& a_scanner, const std::string& a_address)
+{
+    const int level = COsCfg::TlsSecurityLevel();
+    const bool isSecure = level == 2 || (level != 0 && a_scanner.tls == OS_SOCKETTLS_ON);
+    Identity found;
+    if (a_scanner.folder == std::string_view("tav_orlenet")) {
+        const bool isSecureUnlessOff = level != 0 && a_scanner.tls != OS_SOCKETTLS_OFF;
+        found.Read(Request(isSecureUnlessOff, a_address, "config/settings"), "SystemStatus",
+                   nullptr);
+        found.Read(Request(isSecure, a_address, "scanner/status"), "Status", ".SerialNum");
+    } else {
+        found.Read(Request(isSecure, a_address, "config/settings"), "SystemStatus", ".SerialNum");
+    }
+    if (found.vid == 0 || found.pid == 0 || found.serialNumber.empty()) {
+        OS_LOG_ERROR("staticip>>> failed to collect data for...<%s> <%s>", a_scanner.folder,
+                     a_scanner.serialnumber);
+        return false;
+    }
+    const bool isItself = found.vid == a_scanner.vid && found.pid == a_scanner.pid &&
+                          found.serialNumber == a_scanner.serialnumber;
+    if (!isItself) {
+        OS_LOG_ERROR("staticip>>> rerun the connection tool for...<%s> <%s>", a_scanner.folder,
+                     a_scanner.serialnumber);
+    }
+    return isItself;
+}

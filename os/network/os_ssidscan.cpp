@@ -1,0 +1,79 @@
+#include "os/network/os_ssidscan.h"
+
+#include <optional>
+
+#include "os/document/os_cosxmltask.h"
+#include "os/network/os_ssidname.h"
+#include "os/process/os_costhread.h"
+
+static constexpr unsigned s_pipes = 0x601;
+
+// The tools print a network's name so: ESSID:"office". Nothing when this line has none.
+static std::optional<std::string> EssidOf(std::string_view a_line)
+{
+    constexpr std::string_view start = "ESSID:\"";
+    constexpr size_t longest = 255;
+    const size_t at = a_line.find(start);
+    if (at == a_line.npos) {
+        return {};
+    }
+    const std::string_view name = a_line.substr(at + start.size());
+    return std::string(name.substr(0, std::min(name.rfind('"'), longest)));
+}
+
+static bool ReadLine(COsThread& a_tool, int a_milliseconds, std::string* a_line)
+{
+    unsigned char line[524];
+    unsigned length = 0;
+    const EOSSTS status = a_tool.SpawnReadLine(line, sizeof line, &length, a_milliseconds);
+    a_line->assign(reinterpret_cast<const char*>(line), length);
+    return status == OS_STS_SUCCESS || status == OS_STS_NOROOM;
+}
+
+// The network that the interface is connected to; empty for none.
+static bool FindConnected(const char* a_interface, const std::string& a_tools, std::string* a_name)
+{
+    constexpr int patience = 100; // milliseconds
+    COsThread tool;
+    if (tool.Spawn(s_pipes, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL",
+                   (a_tools + "/iwgetid").c_str(), a_interface, nullptr) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Spawn failed...");
+        return false;
+    }
+    std::string line;
+    if (ReadLine(tool, patience, &line)) {
+        *a_name = EssidOf(line).value_or("");
+    }
+    tool.SpawnStop(patience);
+    return true;
+}
+
+void LinuxIwlistSsidScan(const char* a_interface, COsXmlTask* a_task, int a_depth,
+                         const std::string& a_tools)
+{
+    constexpr int patience = 1000; // milliseconds for each line
+    std::string connected;
+    if (!FindConnected(a_interface, a_tools, &connected)) {
+        return;
+    }
+    COsThread tool;
+    if (tool.Spawn(s_pipes, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL",
+                   (a_tools + "/iwlist").c_str(), a_interface, "scanning", "last",
+                   nullptr) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Spawn failed...");
+        return;
+    }
+    for (std::string line; ReadLine(tool, patience, &line);) {
+        const std::optional<std::string> name = EssidOf(line);
+        if (!name) {
+            continue;
+        }
+        a_task->StartCommand("ssid", a_depth + 1);
+        a_task->AddArgumentSafe("ssidname", name->c_str());
+        a_task->AddArgumentSafe("ssidnamehex", OsSsidHex(*name).c_str());
+        a_task->AddArgumentSafe("ssidprofile", name->c_str());
+        a_task->AddArgument("connected", *name == connected ? "true" : "false");
+        a_task->FinalizeCommand("ssid");
+    }
+    tool.SpawnStop(patience);
+}

@@ -1,0 +1,59 @@
+// The wireless networks that the system's tools print, with scripts in their place.
+
+#include <gtest/gtest.h>
+
+#include <sys/stat.h>
+
+#include "os/document/os_cosxmltask.h"
+#include "os/document/os_xmlelement.h"
+#include "os/network/os_ssidscan.h"
+#include "tests/support/running_services.h"
+
+namespace {
+
+class SsidScanTest : public testing::Test, public RunningServices {
+protected:
+    void Install(const char* a_tool, const std::string& a_output)
+    {
+        const std::string path = Tree().Path(a_tool);
+        InstalledTree::Write(path, "#!/bin/sh\ntest \"$1\" = wlan0 || exit\ncat <<'END'\n" +
+                                       a_output + "END\nexec sleep 9\n");
+        chmod(path.c_str(), 0755);
+    }
+    std::string Scan(const char* a_nic = "wlan0")
+    {
+        COsXmlTask document(nullptr, 65536);
+        document.StartNonTask("niclist", 0);
+        document.StartCommand("nic", 1);
+        LinuxIwlistSsidScan(a_nic, &document, 1, Tree().Root());
+        document.FinalizeCommand("nic");
+        document.FinalizeNonTask("niclist");
+        return document.GetTaskBuffer();
+    }
+};
+
+TEST_F(SsidScanTest, TellsNamesOfAnyKind)
+{
+    Install("iwgetid", "wlan0     ESSID:\"The \"office\"\"\n");
+    const std::string nothing = Scan();
+    EXPECT_EQ(std::string::npos, nothing.find("ssid"));
+    Install("iwlist", "wlan0  Scan completed :\n"
+                      "          Cell 01 - Address: 00:11:22:33:44:55\n"
+                      "                    ESSID:\"The \"office\"\"\n"
+                      "                    ESSID:\"caf\xE9]]>\"\n"
+                      "                    ESSID:\"\"\n");
+    std::string told;
+    const std::string text = Scan();
+    for (OsXmlElements networks(text, "ssid"); networks.Next();) {
+        for (const char* const name : {"ssidname", "ssidnamehex", "connected"}) {
+            told += OsXmlElement(networks.Content(), name) + "|";
+        }
+    }
+    EXPECT_EQ("The \"office\"|54686520226f666669636522|true|"
+              "caf\xE9]] >|636166e95d5d3e|false|"
+              "||false|",
+              told);
+    EXPECT_EQ(nothing, Scan("wlan1"));
+}
+
+} // namespace
