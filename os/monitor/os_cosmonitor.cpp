@@ -5,11 +5,14 @@
 #include "os/device/os_deviceconfig.h"
 #include "os/monitor/os_cosmonitorcache.h"
 #include "os/monitor/os_monitorclient.h"
+#include "os/monitor/os_monitorfilters.h"
 #include "os/monitor/os_monitorpnpclient.h"
 #include "os/monitor/os_monitorprograms.h"
+#include "os/monitor/os_monitorservice.h"
+#include "os/network/os_cosdnsmonitor.h"
 
 OsMonitorState::OsMonitorState(EOSUSBMONITORMODE a_mode)
-    : mode(a_mode), online(a_mode), caches(OS_NEW(COsMonitorCacheMgr))
+    : mode(a_mode), online(a_mode), caches(std::make_unique<COsMonitorCacheMgr>())
 {
     char folder[g_osPathSize] = "";
     std::ignore = COsCfg::GetEnv("TAV_MONITORFOLDER", "", sizeof folder, folder);
@@ -38,7 +41,11 @@ void OsMonitorState::SetUserName(const std::string& a_name)
 COsMonitor::COsMonitor(const OsMonitorOptions& a_options) : m_state(a_options.mode)
 {
     const EOSUSBMONITORMODE mode = a_options.mode;
-    if (mode == OS_USBMONITORMODE_CALLBACK || mode == OS_USBMONITORMODE_NEWPNPLIST) {
+    if (mode == OS_USBMONITORMODE_FILTER) {
+        EditFilter(a_options.filter);
+    } else if (mode == OS_USBMONITORMODE_SERVICE) {
+        MakeService(a_options);
+    } else if (mode == OS_USBMONITORMODE_CALLBACK || mode == OS_USBMONITORMODE_NEWPNPLIST) {
         MakeClient(a_options);
     } else {
         OS_LOG_ERROR("usbpnp>>> Unrecognized mode...%d", mode);
@@ -52,6 +59,30 @@ void COsMonitor::MonitorNewPnpListSetCallback(EOSSTS (*a_callback)(void*), void*
 {
     if (m_client != nullptr) {
         m_client->SetCallback(a_callback, a_context, a_device);
+    }
+}
+
+void COsMonitor::EditFilter(const char* a_filter)
+{
+    if (m_state.known.Load(true) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> Load failed...");
+    } else if (a_filter == nullptr) {
+        OS_LOG_ERROR("usbpnp>>> NULL filter, was this on purpose?");
+    } else if (!OsFilterAdd(m_state, a_filter)) {
+        OS_LOG_ERROR("usbpnp>>> FilterAdd failed...");
+    } else {
+        const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+        const std::string file = OsServiceFile("filters", model + ".net");
+        std::ignore = COsFile::Delete(file.c_str(), OS_FILETYPE_FILE); // or there is none
+    }
+}
+
+void COsMonitor::MakeService(const OsMonitorOptions& a_options)
+{
+    std::string report;
+    m_service = std::make_unique<OsMonitorService>(m_state, a_options.skipsStaleFilters, &report);
+    if (a_options.report != nullptr) {
+        std::ignore = OsStrGive(a_options.report, a_options.reportSize, report);
     }
 }
 
@@ -79,6 +110,9 @@ void COsMonitor::MakeClient(const OsMonitorOptions& a_options)
 
 bool COsMonitor::MonitorStart()
 {
+    if (m_service != nullptr) {
+        return m_service->MonitorStart();
+    }
     if (m_listener == nullptr) {
         return m_state.mode == OS_USBMONITORMODE_FILTER; // there is nothing to start
     }
@@ -98,6 +132,9 @@ bool COsMonitor::MonitorStart()
 void COsMonitor::MonitorStop()
 {
     OS_LOG_DEBUG("COsMonitor::MonitorStop...");
+    if (m_service != nullptr) {
+        m_service->MonitorStop();
+    }
     if (m_listener != nullptr) {
         m_listener->Close();
     }

@@ -44,7 +44,8 @@ struct OsMonitorState {
 
     COsMonitorOnline online;
     COsDnsMonitor* network = nullptr; // of a service that looks for scanners there
-    OsPtr<COsMonitorCacheMgr> caches; // one for each scanner that is looked after; ends first
+    // One for each scanner that is looked after. They end first.
+    std::unique_ptr<COsMonitorCacheMgr> caches;
 };
 
 struct OsMonitorOptions {
@@ -62,6 +63,7 @@ class OsMonitorClient;
 class OsMonitorListener;
 class OsMonitorPnpClient;
 class OsMonitorPrograms;
+class OsMonitorService;
 
 class COsMonitor {
 public:
@@ -79,11 +81,14 @@ public:
     OsMonitorState& State() { return m_state; }
 
 private:
+    void EditFilter(const char* a_filter);
+    void MakeService(const OsMonitorOptions& a_options);
     void MakeClient(const OsMonitorOptions& a_options);
 
     OsMonitorState m_state;
     std::unique_ptr<OsMonitorListener> m_listener; // of clients
     // Those that the mode asks for.
+    std::unique_ptr<OsMonitorService> m_service;
     std::unique_ptr<OsMonitorClient> m_client;
     std::unique_ptr<OsMonitorPnpClient> m_pnpClient;
     std::unique_ptr<OsMonitorPrograms> m_programs;

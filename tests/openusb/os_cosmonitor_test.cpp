@@ -1,0 +1,128 @@
+// The scanner service follows the cable, and its clients follow the service. Each is a process of
+// its own, and may be killed at any moment.
+
+#include <gtest/gtest.h>
+#include <iostream>
+
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
+#include "os/usb/os_cosusb.h"
+#include "tests/openusb/fake_scanner.h"
+#include "tests/os/monitor/fake_model.h"
+#include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
+
+namespace {
+
+void Say(const std::string& a_text)
+{
+    std::puts(a_text.c_str());
+    std::fflush(stdout);
+}
+
+// A line of input starts it again, "end" ends it.
+SECOND_PROCESS(RealService)
+{
+    OsServicesStart(nullptr);
+    {
+        char report[200] = "";
+        COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_SERVICE, nullptr,
+                   nullptr, nullptr, nullptr, true, report, sizeof report);
+        std::string line;
+        do {
+            Say(OsXmlElement(report, "status") + " " + std::to_string(usb.MonitorStart()));
+        } while (std::getline(std::cin, line) && line != "end");
+    }
+    OsServicesStop();
+    return 0;
+}
+
+int SayScanner(const char* a_message, void*)
+{
+    Say(OsXmlElement(a_message, "event") + " " + OsXmlElement(a_message, "serialnumber"));
+    return 0;
+}
+EOSSTS SayConnection(void* a_record)
+{
+    Say(static_cast<OsUsbCallback*>(a_record)->connection == 1 ? "there" : "gone");
+    return OS_STS_SUCCESS;
+}
+// With messages (3) or without (4).
+SECOND_PROCESS(ServiceClient)
+{
+    OsServicesStart(nullptr);
+    {
+        const auto mode = static_cast<EOSUSBMONITORMODE>(std::stoi(a_args[0]));
+        COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, mode, nullptr, nullptr, SayScanner);
+        if (mode == OS_USBMONITORMODE_NEWPNPLIST) {
+            std::ignore = usb.RegisterCallback(
+                OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED, SayConnection, nullptr);
+        }
+        std::ignore = usb.MonitorStart();
+        while (std::getchar() != EOF) {
+        }
+    }
+    OsServicesStop();
+    return 0;
+}
+
+class ScannerServiceProcesses : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        InstalledTree::Write(OsServiceFile("filters", "tav100.filter"),
+                             "<devicelist><device>" + m_model.Device("usb", "") +
+                                 "</device></devicelist>");
+        m_scanner.Plug();
+    }
+    static std::unique_ptr<SecondProcess> Start()
+    {
+        auto service = std::make_unique<SecondProcess>("RealService");
+        EXPECT_EQ("success 0", service->ReadLine());
+        return service;
+    }
+
+    FakeBus m_bus;
+    RunningServices m_services;
+    FakeModel m_model{m_services.Tree(), "tav100"};
+    FakeScanner m_scanner{m_bus, {.product = 0xA0, .serialNumber = "1"}};
+};
+
+TEST_F(ScannerServiceProcesses, TellOfScannersThatComeAndGo)
+{
+    auto service = Start();
+    SecondProcess client("ServiceClient", {"3"});
+    EXPECT_EQ("connected 1", client.ReadLine());
+    SecondProcess other("ServiceClient", {"4"});
+    EXPECT_EQ("there", other.ReadLine());
+
+    m_scanner.Unplug();
+    EXPECT_EQ("disconnected 1", client.ReadLine());
+    EXPECT_EQ("gone", other.ReadLine());
+    other.Kill();
+    m_scanner.Plug();
+    EXPECT_EQ("connected 1", client.ReadLine());
+
+    service->Kill();
+    service->Wait();
+    EXPECT_EQ("disconnected 1", client.ReadLine());
+    m_scanner.Unplug(); // while nobody looks
+    service = Start();
+    m_scanner.Plug();
+    EXPECT_EQ("connected 1", client.ReadLine());
+    client.Kill();
+
+    service->WriteLine("again");
+    EXPECT_EQ("success 0", service->ReadLine());
+    SecondProcess last("ServiceClient", {"3"});
+    EXPECT_EQ("connected 1", last.ReadLine());
+    service->WriteLine("end");
+    EXPECT_EQ(0, service->Wait());
+    EXPECT_EQ("disconnected 1", last.ReadLine());
+    for (const char* const name : {"online", "usb.list", "tav100.pnp.list"}) {
+        EXPECT_FALSE(OsIsThere(OsServiceFile("lists", name))) << name;
+    }
+}
+
+} // namespace

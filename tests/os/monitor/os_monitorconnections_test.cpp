@@ -1,0 +1,149 @@
+// The scanner service: which scanners it looks for, which of them it serves, and whom it tells.
+
+#include "os/monitor/os_monitorconnections.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_deviceelements.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/resource/os_cosresource.h"
+#include "os/monitor/os_cosmonitorcache.h"
+#include "os/monitor/os_monitorfilters.h"
+#include "os/monitor/os_monitormask.h"
+#include "tests/support/running_services.h"
+
+namespace {
+
+std::string Device(const std::string& a_wire)
+{
+    return "<device><group>models</group><devicetype>adf</devicetype><folder>tav100</folder>"
+           "<vuscannerservice>true</vuscannerservice><" +
+           a_wire + "><vid>0x1209</vid><pid>1</pid><ipdns>10.0.0.1</ipdns></" + a_wire +
+           "></device>";
+}
+
+class Connections : public testing::Test {
+protected:
+    Connections() { COsDeviceList::ms_isUpdateFileArmed = true; }
+
+    void Choose(const std::string& a_devices)
+    {
+        ASSERT_TRUE(OsFilterAdd(m_state, "<devicelist>" + a_devices + "</devicelist>"));
+    }
+    void Report(EOSUSBWIRE a_wire, const char* a_serialNumber, EOSUSBMONITORACTION a_action)
+    {
+        OsUsbFind device = {};
+        device.eosusbwire = a_wire;
+        device.vid = 0x1209;
+        device.pid = 1;
+        device.complete = true;
+        OsSetField(device.group, "models");
+        OsSetField(device.folder, "tav100");
+        OsSetField(device.serialnumber, a_serialNumber);
+        device.pnp = a_action;
+        a_wire == OS_USBWIRE_USB ? OsMonitorConnections::CallbackUsb(&device, &m_connections)
+                                 : OsMonitorConnections::CallbackDns(&device, &m_connections);
+    }
+    void Add(EOSUSBWIRE a_wire, const char* a_serialNumber)
+    {
+        Report(a_wire, a_serialNumber, OS_USBMONITORACTION_ADDED);
+    }
+    void Remove(EOSUSBWIRE a_wire, const char* a_serialNumber)
+    {
+        Report(a_wire, a_serialNumber, OS_USBMONITORACTION_REMOVED);
+    }
+    // The scanners that clients are told of.
+    static std::string Listed()
+    {
+        std::vector<OsUsbFind> devices;
+        std::ignore = OsLoadListFile(OsClientFile(".pnp.list"), 1000, &devices);
+        std::string text;
+        for (const OsUsbFind& device : devices) {
+            text += std::to_string(device.eosusbwire) + ":" + device.serialnumber + " ";
+        }
+        return text;
+    }
+    size_t Served() const { return m_state.caches->GetAll().size(); }
+
+    RunningServices m_services;
+    OsMonitorState m_state{OS_USBMONITORMODE_SERVICE};
+    OsMonitorConnections m_connections{m_state};
+};
+
+TEST_F(Connections, OfChosenScannersAreToldInTheOrderOfTheirQuality)
+{
+    Add(OS_USBWIRE_USB, "1");
+    Add(OS_USBWIRE_ETHER, "1");
+    EXPECT_EQ("", Listed()) << "nothing is chosen";
+    EXPECT_EQ(0u, Served());
+
+    Choose(Device("usb") + Device("ether") + Device("wifi") + Device("staticip"));
+    Add(OS_USBWIRE_STATICIP, "1");
+    Add(OS_USBWIRE_WIFI, "1");
+    Add(OS_USBWIRE_ETHER, "1");
+    Add(OS_USBWIRE_ETHER, "2");
+    Add(OS_USBWIRE_USB, "1");
+    Add(OS_USBWIRE_USB, "2");
+    Add(OS_USBWIRE_USB, "1");
+    EXPECT_EQ("1:2 1:1 2:1 2:2 4:1 16:1 ", Listed());
+    EXPECT_EQ(6u, Served());
+
+    Remove(OS_USBWIRE_USB, "1");
+    Remove(OS_USBWIRE_ETHER, "3");
+    Remove(OS_USBWIRE_WIFI, "1");
+    EXPECT_EQ("1:2 2:1 2:2 16:1 ", Listed());
+    EXPECT_EQ(4u, Served());
+    m_connections.Clear();
+    m_connections.UpdatePnpListFiles();
+    EXPECT_EQ("", Listed());
+    EXPECT_EQ(0u, Served());
+}
+
+// Its buttons work, but nobody is told.
+TEST_F(Connections, OfOtherScannersCountOnTheCable)
+{
+    Choose(Device("wifi"));
+    Add(OS_USBWIRE_USB, "1");
+    EXPECT_EQ(0u, Served()) << "of no installed model";
+    const std::string models = "<devicelist>" + Device("usb") + "</devicelist>";
+    ASSERT_EQ(OS_STS_SUCCESS, m_state.known.Load(false, models.c_str()));
+    Add(OS_USBWIRE_USB, "1");
+    Add(OS_USBWIRE_ETHER, "1");
+    EXPECT_EQ(1u, Served());
+    EXPECT_EQ("", Listed());
+    Remove(OS_USBWIRE_USB, "1");
+    EXPECT_EQ(0u, Served());
+
+    std::ignore = COsCfg::SetEnv("TAV_FORCEPROBE", "0");
+    Add(OS_USBWIRE_USB, "1");
+    EXPECT_EQ(0u, Served()) << "the model does without the service";
+}
+
+TEST(MonitorMask, FollowsTheConfigurationAndTheModels)
+{
+    RunningServices services;
+    const auto choose = [](const char* a_mask) {
+        std::ignore = COsCfg::SetEnv("TAV_MONITORMASK", a_mask);
+        return OsChooseMonitorMask();
+    };
+    EXPECT_EQ(1u, choose(""));
+    EXPECT_EQ(1u, choose("7")) << "not forced";
+    EXPECT_EQ(1u, choose("0xf")) << "no model for the network";
+
+    std::string config = "<devdevicelist>" + Device("ether") + "</devdevicelist>";
+    const std::string library = services.Tree().Path("opt/morva/net/lib/device.so");
+    std::filesystem::create_directories(std::filesystem::path(library).parent_path());
+    InstalledTree::Write(library, "library");
+    ASSERT_EQ(OS_STS_SUCCESS,
+              COsResource::Update(library.c_str(), "DEVICECONFIG", OS_RESOURCETYPE_TEXT,
+                                  config.size(), config.data(), false, nullptr));
+    EXPECT_EQ(7u, choose("0xf"));
+    EXPECT_EQ(4u, choose("12"));
+    EXPECT_EQ(1u, choose("7"));
+    EXPECT_EQ(1u, choose("-1"));
+}
+
+} // namespace
