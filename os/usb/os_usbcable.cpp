@@ -172,6 +172,10 @@ EOSSTS OsUsbCable::Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_
     request.payload = a_data;
     request.length = OsReadNumber<uint16_t>(a_setup + 6);
     request.timeout = a_milliseconds == 0 ? UINT32_MAX : a_milliseconds;
+    if (m_maxControl != 0 && request.length > m_maxControl) { // the device may take it all the same
+        OS_LOG_ERROR("usb>>> Control endpoint request must be less than %u (is %u) bytes",
+                     m_maxControl, request.length);
+    }
     Pipe& pipe = m_pipes[OS_USBPIPE_CONTROL];
     pipe.isCancelled = false;
     pipe.request.req.ctrl = &request;

@@ -70,6 +70,7 @@ private:
     uint8_t m_configuration = 0;
     uint8_t m_interface = 0;
     unsigned m_chunk = 0;
+    unsigned m_maxControl = 0;
     std::atomic<bool> m_isEnding = false;
     std::array<Pipe, OS_USBPIPE_LAST> m_pipes;
 };

@@ -58,6 +58,7 @@ EOSSTS OsUsbCable::Open(const OsUsbOpen& a_request, unsigned a_chunk, OsUsbInfo*
     }
     const unsigned maximum = a_info->u32MaxBulkXfer == 0 ? INT32_MAX : a_info->u32MaxBulkXfer;
     m_chunk = a_chunk == 0 ? maximum : a_chunk;
+    m_maxControl = a_info->u32MaxCtrlXfer;
     return status == OS_STS_SUCCESS ? ResetPipes(*a_pipes) : status;
 }
 

@@ -131,6 +131,12 @@ TEST_F(UsbTransport, FindsOpensAndReads)
     EXPECT_EQ("short", read);
     EXPECT_EQ(OS_STS_TIMEOUT, client.Read(100, &read, 20));
 
+    uint8_t setup[8] = {0x80, 6, 1, 3, 9, 4, 64, 0}; // its first string, in English
+    uint8_t name[64] = {};
+    EXPECT_EQ(OS_STS_SUCCESS, client.usb.Ioctl(OS_USBIOCTL_CONTROL, setup, sizeof setup, name,
+                                               sizeof name, &client.moved, 0));
+    EXPECT_EQ(std::string("\x0C\x03M\0o\0r\0v\0a\0", 12), std::string(name, name + client.moved));
+
     client.usb.Close(false, __FILE__, __LINE__);
     EXPECT_FALSE(m_scanner.IsClaimed());
     EXPECT_EQ(OS_STS_FAILED, client.Read(100, &read));
