@@ -168,6 +168,9 @@ void COsLinuxUdevadm::Run()
         Tell(std::move(devices));
     }
     m_reader.ReportReady(OS_STS_SUCCESS);
+    if (!m_isUsb) {
+        Tell(OsNicsPresent()); // searches for wireless networks, for which nobody waits
+    }
     OsUdevEvents events(m_isUsb, std::move(present));
     OsUsbFind device;
     for (;;) {

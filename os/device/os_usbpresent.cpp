@@ -2,10 +2,13 @@
 
 #include <cctype>
 #include <fcntl.h>
+#include <fstream>
+#include <net/if.h>
 #include <utility>
 
 #include "os/base/os_bytes.h"
 #include "os/device/os_cosdevicelist.h"
+#include "os/device/os_coslinuxudevadm.h"
 #include "os/device/os_deviceelements.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/os_fileio.h"
@@ -102,4 +105,29 @@ OsUsbPlaces OsUsbPresent(COsDeviceList* a_known)
         return true;
     });
     return devices;
+}
+
+// As if each had just come: udev keeps what it told of it then, each line with "E:" before it.
+std::vector<OsUsbFind> OsNicsPresent()
+{
+    std::vector<OsUsbFind> nics;
+    OsForEachEntry("/sys/class/net", [&](const OsFolderEntry& a_entry) {
+        const std::string index = std::to_string(if_nametoindex(a_entry.name.c_str()));
+        OsUdevEvents events(false);
+        OsUsbFind nic = {};
+        events.ParseLine("UDEV  add (net)", &nic);
+        events.ParseLine("INTERFACE=" + a_entry.name, &nic);
+        events.ParseLine("IFINDEX=" + index, &nic);
+        std::ifstream told("/run/udev/data/n" + index);
+        for (std::string line; std::getline(told, line);) {
+            if (line.starts_with("E:") && line.size() > 2) {
+                events.ParseLine(line.substr(2), &nic);
+            }
+        }
+        if (events.ParseLine("", &nic)) {
+            nics.push_back(nic);
+        }
+        return true;
+    });
+    return nics;
 }

@@ -1,4 +1,5 @@
-// The scanners that are plugged in now, as the system knows them: no device is opened.
+// What is there now, as the system knows it: scanners that are plugged in, which nobody opens, and
+// network interfaces.
 
 #pragma once
 
@@ -17,5 +18,6 @@ std::string OsUdevSerialNumber(std::string_view a_number);
 using OsUsbPlaces = std::map<std::string, OsUsbFind>;
 // With a list only what it holds, and with what it tells of the models.
 OsUsbPlaces OsUsbPresent(COsDeviceList* a_known);
+std::vector<OsUsbFind> OsNicsPresent();
 // Adds what the list tells of the device's model. False when it isn't there.
 bool OsIsKnownDevice(COsDeviceList* a_known, OsUsbFind* a_device);

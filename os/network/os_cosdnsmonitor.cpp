@@ -80,35 +80,47 @@ constexpr struct {
     {"\"vid=", SetHex<&OsUsbFind::vid>},
 };
 
+// A text up to its closing quote. The browser writes a quote in it as \", and what isn't ASCII as
+// \195.
+std::string Unquote(std::string_view a_text)
+{
+    std::string plain;
+    for (size_t i = 0; i < a_text.size() && a_text[i] != '"'; ++i) {
+        if (a_text[i] != '\\') {
+            plain += a_text[i];
+            continue;
+        }
+        const std::string digits(a_text.substr(i + 1, 3));
+        const int octet = COsString::IsNum(digits.c_str()) ? std::atoi(digits.c_str()) : 0;
+        if (digits.size() == 3 && octet > 127) {
+            plain += static_cast<char>(octet);
+            i += 3;
+        } else if (++i < a_text.size()) {
+            plain += a_text[i];
+        }
+    }
+    return plain;
+}
+
 void ReadTxt(const std::string& a_txt, OsUsbFind* a_device)
 {
     for (const auto& key : s_txtKeys) {
         if (const size_t at = a_txt.find(key.start); at != a_txt.npos) {
-            const size_t value = at + std::strlen(key.start);
-            key.set(*a_device, a_txt.substr(value, a_txt.find('"', value) - value));
+            key.set(*a_device,
+                    Unquote(std::string_view(a_txt).substr(at + std::strlen(key.start))));
         }
     }
     OsSetField(a_device->netserialnumber, a_device->serialnumber);
     OsSetField(a_device->usbserialnumber, a_device->serialnumber);
 }
 
-bool ReadAddress(const Fields& a_fields, OsUsbFind* a_device)
-{
-    if (a_fields[PROTOCOL] == "IPv6") {
-        OsSetField(a_device->ipv6, a_fields[ADDRESS]);
-        return true;
-    }
-    OsSetField(a_device->ipv4, a_fields[ADDRESS]);
-    OsSetField(a_device->address, a_fields[ADDRESS]);
-    inet_pton(AF_INET, a_device->ipv4, a_device->ipv4raw); // or it stays as it is
-    return a_fields[PROTOCOL] == "IPv4";
-}
-
+// One without a number is known by its name.
 bool IsSameScanner(const OsUsbFind& a_first, const OsUsbFind& a_second)
 {
     return a_first.adapterindex == a_second.adapterindex && a_first.vid == a_second.vid &&
            a_first.pid == a_second.pid &&
-           std::strcmp(a_first.serialnumber, a_second.serialnumber) == 0;
+           std::strcmp(a_first.serialnumber, a_second.serialnumber) == 0 &&
+           (*a_first.serialnumber != '\0' || std::strcmp(a_first.mdnsname, a_second.mdnsname) == 0);
 }
 
 } // namespace
@@ -205,15 +217,16 @@ void COsDnsMonitor::TakeLine(std::string_view a_line)
     Fields fields;
     OsUsbFind device = {};
     const size_t count = Split(a_line.substr(0, a_line.find_first_of("\r\n")), &fields);
-    if (count <= DOMAIN || !ReadNic(fields[NIC], &device)) {
+    // Our connections speak IPv4, and each protocol tells of a scanner by itself.
+    if (count <= DOMAIN || fields[PROTOCOL] != "IPv4" || !ReadNic(fields[NIC], &device)) {
         return;
     }
     OsSetField(device.mdnsname, fields[NAME] + "._scanner._tcp.local");
     if (fields[EVENT].find('-') != std::string::npos) {
-        Remove(device, fields[PROTOCOL] == "IPv6");
+        Remove(device);
         return WriteList();
     }
-    if (fields[EVENT] != "=" || count < FIELDS || !ReadAddress(fields, &device)) {
+    if (fields[EVENT] != "=" || count < FIELDS) {
         return;
     }
     // An interface that has come since the start is looked for.
@@ -221,6 +234,9 @@ void COsDnsMonitor::TakeLine(std::string_view a_line)
     const unsigned index = if_nametoindex(fields[NIC].c_str());
     if (nics->FindSocketInfo(index) || (nics->UpdateList() && nics->FindSocketInfo(index))) {
         OsSetField(device.hostname, fields[HOST]);
+        OsSetField(device.ipv4, fields[ADDRESS]);
+        OsSetField(device.address, fields[ADDRESS]);
+        inet_pton(AF_INET, device.ipv4, device.ipv4raw); // or it stays as it is
         OsSetField(device.lockportout, fields[PORT]);
         ReadTxt(fields[TXT], &device);
         Add(device);
@@ -232,10 +248,10 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
     constexpr uint32_t timeToLive = 120'000;
     for (OsUsbFind& known : m_cache.Walk()) {
         if (IsSameScanner(known, a_device)) {
-            if (*a_device.ipv4 == '\0' || std::strcmp(known.ipv4, a_device.ipv4) == 0) {
+            if (std::strcmp(known.ipv4, a_device.ipv4) == 0) {
                 return;
             }
-            known.found = false; // nobody could reach it without its present IPv4 address
+            known.found = false; // its address has changed
         }
     }
     m_cache.DeviceFoundRemoveIfNotFound(m_callback, m_argument);
@@ -258,13 +274,11 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
     WriteList();
 }
 
-// The two protocols come and go by themselves: it is there as long as its IPv4 address is.
-void COsDnsMonitor::Remove(const OsUsbFind& a_device, bool a_isIpv6)
+void COsDnsMonitor::Remove(const OsUsbFind& a_device)
 {
     for (OsUsbFind& known : m_cache.Walk()) {
         if (known.adapterindex == a_device.adapterindex &&
-            std::strcmp(known.mdnsname, a_device.mdnsname) == 0 &&
-            !(a_isIpv6 && *known.ipv4 != '\0')) {
+            std::strcmp(known.mdnsname, a_device.mdnsname) == 0) {
             known.found = false;
             known.ttl = 0;
             break;

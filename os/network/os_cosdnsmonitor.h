@@ -42,7 +42,7 @@ private:
     bool Listen();
     void TakeLine(std::string_view a_line);
     void Add(OsUsbFind a_device);
-    void Remove(const OsUsbFind& a_device, bool a_isIpv6);
+    void Remove(const OsUsbFind& a_device);
     void WriteList();
     std::shared_ptr<COsDnsNics> GetNics();
 

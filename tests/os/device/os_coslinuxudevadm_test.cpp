@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <sstream>
 
 #include "os/config/os_coscfg.h"
@@ -12,6 +13,7 @@
 #include "os/document/os_xmlelement.h"
 #include "tests/support/damage.h"
 #include "tests/support/running_services.h"
+#include "tests/support/wait_until.h"
 
 namespace {
 
@@ -103,6 +105,25 @@ TEST(UdevEvents, OfNetworkInterfaces)
     EXPECT_EQ(3u, ether.adapterindex);
     EXPECT_EQ(OS_USBWIRE_WIFI, parse("WLAN1").eosusbwire);
     EXPECT_EQ(OS_USBWIRE_UNDEFINED, parse("enp3s0").eosusbwire);
+}
+
+// What this computer has: a machine without an "eth0" lists nothing.
+TEST(UdevMonitor, ListsTheInterfacesThatAreThere)
+{
+    RunningServices services;
+    const std::string path = OsServiceFile("lists", "nic.list");
+    const bool hasNic = std::filesystem::exists("/sys/class/net/eth0");
+    const auto isListed = [&] {
+        const std::string list = InstalledTree::Read(path);
+        return !list.empty() && (list.find("[eth0]") != list.npos) == hasNic;
+    };
+    COsLinuxUdevadm monitor;
+    ASSERT_TRUE(monitor.MonitorStart(OS_USBWIRE_WIFI, nullptr, nullptr, nullptr));
+    EXPECT_TRUE(WaitUntil(isListed));
+    std::filesystem::remove(path);
+    monitor.UpdateNics();
+    EXPECT_TRUE(WaitUntil(isListed)) << "told anew";
+    monitor.MonitorStop();
 }
 
 TEST(UsbMonitor, FollowsWhatOthersFind)

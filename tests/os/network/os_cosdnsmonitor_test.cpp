@@ -102,7 +102,8 @@ std::string Line(const std::string& a_protocol, const std::string& a_address,
 {
     return "=;" + a_nic + ";" + a_protocol + ";Scanner1;_scanner._tcp;local;scanner1.local;" +
            a_address +
-           ";5000;\"vid=1209\" \"pid=A1\" \"sn=42\" \"mdl=TAV;100\" \"displayname=<b>]]>\" "
+           ";5000;\"vid=1209\" \"pid=A1\" \"sn=42\" \"mdl=TAV;100\" \"displayname=<B\\195\\188ro "
+           "\\\"A\\\"]]>\" "
            "\"lockportin=5001\"";
 }
 
@@ -119,8 +120,7 @@ TEST_F(DnsMonitorTest, FollowsTheNetwork)
         {Line("IPv4", "10.0.0.2", "docker0"), ""},
         {Line("IPv4", "10.0.0.2", "eth9"), ""}, // no such interface
         {Line("IPv5", "10.0.0.2"), ""},
-        {Line("IPv6", "fe80::1"), "+42@ "},
-        {Line("IPv4", "10.0.0.2"), "-42@ +42@10.0.0.2 "},
+        {Line("IPv6", "fe80::1") + "\n" + Line("IPv4", "10.0.0.2"), "+42@10.0.0.2 "},
         {Line("IPv4", "10.0.0.2") + "\n" + Line("IPv6", "fe80::1"), ""},
         {Line("IPv4", "10.0.0.3"), "-42@10.0.0.2 +42@10.0.0.3 "},
         {"-;eth0;IPv6;Scanner1;_scanner._tcp;local", ""},
@@ -146,7 +146,7 @@ TEST_F(DnsMonitorTest, TellsWhatTheScannerAndItsModelSay)
     EXPECT_EQ(OS_USBWIRE_ETHER, m_last.eosusbwire);
     EXPECT_EQ(100u, m_last.adapterindex);
     EXPECT_STREQ("tav100", m_last.folder);
-    EXPECT_STREQ("<b>]]>", m_last.devicefriendlyname);
+    EXPECT_STREQ("<Büro \"A\"]]>", m_last.devicefriendlyname);
     EXPECT_STREQ("TAV;100", m_last.mdl);
     EXPECT_STREQ("5000", m_last.lockportout);
     EXPECT_STREQ("5001", m_last.lockportin);
