@@ -110,21 +110,19 @@ std::string COsUsbHttpImpl::Registration(const Pairing& a_pairing,
                                          const OsPanelButtons& a_buttons) const
 {
     const std::string& buttons = a_buttons.eventButtons;
-    const auto member = [](const char* a_name, const std::string& a_value) {
-        return "\"" + std::string(a_name) + "\":" + OsJsonQuoted(a_value);
-    };
     const int job = buttons.empty() ? 0
                                     : COsMem::ChecksumInternet(buttons.data(),
                                                                static_cast<int>(buttons.size()));
     return "{\"EventType\":\"SetOcpButtons\"," +
-           (a_pairing.isFound && !a_pairing.id.empty() ? member("PairingId", a_pairing.id) + ","
-                                                       : "") +
-           member("PCID", m_pcId) + ",\"EventSeqNum\":\"0\"," +
-           member("DisplayString", a_buttons.displayString) + "," +
-           member("SecurityPin", a_buttons.securityPin) + "," +
-           member("JobInfoId", std::to_string(job)) + "," +
-           member("DisplayImage", a_buttons.displayImage) + (buttons.empty() ? "" : ",") + buttons +
-           "}";
+           (a_pairing.isFound && !a_pairing.id.empty()
+                ? OsJsonMember("PairingId", a_pairing.id) + ","
+                : "") +
+           OsJsonMember("PCID", m_pcId) + ",\"EventSeqNum\":\"0\"," +
+           OsJsonMember("DisplayString", a_buttons.displayString) + "," +
+           OsJsonMember("SecurityPin", a_buttons.securityPin) + "," +
+           OsJsonMember("JobInfoId", std::to_string(job)) + "," +
+           OsJsonMember("DisplayImage", a_buttons.displayImage) + (buttons.empty() ? "" : ",") +
+           buttons + "}";
 }
 
 EOSSTS COsUsbHttpImpl::Post(const std::string& a_registration)

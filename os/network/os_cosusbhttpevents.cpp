@@ -70,8 +70,7 @@ static std::string EventLine(const OsJsonProperty& a_event, const std::string& a
     std::string line;
     for (const auto& member : ours) {
         if (member.isAlways || !member.value.empty()) {
-            line += line.empty() ? "{\"" : ",\"";
-            line += member.name + ("\":" + OsJsonQuoted(member.value));
+            line += (line.empty() ? "{" : ",") + OsJsonMember(member.name, member.value);
         }
     }
     for (const OsJsonProperty* member = a_event.child; member != nullptr; member = member->next) {

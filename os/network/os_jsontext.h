@@ -24,3 +24,9 @@ inline std::string OsJsonQuoted(std::string_view a_text)
     }
     return quoted + '"';
 }
+
+// "name":"value"
+inline std::string OsJsonMember(std::string_view a_name, std::string_view a_value)
+{
+    return OsJsonQuoted(a_name) + ":" + OsJsonQuoted(a_value);
+}

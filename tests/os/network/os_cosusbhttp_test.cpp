@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <gmock/gmock.h>
+#include <set>
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_bytes.h"
@@ -297,6 +298,19 @@ TEST_F(UsbHttp, FramesRequestsForTheCable)
     EXPECT_THAT(post, HasSubstr("Content-Length: 10\r\n"));
     EXPECT_EQ(56, COsUsbHttpImpl::UsbFrame("DELETE", "http://usb/api", "")[4]);
     EXPECT_EQ("", COsUsbHttpImpl::UsbFrame("PUT", "http://usb/api", ""));
+
+    // Developers can have transfers as files, each in one of its own.
+    SetTime(OS_CFGTAG_FORCE_USB_EVENT_DUMP, "1");
+    const auto* const bytes = reinterpret_cast<const unsigned char*>("a\0b");
+    client.UsbEventDump(true, "../x", bytes, 3);
+    client.UsbEventDump(true, "../x", nullptr, 3);
+    std::set<std::string> dumps;
+    OsForEachEntry(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) + std::string("/usb"),
+                   [&](const OsFolderEntry& a_entry) {
+                       dumps.insert(InstalledTree::Read(a_entry.path).substr(0, 9));
+                       return true;
+                   });
+    EXPECT_THAT(dumps, testing::ElementsAre(std::string("a\0b", 3), "bad value"));
 }
 
 TEST_F(UsbHttp, LeavesOutButtonsThatDoNothing)
