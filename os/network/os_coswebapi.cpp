@@ -78,9 +78,7 @@ constexpr std::string_view s_empty[] = {"</", "<![CDATA[]]>", "0</adapterindex>"
 // the document or read as something else.
 std::string Quoted(const std::string& a_text)
 {
-    const bool isPlain = std::ranges::none_of(a_text, [](unsigned char a_character) {
-        return a_character < ' ' || a_character == '"' || a_character == '\\' || a_character == '%';
-    });
+    const bool isPlain = a_text.find_first_of("\"\\%") == a_text.npos;
     return "\"" + (isPlain ? a_text : OsToUri(a_text)) + "\"";
 }
 
@@ -121,7 +119,9 @@ bool COsWebApi::GetWebApiData(const std::string& a_text, WebApiData* a_data, boo
             continue;
         }
         if (member.text != nullptr) {
-            a_data->*member.text = OsFromUri(value);
+            std::string& text = a_data->*member.text;
+            text = OsFromUri(value);
+            std::erase_if(text, [](unsigned char a_character) { return a_character < ' '; });
         } else {
             a_data->*member.number =
                 member.isHex ? static_cast<int>(COsString::StrToFastHex(value)) : std::atoi(value);
@@ -239,7 +239,8 @@ static std::string WithoutEmptyElements(std::string_view a_text)
 {
     std::string kept;
     while (!a_text.empty()) {
-        const std::string_view line = a_text.substr(0, a_text.find('\n') + 1);
+        const size_t end = std::min(a_text.find('\n'), a_text.size() - 1);
+        const std::string_view line = a_text.substr(0, end + 1);
         const std::string_view content = line.substr(line.find('>') + 1);
         const bool isEmpty = std::ranges::any_of(
             s_empty, [&](std::string_view a_empty) { return content.starts_with(a_empty); });

@@ -70,7 +70,7 @@ TEST_F(WebApi, ReadsWhatAScannerSays)
 TEST_F(WebApi, WritesWhatItReads)
 {
     WebApiData data = Scanner();
-    data.displayName = "\"}, \\ 100%41 \n";
+    data.displayName = "\"}, \\ 100%41";
     const std::string text = COsWebApi::GetText(data);
     EXPECT_THAT(text, HasSubstr("\t\t\"Vid\":\"0x1209\",\n"));
     EXPECT_THAT(text, HasSubstr("\"ETH0_IP_ADDRESS\":\"192.168.0.7\""));
@@ -123,6 +123,27 @@ TEST_F(WebApi, FindsAllWaysToAScanner)
     EXPECT_STREQ("", COsWebApi::BuildOsUsbFindArray(data, known, "")[1].ipv4);
     data.hostName = "";
     EXPECT_EQ(1U, COsWebApi::BuildOsUsbFindArray(data, known, "").size());
+}
+
+// What it says becomes part of lists that others read.
+TEST_F(WebApi, SuffersOddScanners)
+{
+    Know();
+    WebApiData data;
+    EXPECT_TRUE(COsWebApi::GetWebApiData(
+        R"({"SystemStatus":{"Vid":"0x1209","Pid":"1","ETH0_IP_ADDRESS":"10.0.0.7",
+            "HostName":"a]]%3E%0A%3E%3C/device%3E%00b","SerialNum":"%0A%3E%3C/x%3E]]%3E%0A"}})",
+        &data, true));
+    COsDeviceList list;
+    const std::string filter =
+        COsWebApi::CreateDeviceList(data, COsWebApi::BuildOsUsbFindArray(data, known, ""), known);
+    ASSERT_EQ(OS_STS_SUCCESS, list.Load(true, filter.c_str())) << filter;
+    int devices = 0;
+    for (const OsUsbFind& device : list.Walk()) {
+        EXPECT_EQ(0x1209, device.vid);
+        ++devices;
+    }
+    EXPECT_EQ(4, devices) << filter;
 }
 
 // A filter names the scanner on each of its connections, whatever that is like at the moment.
