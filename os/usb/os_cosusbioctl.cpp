@@ -37,14 +37,16 @@ EOSSTS COsUsbImpl::Ioctl(const Request& a_request, unsigned* a_transferred)
     if (!m_isConnected && !isCancel && m_isNetwork) {
         std::ignore = Reconnect(true);
     }
-    if (m_isConnected && !isCancel && m_isNetwork) {
-        std::ignore = ClaimAgain(); // the transfer tells what is wrong
-    }
     if (!m_isConnected && !isCancel) {
         OS_LOG_ERROR("usb>>> device is offline...");
         return OS_STS_DISCONNECTED;
     }
-    const EOSSTS status = Act(a_request, &transferred);
+    const OsUsbAction action = a_request.row.action;
+    const bool usesPipes = action >= OsUsbAction::READ && action <= OsUsbAction::INTERRUPT;
+    EOSSTS status = m_isNetwork && usesPipes ? ClaimAgain() : OS_STS_SUCCESS;
+    if (status == OS_STS_SUCCESS) {
+        status = Act(a_request, &transferred);
+    }
     if (m_isNetwork) {
         OS_LOG_DEBUG("USBSTS: %d", status);
     }

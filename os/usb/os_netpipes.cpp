@@ -133,11 +133,12 @@ EOSSTS OsNetPipes::Lost(EOSUSBPIPE a_pipe, const std::shared_ptr<Link>& a_link, 
         OS_LOG_ERROR("apossocket[%d] is null...", a_pipe);
         return OS_STS_FAILED; // this scanner has no such pipe
     }
+    const bool isReleased = a_link == nullptr ? m_isReleased.load() : a_link->isReleased.load();
     const Said said = m_said.exchange(Said::NOTHING);
     if (a_link == LinkOf(a_pipe)) { // and not yet connected anew
         Drop(false);
     }
-    if (m_isEnding) {
+    if (m_isEnding || isReleased) {
         return OS_STS_CANCELLED;
     }
     if (a_pipe == OS_USBPIPE_LOCKIN && said == Said::UNLOCK) {

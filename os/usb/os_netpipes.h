@@ -69,6 +69,7 @@ private:
     const bool m_isTracing = g_poslog != nullptr && g_poslog->GetIsNetXfer();
     std::atomic<bool> m_isEnding = false;
     std::atomic<bool> m_isClaimed = false;
+    std::atomic<bool> m_isReleased = false; // not lost
     std::atomic<Said> m_said = Said::NOTHING;
 
     mutable OsMutex m_lock; // never held while a link is used

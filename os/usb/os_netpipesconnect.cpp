@@ -200,6 +200,7 @@ EOSSTS OsNetPipes::Connect(EOSUSBPIPE a_pipe)
 void OsNetPipes::Drop(bool a_isGraceful)
 {
     m_isClaimed = false;
+    m_isReleased = a_isGraceful;
     m_said = Said::NOTHING;
     std::array<std::shared_ptr<Link>, OS_USBPIPE_LAST> links;
     std::vector<EOSUSBPIPE> order;
@@ -212,6 +213,7 @@ void OsNetPipes::Drop(bool a_isGraceful)
         connecting->socket.Close(false);
     }
     for (auto pipe = order.rbegin(); pipe != order.rend(); ++pipe) {
+        links[*pipe]->isReleased = a_isGraceful;
         links[*pipe]->socket.Close(a_isGraceful && OsUsbIsOutPipe(*pipe));
     }
 }

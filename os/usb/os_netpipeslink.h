@@ -30,6 +30,7 @@ struct OsNetPipes::Link {
     }
 
     COsSocket socket;
+    std::atomic<bool> isReleased = false; // not lost
     // Of the reader: a frame that was read in part.
     uint8_t header[16];
     unsigned headerRead = 0;

@@ -192,6 +192,26 @@ TEST_F(NetTransport, ReadsEventsAsOftenAsItMay)
     EXPECT_EQ(1, m_ends);
 }
 
+// An unlock closes the pipes; the scanner is as near as before.
+TEST_F(NetTransport, EndsItsReadsWithTheLock)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, Open());
+    ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
+    std::string text;
+    auto reading = std::async(std::launch::async, [&] { return Read(&text); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(OS_STS_SUCCESS, m_usb.Unlock());
+    EXPECT_EQ(OS_STS_CANCELLED, reading.get());
+    EXPECT_TRUE(WaitUntil([&] { return m_ends == 1; }));
+    EXPECT_EQ(0, m_connection) << "nobody has lost anything";
+    EXPECT_EQ(0, m_usb.IsLocked());
+
+    ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
+    m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
+    EXPECT_TRUE(WaitUntil([&] { return m_events == 6; }));
+    EXPECT_EQ(1, m_usb.IsLocked());
+}
+
 // The thread of the events may look for the scanner just then.
 TEST_F(NetTransport, ClosesWhileTheScannerIsLookedFor)
 {
