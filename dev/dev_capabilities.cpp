@@ -14,11 +14,11 @@ constexpr unsigned Bits(auto... a_states) { return ((1u << a_states) | ...); }
 
 // When the device is left alone: while somebody stores its own values, and for writes also while a
 // profile is loaded or the settings window has them stored.
-constexpr unsigned g_echo = Bits(DB_STATE_DEVICEEXCHANGE);
-constexpr unsigned g_write = g_echo | Bits(DB_STATE_PROFILE, DB_STATE_UI);
-constexpr unsigned g_read = g_echo | Bits(DB_STATE_DIAGNOSTICS, DB_STATE_UISET);
-constexpr unsigned g_address = g_read | Bits(DB_STATE_UIREPORT);
-constexpr unsigned g_indexing = g_address | Bits(DB_STATE_SETUP);
+constexpr unsigned s_echo = Bits(DB_STATE_DEVICEEXCHANGE);
+constexpr unsigned s_write = s_echo | Bits(DB_STATE_PROFILE, DB_STATE_UI);
+constexpr unsigned s_read = s_echo | Bits(DB_STATE_DIAGNOSTICS, DB_STATE_UISET);
+constexpr unsigned s_address = s_read | Bits(DB_STATE_UIREPORT);
+constexpr unsigned s_indexing = s_address | Bits(DB_STATE_SETUP);
 
 enum When : unsigned char {
     ALWAYS, // also offline
@@ -39,7 +39,7 @@ struct DevCapabilities::Row {
     EDBCALLBACK kind;
     EDEVSTS (DevCapabilities::*act)(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
     When when;
-    unsigned notWhile = g_echo;
+    unsigned notWhile = s_echo;
     Where where = CURRENT;
     bool isTold = false; // its status is kept for the settings window
 
@@ -50,14 +50,14 @@ struct DevCapabilities::Row {
 #define DEV_ROW(a_id, a_kind, a_function, ...) \
     {DB_ID_##a_id, DB_CALLBACK_##a_kind, &DevCapabilities::a_function, __VA_ARGS__}
 #define DEV_MAGNIFICATION(a_id) \
-    DEV_ROW(a_id, GETLONG, GetConfig, IDLE, g_read, FEEDERSONLY, true), \
-    DEV_ROW(a_id, SETLONG, SetConfig, ONLINE, g_echo, CURRENT, true)
+    DEV_ROW(a_id, GETLONG, GetConfig, IDLE, s_read, FEEDERSONLY, true), \
+    DEV_ROW(a_id, SETLONG, SetConfig, ONLINE, s_echo, CURRENT, true)
 #define DEV_METER(a_id, ...) \
-    DEV_ROW(a_id, GETLONG, GetMeter, IDLE, g_read __VA_OPT__(,) __VA_ARGS__), \
+    DEV_ROW(a_id, GETLONG, GetMeter, IDLE, s_read __VA_OPT__(,) __VA_ARGS__), \
     DEV_ROW(a_id, SETLONG, SetMeter, ONLINE)
 #define DEV_INDEXING(a_id) \
-    DEV_ROW(a_id, SETLONG, SetConfig, ONLINE, g_echo | Bits(DB_STATE_UI)), \
-    DEV_ROW(a_id, GETLONG, GetConfig, IDLE, g_indexing, FEEDER, true)
+    DEV_ROW(a_id, SETLONG, SetConfig, ONLINE, s_echo | Bits(DB_STATE_UI)), \
+    DEV_ROW(a_id, GETLONG, GetConfig, IDLE, s_indexing, FEEDER, true)
 #define DEV_DIAGNOSTIC(a_id, ...) \
     DEV_ROW(a_id, SETLONG, RunDiagnostic, DIAGNOSTICS __VA_OPT__(,) __VA_ARGS__)
 const DevCapabilities::Row DevCapabilities::Row::ms_rows[] = {
@@ -67,21 +67,21 @@ const DevCapabilities::Row DevCapabilities::Row::ms_rows[] = {
     DEV_DIAGNOSTIC(DIAGCOOLINGFAN),
     DEV_DIAGNOSTIC(DIAGFEEDERCLUTCH),
     DEV_DIAGNOSTIC(DIAGFRONTLAMPS),
-    DEV_DIAGNOSTIC(DIAGREARLAMPS, g_echo, FEEDERSONLY),
-    DEV_DIAGNOSTIC(DIAGREAREXIT, g_echo, FEEDERSONLY),
+    DEV_DIAGNOSTIC(DIAGREARLAMPS, s_echo, FEEDERSONLY),
+    DEV_DIAGNOSTIC(DIAGREAREXIT, s_echo, FEEDERSONLY),
     DEV_DIAGNOSTIC(DIAGTRANSPORTMOTOR),
-    DEV_DIAGNOSTIC(DIAGTRAY, g_echo, FEEDERSONLY),
+    DEV_DIAGNOSTIC(DIAGTRAY, s_echo, FEEDERSONLY),
     DEV_DIAGNOSTIC(DIAGFLATBED),
-    DEV_ROW(ENERGYSTAR,             SETLONG, SetConfigOfBoth, ONLINE, g_write),
-    DEV_ROW(POWEROFFTIMEOUT,        SETLONG, SetConfigOfBoth, ONLINE, g_write),
-    DEV_ROW(POWEROFFTIMEOUTENABLED, SETLONG, SetConfigOfBoth, ONLINE, g_write),
+    DEV_ROW(ENERGYSTAR,             SETLONG, SetConfigOfBoth, ONLINE, s_write),
+    DEV_ROW(POWEROFFTIMEOUT,        SETLONG, SetConfigOfBoth, ONLINE, s_write),
+    DEV_ROW(POWEROFFTIMEOUTENABLED, SETLONG, SetConfigOfBoth, ONLINE, s_write),
     DEV_ROW(FEEDERLOADED,           GETLONG, GetFeederLoaded, ONLINE),
     DEV_MAGNIFICATION(MAGNIFICATIONFRONTX),
     DEV_MAGNIFICATION(MAGNIFICATIONFRONTY),
     DEV_MAGNIFICATION(MAGNIFICATIONREARX),
     DEV_MAGNIFICATION(MAGNIFICATIONREARY),
-    DEV_ROW(TIMEDATE,    GETSTRING, GetConfig, IDLE, g_read),
-    DEV_ROW(TIMEDATEUTC, GETSTRING, GetConfig, IDLE, g_read),
+    DEV_ROW(TIMEDATE,    GETSTRING, GetConfig, IDLE, s_read),
+    DEV_ROW(TIMEDATEUTC, GETSTRING, GetConfig, IDLE, s_read),
     DEV_METER(METERLAMPFRONT),
     DEV_METER(METERLAMPREAR, FEEDERSONLY),
     DEV_METER(METERPAGECOUNT),
@@ -89,16 +89,16 @@ const DevCapabilities::Row DevCapabilities::Row::ms_rows[] = {
     DEV_METER(METERTRANSPORT),
     DEV_METER(METERTRAY),
     DEV_METER(METERREAREXIT),
-    DEV_ROW(METERFIRSTSCAN,      GETSTRING, GetMeter,        IDLE,   g_read),
+    DEV_ROW(METERFIRSTSCAN,      GETSTRING, GetMeter,        IDLE,   s_read),
     DEV_ROW(METERFIRSTSCAN,      SETSTRING, SetMeter,        ONLINE),
-    DEV_ROW(SERIALNUMBER,        SETSTRING, SetSerialNumber, ONLINE, g_echo | Bits(DB_STATE_PROFILE), CURRENT, true),
-    DEV_ROW(SERIALNUMBER,        GETSTRING, GetSerialNumber, IDLE,   g_read, CURRENT, true),
-    DEV_ROW(IMAGEADDRESSSCANNER, GETSTRING, GetConfig,       IDLE,   g_address, FEEDER, true),
+    DEV_ROW(SERIALNUMBER,        SETSTRING, SetSerialNumber, ONLINE, s_echo | Bits(DB_STATE_PROFILE), CURRENT, true),
+    DEV_ROW(SERIALNUMBER,        GETSTRING, GetSerialNumber, IDLE,   s_read, CURRENT, true),
+    DEV_ROW(IMAGEADDRESSSCANNER, GETSTRING, GetConfig,       IDLE,   s_address, FEEDER, true),
     DEV_INDEXING(INDEXINGDOCUMENT),
     DEV_INDEXING(INDEXINGSHEET),
     DEV_ROW(DEVICEONLINE, SETLONG, SetDeviceOnline, ALWAYS, 0),
     DEV_ROW(ECDO,         LOAD,    GetEcdo,         ALWAYS, 0),
-    DEV_ROW(PAPERSOURCE,  SETLONG, SetConfig,       ONLINE, g_write, CURRENT, true),
+    DEV_ROW(PAPERSOURCE,  SETLONG, SetConfig,       ONLINE, s_write, CURRENT, true),
 };
 #undef DEV_ROW
 #undef DEV_MAGNIFICATION

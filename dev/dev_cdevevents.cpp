@@ -16,7 +16,7 @@ struct EventName {
     const char* name;
     const char* word; // in the report
 };
-constexpr EventName g_names[] = {
+constexpr EventName s_names[] = {
     {"DEV_EVENT_UNDEFINED", ""},
     {"DEV_EVENT_DEVICEBUTTON", "devicebutton"},
     {"DEV_EVENT_DEVICEOFFLINE", "deviceoffline"},
@@ -30,7 +30,7 @@ constexpr EventName g_names[] = {
     {"DEV_EVENT_IDMODIFIED", "idmodified"},
     {"DEV_EVENT_PNPCHANGE", "pnpchange"},
 };
-static_assert(std::size(g_names) == DEV_EVENT_LAST);
+static_assert(std::size(s_names) == DEV_EVENT_LAST);
 
 } // namespace
 
@@ -94,7 +94,7 @@ void CDevEvents::Set(EDEVEVENT a_event, std::string_view a_text)
 
 void CDevEvents::Add(EDEVEVENT a_event, std::string_view a_text)
 {
-    OS_LOG_DEBUG("callback>>> SetDriverEvent(%s,%.*s)", g_names[a_event].name,
+    OS_LOG_DEBUG("callback>>> SetDriverEvent(%s,%.*s)", s_names[a_event].name,
                  static_cast<int>(a_text.size()), a_text.data());
     if (!IsWanted(a_event)) {
         return;
@@ -142,7 +142,7 @@ void CDevEvents::Report(COsXmlTask* a_reply)
         }
         const bool isList = event == DEV_EVENT_PNPCHANGE;
         a_reply->StartCommand("eventitem", 2);
-        a_reply->AddArgument("event", g_names[event].word);
+        a_reply->AddArgument("event", s_names[event].word);
         a_reply->AddArgument("folder", folder);
         a_reply->AddArgumentCheck("value", isList ? "" : text.c_str());
         if (isList) {

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr size_t g_size = 0x80000; // the sorting rules alone may take most of it
+constexpr size_t s_size = 0x80000; // the sorting rules alone may take most of it
 
 // A feature that is told when the scanner has a capability, or when the model's configuration has a
 // key. With neither it is always there.
@@ -23,7 +23,7 @@ struct Feature {
     const char* key = nullptr;
     const char* otherKey = nullptr;
 };
-constexpr Feature g_features[] = {
+constexpr Feature s_features[] = {
     {"autocolorcontent", DB_ID_AUTOCOLORCONTENT},
     {"autocolorignorebackground", DB_ID_AUTOCOLORIGNOREBACKGROUND},
     {"barcodeenhancement", DB_ID_BARCODEENHANCEMENT},
@@ -57,7 +57,7 @@ constexpr Feature g_features[] = {
 };
 
 // Capabilities of which a front end wants to know all that can be chosen.
-constexpr EDBID g_choices[] = {
+constexpr EDBID s_choices[] = {
     DB_ID_FEEDERMODE,
     DB_ID_BACKGROUND,
     DB_ID_BLANKPAGEMODE,
@@ -94,7 +94,7 @@ struct Limits {
     const char* key = nullptr; // only where the configuration has it
     const char* otherKey = nullptr;
 };
-constexpr Limits g_limits[] = {
+constexpr Limits s_limits[] = {
     {"multifeedlength", DB_ID_PAGESIZELIMIT},
     {"printerposition", DB_ID_PRINTERPOSITION},
     {"printonimagepositionx", DB_ID_PRINTONIMAGEPOSITIONX, "printonimage"},
@@ -105,7 +105,7 @@ constexpr Limits g_limits[] = {
 
 class Inquiry {
 public:
-    explicit Inquiry(CDatabase& a_database) : m_database(a_database), m_task(nullptr, g_size) {}
+    explicit Inquiry(CDatabase& a_database) : m_database(a_database), m_task(nullptr, s_size) {}
     std::string Make();
 
 private:
@@ -231,7 +231,7 @@ void Inquiry::AddModel()
 
 void Inquiry::AddRanges()
 {
-    for (const auto& [id, capability, key, otherKey] : g_limits) {
+    for (const auto& [id, capability, key, otherKey] : s_limits) {
         const bool isThere = key == nullptr || Has(key) || (otherKey != nullptr && Has(otherKey));
         CDbDatum* const datum = isThere ? m_database.Find(capability) : nullptr;
         if (datum != nullptr) {
@@ -265,7 +265,7 @@ void Inquiry::AddRanges()
 
 void Inquiry::AddChoices()
 {
-    for (const EDBID id : g_choices) {
+    for (const EDBID id : s_choices) {
         const bool hasNoNoise = id == DB_ID_NOISEFILTER && FirstOf("filternoise").empty();
         const bool hasNoPrinter =
             id == DB_ID_PRINTERFONT && !Has("printer") && !Has("printonimage");
@@ -336,7 +336,7 @@ void Inquiry::AddFeatures()
                (a_feature.otherKey == nullptr || Has(a_feature.otherKey));
     };
     m_task.StartCommand("supported", 1);
-    for (const Feature& feature : g_features) {
+    for (const Feature& feature : s_features) {
         if (isThere(feature)) {
             m_task.AddArgument("id", feature.id);
         }

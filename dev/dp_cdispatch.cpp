@@ -17,7 +17,7 @@ struct Word {
     std::string_view word;
     EDEVSTS status;
 };
-constexpr Word g_words[] = {
+constexpr Word s_words[] = {
     {"success", DEV_STS_SUCCESS},
     {"fail", DEV_STS_FAIL},
     {"busy", DEV_STS_BUSY},
@@ -155,20 +155,20 @@ bool StoreFlatbed(CDispatch& a_reply, const std::string& a_content)
     return true;
 }
 
-constexpr DpRow g_status[] = {{"status", StoreStatus}};
-constexpr DpRow g_scanEnd[] = {{"multifeedcount", StoreNumber},
+constexpr DpRow s_status[] = {{"status", StoreStatus}};
+constexpr DpRow s_scanEnd[] = {{"multifeedcount", StoreNumber},
                                {"patchcountfront", StoreNumber},
                                {"patchcountrear", StoreNumber},
                                {"stampcount", StoreStamps, DB_ID_STAMPCOUNT}};
-constexpr DpRow g_lampStatus[] = {{"lampwarmuptime", StoreNumber}};
-constexpr DpRow g_ocpButton[] = {{"ocpbutton", StoreNumber}};
+constexpr DpRow s_lampStatus[] = {{"lampwarmuptime", StoreNumber}};
+constexpr DpRow s_ocpButton[] = {{"ocpbutton", StoreNumber}};
 
-const DpReport g_reports[] = {
-    {"reportstatus", g_status},
+const DpReport s_reports[] = {
+    {"reportstatus", s_status},
     {"reportconfig", g_dpConfig},
-    {"reportscanend", g_scanEnd},
-    {"reportlampstatus", g_lampStatus},
-    {"reportocpbutton", g_ocpButton},
+    {"reportscanend", s_scanEnd},
+    {"reportlampstatus", s_lampStatus},
+    {"reportocpbutton", s_ocpButton},
     {"reportversion", g_dpVersion},
     {"reportversionuser", g_dpVersionUser},
     {"reportcartridgedetected", {}, StoreCartridges},
@@ -198,8 +198,8 @@ bool StoreReports(CDispatch& a_reply, const OsXmlDocument& a_document)
 {
     for (const OsXmlAtom* atom = a_document.Root()->FirstChild(); atom != nullptr;
          atom = atom->Sibling()) {
-        const auto report = std::ranges::find(g_reports, a_document.Name(*atom), &DpReport::name);
-        if (report == std::end(g_reports)) {
+        const auto report = std::ranges::find(s_reports, a_document.Name(*atom), &DpReport::name);
+        if (report == std::end(s_reports)) {
             continue;
         }
         const bool isTaken = report->store != nullptr
@@ -222,8 +222,8 @@ int DpNumber(const char* a_text)
 
 EDEVSTS CDispatch::StatusOf(std::string_view a_word)
 {
-    const auto found = std::ranges::find(g_words, a_word, &Word::word);
-    if (found == std::end(g_words)) {
+    const auto found = std::ranges::find(s_words, a_word, &Word::word);
+    if (found == std::end(s_words)) {
         OS_LOG_ERROR("Unrecognized status %.*s", static_cast<int>(a_word.size()), a_word.data());
         return DEV_STS_FAIL;
     }

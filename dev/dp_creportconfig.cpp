@@ -125,7 +125,7 @@ bool StoreSerialNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_con
 }
 
 // clang-format off
-constexpr DpRow g_rows[] = {
+constexpr DpRow s_rows[] = {
     {"model",                        StoreIdentity},
     {"wire",                         StoreIdentity},
     {"serialnumber",                 StoreSerialNumber},
@@ -197,4 +197,4 @@ constexpr DpRow g_rows[] = {
 
 } // namespace
 
-constinit const std::span<const DpRow> g_dpConfig = g_rows;
+constinit const std::span<const DpRow> g_dpConfig = s_rows;

@@ -31,10 +31,12 @@ static constexpr unsigned s_session =
 
 // Where a command leads. What begins something leads there only when it has succeeded; what ends
 // something always does.
+namespace {
 struct Lead {
     EDRVSTATE state = {}; // none: it stays
     bool isAlways = false;
 };
+} // namespace
 static constexpr Lead s_stays;
 static constexpr Lead Begins(EDRVSTATE a_state) { return {a_state, false}; }
 static constexpr Lead Ends(EDRVSTATE a_state) { return {a_state, true}; }

@@ -11,6 +11,8 @@
 #include "os/document/os_cosxmldocument.h"
 #include "os/file/resource/os_cosresource.h"
 
+namespace {
+
 // Fills the records from the elements of the resource. The first letter of a name says enough: a
 // new record or value begins with its own name, the rest follows.
 class DbLookupReader {
@@ -100,6 +102,8 @@ private:
     std::vector<DbLookup2>& m_records;
     std::string& m_texts;
 };
+
+} // namespace
 
 EDBSTS CDbLookup::Open2(EDBAPI a_api, const char* a_file, std::string_view a_text)
 {

@@ -217,15 +217,17 @@ void COsDeviceList::DeviceFoundClearAll()
 void COsDeviceList::DeviceFoundRemoveIfNotFound(Callback a_callback, void* a_argument)
 {
     std::vector<OsUsbFind> removed;
-    OsUsbFind* next = LinkGetFirstAndLock(__func__, OS_SOURCE, __LINE__, true);
-    while (OsUsbFind* const device = next) {
-        next = LinkGetNext(device);
-        if (!device->found) {
-            removed.push_back(*device);
-            m_devices.Remove(device, false, false);
+    {
+        auto devices = Walk();
+        for (auto next = devices.begin(); next != devices.end();) {
+            OsUsbFind& device = *next;
+            ++next; // before its record goes
+            if (!device.found) {
+                removed.push_back(device);
+                m_devices.Remove(&device, false, false);
+            }
         }
     }
-    LinkUnlock();
     for (OsUsbFind& device : removed) {
         OS_LOG_DEBUG("usbpnp>>> mdns remove usb %04x/%04x rev=%04x sn=%s %s %s", device.vid,
                      device.pid, device.revision, device.usbserialnumber, device.devicefriendlyname,

@@ -19,6 +19,8 @@ std::atomic<bool> COsDeviceList::ms_isUpdateFileArmed{false};
 
 static constexpr std::string_view s_pnpList = ".pnp.list";
 
+namespace {
+
 // A list file as this process wrote it last. Whoever writes holds the lock from reading the list to
 // the end, so that no older state comes last.
 struct ListFile {
@@ -26,13 +28,15 @@ struct ListFile {
     std::string content OS_GUARDED_BY(lock); // without blanks
 };
 
-static ListFile& GetListFile(const std::string& a_name)
+ListFile& GetListFile(const std::string& a_name)
 {
     static OsMutex s_lock;
     static std::map<std::string, ListFile> s_files;
     const OsGuard guard(s_lock);
     return s_files[OsStrLower(a_name)];
 }
+
+} // namespace
 
 std::string OsWithoutBlanks(std::string a_text)
 {

@@ -15,16 +15,20 @@ static constexpr unsigned s_counted = s_slotSize + 1;
 // So many slots at most, or the measure wouldn't be true.
 static constexpr unsigned s_mostSlots = 512;
 
+namespace {
+
 // By file and number, those of all objects.
 struct SlotsOfProcess {
     OsMutex lock;
     std::set<std::pair<std::string, unsigned>> slots OS_GUARDED_BY(lock);
 };
-static SlotsOfProcess& GetSlotsOfProcess()
+SlotsOfProcess& GetSlotsOfProcess()
 {
     static SlotsOfProcess s_slots;
     return s_slots;
 }
+
+} // namespace
 
 EOSSTS OsSlotFile::Lock::Take(OsSlotFile& a_file)
 {

@@ -17,9 +17,9 @@
 
 namespace {
 
-constexpr std::string_view g_end = "@END@";
-constexpr size_t g_outputSize = 1024;
-constexpr size_t g_maximumPairs = 32;
+constexpr std::string_view s_end = "@END@";
+constexpr size_t s_outputSize = 1024;
+constexpr size_t s_maximumPairs = 32;
 
 struct Ids {
     uint16_t vendor;
@@ -27,7 +27,7 @@ struct Ids {
     bool operator==(const Ids&) const = default;
 };
 
-bool g_isDebugging = false;
+bool s_isDebugging = false;
 
 // Lines end as the scripts that read them expect.
 template <class... Args>
@@ -40,7 +40,7 @@ void Say(const char* a_format, Args... a_args)
 template <class... Args>
 void Debug(const char* a_format, Args... a_args)
 {
-    if (g_isDebugging) {
+    if (s_isDebugging) {
         Say(a_format, a_args...);
     }
 }
@@ -60,7 +60,7 @@ std::vector<Ids> ReadFilter(const char* a_text)
 {
     std::vector<Ids> filter;
     std::string_view rest = a_text;
-    while (!rest.empty() && filter.size() < g_maximumPairs) {
+    while (!rest.empty() && filter.size() < s_maximumPairs) {
         if (rest.front() == ';') {
             rest.remove_prefix(1);
         }
@@ -171,7 +171,7 @@ bool List(const std::vector<Ids>& a_filter, bool a_cleansUp, std::string& a_outp
         }
         const std::string entry =
             std::to_string(a_device.vendor) + ',' + std::to_string(a_device.product) + ' ';
-        if (a_output.size() + entry.size() + g_end.size() < g_outputSize) {
+        if (a_output.size() + entry.size() + s_end.size() < s_outputSize) {
             a_output += entry;
             kept++;
         }
@@ -200,7 +200,7 @@ void StayOnFirstProcessor()
 
 int main(int a_count, char** a_arguments)
 {
-    g_isDebugging = IsSwitchedOn("TAV_DEBUG");
+    s_isDebugging = IsSwitchedOn("TAV_DEBUG");
     Debug("brevant>>> debugger is on...");
     const bool isFiltered = a_count > 1;
     std::vector<Ids> filter;
@@ -217,7 +217,7 @@ int main(int a_count, char** a_arguments)
     std::string output;
     const bool isListed = List(filter, cleansUp, output);
     const bool isNothing = output.empty();
-    output += g_end;
+    output += s_end;
     fwrite(output.data(), 1, output.size(), stdout);
     fflush(stdout);
     return isListed && !(isFiltered && isNothing) ? EXIT_SUCCESS : EXIT_FAILURE;

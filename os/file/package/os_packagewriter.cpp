@@ -51,31 +51,39 @@ EOSSTS OsPackageWriter::Append(const char* a_path, std::string* a_firstFolder)
     return status == OS_STS_SUCCESS && size > 0 ? CopyOld(a_firstFolder) : status;
 }
 
+// An entry gets its bytes once its file stands behind it.
+static bool IsWhole(const OsPackageEntry& a_entry)
+{
+    return a_entry.type == OS_FILETYPE_FILE || a_entry.type == OS_FILETYPE_FOLDER;
+}
+
 EOSSTS OsPackageWriter::CopyOld(std::string* a_firstFolder)
 {
     const std::string& old = m_successor.GetTarget();
     EOSSTS status = COsFile::Copy(old.c_str(), m_successor.GetPath().c_str());
     OsPackageReader reader(m_file);
-    OsPackageEntry entry;
     if (status == OS_STS_SUCCESS) {
         status = reader.ReadHeader();
-    }
-    while (status == OS_STS_SUCCESS) {
-        status = reader.ReadEntry(&entry);
-        if (status == OS_STS_SUCCESS && a_firstFolder->empty() &&
-            entry.type == OS_FILETYPE_FOLDER) {
-            *a_firstFolder = entry.name;
-        }
     }
     const OsPackageHeader& header = reader.GetHeader();
     const bool isLikeOurs = header.headerSize == OsPackageHeader::ms_size &&
                             header.entrySize == OsPackageEntry::ms_size;
-    if (status != OS_STS_NOTHING || !isLikeOurs) {
+    if (status != OS_STS_SUCCESS || !isLikeOurs) {
         OS_LOG_ERROR("Corrupt package file...%s", old.c_str());
         return OS_STS_FAILED;
     }
-    m_end = reader.GetSize();
     m_totalBytes = header.totalBytes;
+    OsPackageEntry entry;
+    while ((status = reader.ReadEntry(&entry)) == OS_STS_SUCCESS && IsWhole(entry)) {
+        if (a_firstFolder->empty() && entry.type == OS_FILETYPE_FOLDER) {
+            *a_firstFolder = entry.name;
+        }
+    }
+    m_end = status == OS_STS_NOTHING ? reader.GetSize() : reader.GetOffset();
+    if (status != OS_STS_NOTHING) {
+        // Writers that were killed left half a file at the end, which nobody can read.
+        OS_LOG_ERROR("Corrupt package file...%s", old.c_str());
+    }
     return OS_STS_SUCCESS;
 }
 

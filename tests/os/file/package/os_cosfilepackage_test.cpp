@@ -126,9 +126,17 @@ TEST_F(PackageFiles, AddsToPackagesAndNeverSpoilsThem)
     InstalledTree::Write(m_package, "no package");
     EXPECT_EQ(OS_STS_FAILED, Package("logs", OS_FILEPACKAGE_APPEND));
     EXPECT_EQ("no package", InstalledTree::Read(m_package));
-    InstalledTree::Write(m_package, before.substr(0, before.size() - 1));
-    EXPECT_EQ(OS_STS_FAILED, Package("logs", OS_FILEPACKAGE_APPEND));
-    EXPECT_EQ(before.size() - 1, fs::file_size(m_package));
+
+    // Older versions wrote in place, and left half a file when they were killed.
+    InstalledTree::Write(m_package, before);
+    std::vector<std::string> whole = List();
+    whole.push_back("2./a");
+    for (const std::string& half : {std::string(100, 'x'), std::string(304, '\0') + "content",
+                                    std::string(304, '\0') + std::string(1000, 'x')}) {
+        InstalledTree::Write(m_package, before + half);
+        EXPECT_EQ(OS_STS_SUCCESS, Package("logs/a", OS_FILEPACKAGE_APPEND));
+        EXPECT_EQ(whole, List());
+    }
 }
 
 EOSSTS AddTo(const std::string& a_package, const std::string& a_source)
@@ -214,6 +222,11 @@ TEST_F(PackageFiles, NothingIsLeftOutInSilence)
     EXPECT_EQ(OS_STS_ACCESSDENIED, Package(logs));
     EXPECT_THAT(List(), UnorderedElementsAre("1logs", "2logs/" + far, "1logs/closed",
                                              "1logs/closed", "1logs"));
+    OsFilePackageDetails details;
+    ASSERT_EQ(OS_STS_SUCCESS, COsFile::PackageBegin(&details, true, nullptr, nullptr));
+    EXPECT_EQ(OS_STS_ACCESSDENIED,
+              COsFile::PackageAdd(&details, Path(logs).c_str(), nullptr, true, false));
+    COsFile::PackageEnd(&details);
     fs::permissions(Path(logs + "/closed"), fs::perms::owner_all);
 }
 
