@@ -86,10 +86,7 @@ void COsMonitorCache::Reconnect()
         bool isWoken = false;
         do {
             isWoken = m_thread.WaitForEvent(pause + watch, OS_SOURCE, __LINE__) == OS_STS_SUCCESS;
-            if (!isWoken && !IsWanted()) {
-                return; // another one is opened beside it
-            }
-        } while (!isWoken && OsIsThere(file) == hasButtons);
+        } while (!isWoken && IsWanted() && OsIsThere(file) == hasButtons);
         hasButtons = OsIsThere(file);
         OS_LOG_DEBUG("event>>> ReconnectionThread waking up...<%d>", hasButtons);
         m_buttons.CleanupButtonMonitoring();
@@ -161,7 +158,8 @@ OsMonitorCachePtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_reco
     return cache;
 }
 
-// The scanner that is connected in the best way; of two equal ones the new one.
+// The scanner that is connected in the best way; of two equal ones the new one. The library of a
+// model can only serve one: the others are closed. Null when it is open already.
 OsMonitorCachePtr COsMonitorCacheMgr::Choose(const OsMonitorCachePtr& a_new)
 {
     OsMonitorCachePtr best = a_new;
@@ -172,11 +170,12 @@ OsMonitorCachePtr COsMonitorCacheMgr::Choose(const OsMonitorCachePtr& a_new)
         }
     }
     for (const OsMonitorCachePtr& cache : m_caches) {
-        if (IsSameModel(cache->Device(), a_new->Device())) {
-            cache->m_isReconnecting = cache == best;
+        if (cache != best && IsSameModel(cache->Device(), a_new->Device()) &&
+            cache->m_isReconnecting.exchange(false)) {
+            cache->m_thread.SetEvent(1);
         }
     }
-    return best;
+    return best->m_isReconnecting.exchange(true) ? nullptr : best;
 }
 
 // The same scanner on another connection, or one on the cable.

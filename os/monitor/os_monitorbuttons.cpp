@@ -118,18 +118,20 @@ OsMonitorButtons::Opening OsMonitorButtons::Open()
     const std::string lib =
         std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" + folder + "/lib/";
     const std::string events = lib + "deviceevent.so";
-    if (Has(OsUsbDeviceConfig(events.c_str()), "BULKOUTINTERRUPT")) {
-        return OpenDeviceEvent(events);
-    }
-    if (isInNetwork) {
+    const bool hasEvents = Has(OsUsbDeviceConfig(events.c_str()), "BULKOUTINTERRUPT");
+    if (!hasEvents && isInNetwork) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: not loading the "
                      "driver (it's only used for USB buttons)...");
         return {false};
     }
-    return OpenDevice(lib + "device.so");
+    const std::string library = hasEvents ? events : lib + "device.so";
+    if (IsLibraryTaken(library)) {
+        return {false, Result::BUSY};
+    }
+    return hasEvents ? OpenDeviceEvent(library) : OpenDevice(library);
 }
 
-// Such a library serves one scanner at a time. Whoever has it may be about to let it go.
+// A library serves one scanner at a time. Whoever has it may be about to let it go.
 bool OsMonitorButtons::IsLibraryTaken(const std::string& a_library)
 {
     constexpr int attempts = 10;
@@ -153,7 +155,7 @@ bool OsMonitorButtons::IsLibraryTaken(const std::string& a_library)
 
 OsMonitorButtons::Opening OsMonitorButtons::OpenDeviceEvent(const std::string& a_library)
 {
-    if (IsLibraryTaken(a_library) || !m_library.Load(a_library, "DeviceEventHttp")) {
+    if (!m_library.Load(a_library, "DeviceEventHttp")) {
         return {false};
     }
     m_isOpen = true;

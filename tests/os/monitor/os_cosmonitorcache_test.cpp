@@ -165,6 +165,24 @@ TEST_F(MonitorCaches, OneScannerOfAModelIsOpenTheOneThatIsConnectedBest)
     EXPECT_EQ(1u, m_caches.GetAll().size());
 }
 
+TEST_F(MonitorCaches, TwoScannersOfAModelTakeTurnsWithItsLibrary)
+{
+    const FakeModel model(m_tree, "fake");
+    SetButtons(Button(1, "/bin/true", "<owner>any</owner>"));
+    const OsMonitorCachePtr first = m_caches.New(true, true, model.Device("usb", "1"));
+    ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 2; }));
+    m_caches.New(true, true, model.Device("ether", "1")); // disturbs nobody
+    const OsMonitorCachePtr second = m_caches.New(true, true, model.Device("usb", "2"));
+    ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 4; }));
+    m_caches.Delete(second);
+    ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 6; }));
+    std::string opened; // and closed
+    for (const std::string& command : model.Commands()) {
+        opened += command == "interfaceopen" ? "o" : command == "interfaceclose" ? "c" : "";
+    }
+    EXPECT_EQ("ococo", opened);
+}
+
 TEST_F(MonitorCaches, ALibraryThatIsBusyIsAskedAgainAndOneThatCrashesHarmsNobody)
 {
     const FakeModel model(m_tree, "fake");
