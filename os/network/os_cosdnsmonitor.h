@@ -41,6 +41,7 @@ private:
     void Run();
     bool Listen();
     void TakeLine(std::string_view a_line);
+    bool IsOnOurNic(const std::string& a_name);
     void Add(OsUsbFind a_device);
     void Remove(const OsUsbFind& a_device);
     void WriteList();

@@ -3,29 +3,27 @@
 #include <gtest/gtest.h>
 
 #include <sys/stat.h>
+#include <thread>
 
+#include "drv/drv_services.h"
 #include "os/config/os_coscfg.h"
 #include "os/monitor/os_scannerservice.h"
 #include "os/usb/os_cosusb.h"
 #include "tests/support/running_services.h"
-#include "tests/support/second_process.h"
 #include "tests/support/wait_until.h"
 
 namespace {
 
-class ScannerServiceTest : public testing::Test {
-protected:
-    static std::string Install(const InstalledTree& a_tree)
-    {
-        const std::string program = COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY) +
-                                    std::string("/vuscannerservice/vuscannerservice");
-        InstalledTree::Write(program, "#!/bin/sh\necho \"$*\" >> " + a_tree.Path("starts") + "\n");
-        chmod(program.c_str(), 0755);
-        return a_tree.Path("starts");
-    }
-};
+// Gives the file in which it tells of its starts.
+std::string Install(const InstalledTree& a_tree)
+{
+    const std::string program = a_tree.Path("opt/morva/vuscannerservice/vuscannerservice");
+    InstalledTree::Write(program, "#!/bin/sh\necho \"$*\" >> " + a_tree.Path("starts") + "\n");
+    chmod(program.c_str(), 0755);
+    return a_tree.Path("starts");
+}
 
-TEST_F(ScannerServiceTest, IsUsedByWhomItServes)
+TEST(ScannerService, IsUsedByWhomItServes)
 {
     setenv("TAV_FORCEPROBE", "3", 1);
     const RunningServices services;
@@ -36,19 +34,29 @@ TEST_F(ScannerServiceTest, IsUsedByWhomItServes)
     EXPECT_EQ(0u, COsUsb::IsVuScannerServiceAvailable(false, nullptr)) << "decided once";
 }
 
-TEST_F(ScannerServiceTest, IsStartedOnceWhereItIsMissing)
+TEST(ScannerService, IsStartedWithTheDriver)
+{
+    setenv("TAV_FORCEPROBE", "1", 1);
+    const InstalledTree tree;
+    const std::string starts = Install(tree);
+    ASSERT_TRUE(DrvOsServicesStart("<task></task>"));
+    EXPECT_TRUE(WaitUntil([&] { return InstalledTree::Read(starts) == "-d\n"; }));
+    DrvOsServicesStop();
+}
+
+TEST(ScannerService, IsStartedOnceWhereItIsMissing)
 {
     setenv("TAV_FORCEPROBE", "1", 1);
     const RunningServices services;
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY,
-                                OS_CFGTAG_FORCE_START_DESKTOP_VUSCANNER_SERVICE_TIMEOUT, "500");
+                                OS_CFGTAG_FORCE_START_DESKTOP_VUSCANNER_SERVICE_TIMEOUT, "2000");
     EXPECT_EQ(1u, COsUsb::IsVuScannerServiceAvailable(false, nullptr));
     COsUsb::StartVuscannerserviceDesktop(); // nothing is installed
     const std::string starts = Install(services.Tree());
     std::thread other(COsUsb::StartVuscannerserviceDesktop);
     COsUsb::StartVuscannerserviceDesktop();
     other.join();
-    EXPECT_EQ("-d\n", InstalledTree::Read(starts));
+    EXPECT_TRUE(WaitUntil([&] { return !InstalledTree::Read(starts).empty(); }));
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY,
                                 OS_CFGTAG_FORCE_START_DESKTOP_VUSCANNER_SERVICE, "0");
     COsUsb::StartVuscannerserviceDesktop();

@@ -1,0 +1,140 @@
+#include "os/network/os_cosdnsline.h"
+
+#include <arpa/inet.h>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+
+#include "os/base/text/os_cosstring.h"
+#include "os/device/os_deviceelements.h"
+
+namespace {
+
+// How the browser tells of a scanner, in a line of up to ten fields:
+//     =;eth0;IPv4;Scanner1;_scanner._tcp;local;scanner1.local;192.168.1.20;5000;"vid=1209" "pid=a1"
+enum Field : size_t { EVENT, NIC, PROTOCOL, NAME, TYPE, DOMAIN, HOST, ADDRESS, PORT, TXT, FIELDS };
+using Fields = std::array<std::string, FIELDS>;
+
+// Gives their number. The last one may hold further semicolons.
+size_t Split(std::string_view a_line, Fields* a_fields)
+{
+    size_t count = 0;
+    for (size_t end = 0; count < FIELDS && end != a_line.npos; ++count) {
+        end = count == TXT ? a_line.npos : a_line.find(';');
+        (*a_fields)[count] = a_line.substr(0, end);
+        a_line.remove_prefix(end == a_line.npos ? 0 : end + 1);
+    }
+    return count;
+}
+
+// Other interfaces don't count.
+bool ReadNic(const std::string& a_name, OsUsbFind* a_device)
+{
+    constexpr struct {
+        std::string_view name;
+        EOSUSBWIRE wire;
+        uint32_t firstIndex;
+    } kinds[] = {
+        {"eth", OS_USBWIRE_ETHER, 100},
+        {"wlan", OS_USBWIRE_WIFI, 200},
+    };
+    for (const auto& kind : kinds) {
+        if (a_name.starts_with(kind.name)) {
+            a_device->eosusbwire = kind.wire;
+            a_device->adapterindex =
+                kind.firstIndex +
+                static_cast<uint32_t>(std::atoi(a_name.c_str() + kind.name.size()));
+            return true;
+        }
+    }
+    return false;
+}
+
+template <auto t_field>
+void SetText(OsUsbFind& a_device, const std::string& a_text)
+{
+    OsSetField(a_device.*t_field, a_text);
+}
+
+template <auto t_field>
+void SetHex(OsUsbFind& a_device, const std::string& a_text)
+{
+    a_device.*t_field = static_cast<int32_t>(COsString::StrToFastHex(a_text.c_str()));
+}
+
+constexpr struct {
+    const char* start;
+    void (*set)(OsUsbFind& a_device, const std::string& a_text);
+} s_txtKeys[] = {
+    {"\"displayname=", SetText<&OsUsbFind::devicefriendlyname>},
+    {"\"lockportin=", SetText<&OsUsbFind::lockportin>},
+    {"\"eventportin=", SetText<&OsUsbFind::eventportin>},
+    {"\"mdl=", SetText<&OsUsbFind::mdl>},
+    {"\"mfg=", SetText<&OsUsbFind::mfg>},
+    {"\"pid=", SetHex<&OsUsbFind::pid>},
+    {"\"sn=", SetText<&OsUsbFind::serialnumber>},
+    {"\"vid=", SetHex<&OsUsbFind::vid>},
+};
+
+// A text up to its closing quote. The browser writes a quote in it as \", and what isn't ASCII as
+// \195.
+std::string Unquote(std::string_view a_text)
+{
+    std::string plain;
+    for (size_t i = 0; i < a_text.size() && a_text[i] != '"'; ++i) {
+        if (a_text[i] != '\\') {
+            plain += a_text[i];
+            continue;
+        }
+        const std::string digits(a_text.substr(i + 1, 3));
+        const int octet = COsString::IsNum(digits.c_str()) ? std::atoi(digits.c_str()) : 0;
+        if (digits.size() == 3 && octet > 127) {
+            plain += static_cast<char>(octet);
+            i += 3;
+        } else if (++i < a_text.size()) {
+            plain += a_text[i];
+        }
+    }
+    return plain;
+}
+
+void ReadTxt(const std::string& a_txt, OsUsbFind* a_device)
+{
+    for (const auto& key : s_txtKeys) {
+        if (const size_t at = a_txt.find(key.start); at != a_txt.npos) {
+            key.set(*a_device,
+                    Unquote(std::string_view(a_txt).substr(at + std::strlen(key.start))));
+        }
+    }
+    OsSetField(a_device->netserialnumber, a_device->serialnumber);
+    OsSetField(a_device->usbserialnumber, a_device->serialnumber);
+}
+
+} // namespace
+
+bool OsReadDnsLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_nic)
+{
+    Fields fields;
+    const size_t count = Split(a_line.substr(0, a_line.find_first_of("\r\n")), &fields);
+    // Our connections speak IPv4, and each protocol tells of a scanner by itself.
+    if (count <= DOMAIN || fields[PROTOCOL] != "IPv4" || !ReadNic(fields[NIC], a_device)) {
+        return false;
+    }
+    *a_nic = fields[NIC];
+    OsSetField(a_device->mdnsname, fields[NAME] + "._scanner._tcp.local");
+    if (fields[EVENT].find('-') != std::string::npos) {
+        a_device->pnp = OS_USBMONITORACTION_REMOVED;
+        return true;
+    }
+    if (fields[EVENT] != "=" || count < FIELDS) {
+        return false;
+    }
+    a_device->pnp = OS_USBMONITORACTION_ADDED;
+    OsSetField(a_device->hostname, fields[HOST]);
+    OsSetField(a_device->ipv4, fields[ADDRESS]);
+    OsSetField(a_device->address, fields[ADDRESS]);
+    inet_pton(AF_INET, a_device->ipv4, a_device->ipv4raw); // or it stays as it is
+    OsSetField(a_device->lockportout, fields[PORT]);
+    ReadTxt(fields[TXT], a_device);
+    return true;
+}
