@@ -52,7 +52,7 @@ static const char* CheckFiles() OS_REQUIRES(s_lock)
 static void Open() OS_REQUIRES(s_lock)
 {
     if (!s_isOpen) {
-        setenv("TAV_NOLOGGING", "1", 1);
+        std::ignore = COsCfg::SetEnv("TAV_NOLOGGING", "1");
         OsServicesStart(nullptr);
         s_isOpen = true;
     }

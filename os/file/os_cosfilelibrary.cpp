@@ -125,9 +125,10 @@ EOSSTS COsFileImpl::LoadAlternate(const std::string& a_name, EOSFILEOPEN a_mode,
     const char* variable = "LD_LIBRARY_PATH";
     const char* const value = std::getenv(variable);
     const std::string previous = OsStrOr(value);
-    setenv(variable, slash == std::string::npos ? "." : a_name.substr(0, slash).c_str(), 1);
+    const std::string folder = slash == std::string::npos ? "." : a_name.substr(0, slash);
+    std::ignore = COsCfg::SetEnv(variable, folder.c_str()); // it logs what goes wrong
     const EOSSTS status = LoadLibrary(a_name.c_str(), a_mode, nullptr, 0);
-    setenv(variable, previous.c_str(), 1);
+    std::ignore = COsCfg::SetEnv(variable, previous.c_str());
     return status;
 }
 

@@ -1,8 +1,10 @@
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <thread>
+#include <vector>
 
 #include "os/config/os_coscfg.h"
 #include "os/start/os_services.h"
@@ -64,6 +66,32 @@ std::string Variable(const char* a_name)
 {
     const char* value = getenv(a_name);
     return value == nullptr ? "" : value;
+}
+
+// Every localtime of the host reads it, on any thread.
+TEST(Environment, GrowsUnderThoseWhoReadIt)
+{
+    std::atomic<bool> isOver = false;
+    std::vector<std::jthread> readers;
+    for (int i = 0; i < 4; ++i) {
+        readers.emplace_back([&] {
+            while (!isOver) {
+                EXPECT_EQ(nullptr, getenv("SCANCORE_NOBODY"));
+            }
+        });
+    }
+    for (int i = 0; i < 2'000; ++i) {
+        const std::string name = "SCANCORE_" + std::to_string(i);
+        ASSERT_EQ(OS_STS_SUCCESS, COsCfg::SetEnv(name.c_str(), "first"));
+        ASSERT_EQ(OS_STS_SUCCESS, COsCfg::SetEnv(name.c_str(), name.c_str()));
+        ASSERT_EQ(name, getenv(name.c_str()));
+        if (i % 2 == 0) {
+            ASSERT_EQ(OS_STS_SUCCESS, COsCfg::SetEnv(name.c_str(), nullptr));
+        }
+    }
+    isOver = true;
+    EXPECT_STREQ("SCANCORE_1", getenv("SCANCORE_1"));
+    EXPECT_EQ(nullptr, getenv("SCANCORE_0"));
 }
 
 TEST(InheritedArguments, ReachChildrenThroughTheirOwnEnvironment)

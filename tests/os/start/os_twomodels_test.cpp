@@ -5,10 +5,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <string>
+#include <thread>
 
 #include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
 #include "os/start/os_coscfgroots.h"
 #include "tests/support/installed_tree.h"
+#include "tests/support/wait_until.h"
 
 namespace {
 
@@ -30,6 +33,11 @@ public:
 
     void Start() const { Function<void(const char*)>("OsServicesStart")(nullptr); }
     void Stop() const { Function<void()>("OsServicesStop")(); }
+    std::string Do(const std::string& a_commands) const
+    {
+        return Function<const char*(const char*)>("DriverEntry")(
+            ("<task id='00000000000000000001'>" + a_commands + "</task>").c_str());
+    }
 
     // Its places, its values and its log are its own.
     void ExpectAtHome(const char* a_line) const
@@ -94,6 +102,43 @@ TEST(TwoModels, InOneHostLeaveEachOtherAlone)
         first->ExpectAtHome("the first alone");
         first->Stop();
     }
+}
+
+// How many images a scan of three sheets gives; its driver is opened for it.
+int Scan(const ModelLibrary& a_driver)
+{
+    int images = 0;
+    EXPECT_THAT(a_driver.Do("<interfaceopen><callername>host</callername></interfaceopen>"),
+                HasSubstr("success"));
+    EXPECT_THAT(a_driver.Do("<sessionbegin/>"), HasSubstr("success"));
+    EXPECT_THAT(a_driver.Do("<scanbegin/>"), HasSubstr("success"));
+    EXPECT_TRUE(WaitUntil([&] {
+        const std::string reply = a_driver.Do("<getoutput/>");
+        const std::string image = OsXmlElement(reply, "imagefilename");
+        if (!image.empty()) {
+            ++images;
+            a_driver.Do("<imageend><imagefilename>" + image + "</imagefilename></imageend>");
+        }
+        return image.empty() && reply.find("noimageready") == reply.npos;
+    }));
+    return images;
+}
+
+TEST(TwoModels, ScanAtTheSameTime)
+{
+    const InstalledTree tree;
+    const fs::path models = fs::path(OsCfgOwnFile()).parent_path().parent_path().parent_path();
+    fs::create_directory_symlink(models.parent_path(), tree.Path("opt"));
+    const ModelLibrary small(tree, "tav100", "3");
+    const ModelLibrary large(tree, "tav900", "6");
+    std::thread other([&] { EXPECT_EQ(6, Scan(large)); });
+    EXPECT_EQ(6, Scan(small));
+    other.join();
+
+    small.ExpectAtHome("beside the large one");
+    EXPECT_THAT(small.Do("<interfaceclose/>"), HasSubstr("success"));
+    large.ExpectAtHome("alone");
+    EXPECT_THAT(large.Do("<interfaceclose/>"), HasSubstr("success"));
 }
 
 } // namespace
