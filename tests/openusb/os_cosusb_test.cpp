@@ -268,7 +268,7 @@ TEST_F(UsbTransport, HearsButtonsAndSurvivesItsCable)
     EXPECT_EQ("welcome back", read);
     m_scanner.Press("\x02-button");
     EXPECT_TRUE(WaitUntil([&] { return client.buttons == 7; })) << "still listening";
-    client.onConnection = nullptr;
+    client.usb.Close(false, __FILE__, __LINE__); // no more calls
 }
 
 // One disturbed transfer doesn't cost the scanner until somebody plugs it in again.
@@ -303,7 +303,7 @@ TEST_F(UsbTransport, SurvivesABadCable)
         EXPECT_EQ(OS_STS_SUCCESS, client.Read(100, &read));
         EXPECT_EQ("a page", read);
     }
-    client.onConnection = nullptr;
+    client.usb.Close(false, __FILE__, __LINE__); // no more calls
 }
 
 TEST_F(UsbTransport, IsUsedByOneAtATime)
