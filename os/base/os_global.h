@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <sched.h>
+#include <sys/single_threaded.h>
 #include <tuple>
 
 #include "os/base/os_deadline.h"
@@ -19,10 +20,10 @@ public:
     public:
         explicit Use(OsGlobal& a_global) : m_uses(a_global.m_uses)
         {
-            ++m_uses;
+            Count(1);
             m_object = a_global.m_object;
         }
-        ~Use() { --m_uses; }
+        ~Use() { Count(-1); }
         Use(const Use&) = delete;
         Use& operator=(const Use&) = delete;
 
@@ -30,6 +31,18 @@ public:
         explicit operator bool() const { return m_object != nullptr; }
 
     private:
+        // With a single thread nobody can take the object meanwhile, and a locked bus would cost
+        // more than many a use.
+        void Count(int a_change)
+        {
+            if (__libc_single_threaded != 0) {
+                m_uses.store(m_uses.load(std::memory_order_relaxed) + a_change,
+                             std::memory_order_relaxed);
+            } else {
+                m_uses += a_change;
+            }
+        }
+
         std::atomic<int>& m_uses;
         T* m_object;
     };

@@ -47,6 +47,38 @@ private:
 template <class T>
 using OsPtr = std::unique_ptr<T, OsObjectDelete>;
 
+// Writes what was thrown to the log: OS_STS_NOROOM where it tells of missing memory. The end of a
+// thread is no error and goes on. Apart from the frames that catch, which so cost nothing.
+[[gnu::cold, gnu::noinline]] inline EOSSTS OsLogCaught(const char* a_file, int a_line)
+{
+    try {
+        throw;
+    } catch (const std::bad_alloc&) {
+        OS_LOG_AT(a_file, a_line, OS_LOGFLAG_SEVERE, "out of memory...");
+        return OS_STS_NOROOM;
+    } catch (const std::exception& exception) {
+        OS_LOG_AT(a_file, a_line, OS_LOGFLAG_SEVERE, "%s...", exception.what());
+    } catch (...) {
+        if (abi::__cxa_current_exception_type() == nullptr) {
+            throw;
+        }
+        OS_LOG_AT(a_file, a_line, OS_LOGFLAG_SEVERE, "unknown exception...");
+    }
+    return OS_STS_FAILED;
+}
+
+// The answer of a function that has caught something: a_answer, but for missing memory.
+template <class Result, class Answer>
+Result OsCaughtAs(Answer a_answer)
+{
+    const EOSSTS status = OsLogCaught(OS_SOURCE, __LINE__);
+    if constexpr (std::is_same_v<Result, EOSSTS>) {
+        return status == OS_STS_NOROOM ? status : a_answer;
+    } else {
+        return static_cast<Result>(a_answer);
+    }
+}
+
 // For callers that must never see an exception, such as other programs: whatever a_work throws
 // becomes a line in the log and an answer, OS_STS_NOROOM where a status tells of missing memory.
 template <class Work, class Answer>
@@ -55,20 +87,9 @@ auto OsCatch(Work a_work, Answer a_answer)
     using Result = std::decay_t<std::invoke_result_t<Work>>;
     try {
         return static_cast<Result>(a_work());
-    } catch (const std::bad_alloc&) {
-        OS_LOG_SEVERE("out of memory...");
-        if constexpr (std::is_same_v<Result, EOSSTS>) {
-            return static_cast<Result>(OS_STS_NOROOM);
-        }
-    } catch (const std::exception& exception) {
-        OS_LOG_SEVERE("%s...", exception.what());
     } catch (...) {
-        if (abi::__cxa_current_exception_type() == nullptr) {
-            throw; // no error, but the end of this thread
-        }
-        OS_LOG_SEVERE("unknown exception...");
+        return OsCaughtAs<Result>(a_answer);
     }
-    return static_cast<Result>(a_answer);
 }
 
 // The same for a whole function, such as a static one of a facade. It stands behind its body:
@@ -80,12 +101,9 @@ auto OsCatch(Work a_work, Answer a_answer)
 template <class Answer>
 Answer OsCaught(Answer a_answer)
 {
-    return OsCatch([]() -> Answer { throw; }, a_answer);
+    return OsCaughtAs<Answer>(a_answer);
 }
-inline void OsCaught()
-{
-    OsCatch([] { throw; }, 0);
-}
+inline void OsCaught() { OsCaughtAs<void>(0); }
 #define OS_CATCH(...)                                                                              \
     catch (...) { return OsCaught(__VA_ARGS__); }
 
@@ -113,24 +131,23 @@ OsPtr<T> OsNewAt(const char* a_file, int a_line, Args&&... a_args)
 #define OS_NEW(a_class, ...) OsNewAt<a_class>(OS_SOURCE, __LINE__ __VA_OPT__(, ) __VA_ARGS__)
 
 // One line for each operation of a facade: calls the implementation, or writes
-// Impl::ms_missing and gives a_missing when there is none.
+// Impl::ms_missing and gives a_missing when there is none. In place, since many are short and hot.
 template <class Missing, class Impl, class Deleter, class Operation, class... Args>
-auto ForwardOr(Missing a_missing, const std::unique_ptr<Impl, Deleter>& a_impl,
-               Operation a_operation, Args&&... a_args)
+[[gnu::always_inline]] inline auto ForwardOr(Missing a_missing,
+                                             const std::unique_ptr<Impl, Deleter>& a_impl,
+                                             Operation a_operation, Args&&... a_args)
 {
-    using Result = std::invoke_result_t<Operation, Impl&, Args...>;
+    using Result = std::decay_t<std::invoke_result_t<Operation, Impl&, Args...>>;
     if (a_impl == nullptr) {
         OS_LOG_SEVERE("%s", Impl::ms_missing);
-        if constexpr (std::is_void_v<Result>) {
-            return;
-        } else {
-            return static_cast<Result>(a_missing);
-        }
+        return static_cast<Result>(a_missing);
     }
-    const auto call = [&]() -> decltype(auto) {
-        return std::invoke(a_operation, *a_impl, std::forward<Args>(a_args)...);
-    };
-    return OsCatch(call, a_missing);
+    try {
+        return static_cast<Result>(
+            std::invoke(a_operation, *a_impl, std::forward<Args>(a_args)...));
+    } catch (...) {
+        return OsCaughtAs<Result>(a_missing);
+    }
 }
 
 // The same where the answer without an implementation is the plain one:

@@ -29,11 +29,7 @@ public:
         }
     }
 
-    template <class Operation, class... Args>
-    auto Do(Operation a_operation, Args... a_args)
-    {
-        return ((m_own ? *m_own : TextOfThread()).*a_operation)(a_args...);
-    }
+    OsXmlTaskText& Text() { return m_own ? *m_own : TextOfThread(); }
 
 private:
     struct ThreadText {
@@ -68,8 +64,9 @@ template <class Missing, class Operation, class... Args>
 static auto DoOr(Missing a_missing, const OsPtr<COsXmlTaskImpl>& a_impl, Operation a_operation,
                  Args... a_args)
 {
-    return ForwardOr(a_missing, a_impl, &COsXmlTaskImpl::Do<Operation, Args...>, a_operation,
-                     a_args...);
+    return ForwardOr(a_missing, a_impl, [&](COsXmlTaskImpl& a_task) {
+        return (a_task.Text().*a_operation)(a_args...);
+    });
 }
 
 template <class Operation, class... Args>
