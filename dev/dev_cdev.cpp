@@ -50,13 +50,13 @@ static constexpr const char* s_words[] = {
 static_assert(std::size(s_words) == DEV_STS_LAST);
 
 CDev::CDev(CDatabase* a_database, DevDriver a_driver, CDevData* a_data)
-    : m_database(*a_database), m_driver(std::move(a_driver)), m_messages(OS_NEW(DevMessages)),
-      m_events(OS_NEW(
+    : m_database(*a_database), m_driver(std::move(a_driver)), m_messages(OS_NEED(DevMessages)),
+      m_events(OS_NEED(
           CDevEvents, [this] { m_scan->Wake(); }, m_driver.scanFromFlatbed)),
-      m_device(OS_NEW(CDevDevice, m_database, *m_events)), m_mirel(OS_NEW(CDevMirel)),
-      m_ownData(a_data == nullptr ? OS_NEW(CDevData, a_database, this) : nullptr),
-      m_data(a_data == nullptr ? m_ownData.get() : a_data), m_scan(OS_NEW(CDevScan, Parts())),
-      m_capabilities(OS_NEW(DevCapabilities, Parts(), *m_scan))
+      m_device(OS_NEED(CDevDevice, m_database, *m_events)), m_mirel(OS_NEED(CDevMirel)),
+      m_ownData(a_data == nullptr ? OS_NEED(CDevData, a_database, this) : nullptr),
+      m_data(a_data == nullptr ? m_ownData.get() : a_data), m_scan(OS_NEED(CDevScan, Parts())),
+      m_capabilities(OS_NEED(DevCapabilities, Parts(), *m_scan))
 {
 }
 
@@ -68,8 +68,8 @@ DevParts CDev::Parts() const
 // The threads of a device library end with it, and so reach nothing that has gone.
 CDev::~CDev()
 {
-    ScanEnd();
-    InterfaceClose();
+    OsCatch([this] { ScanEnd(); }, 0);
+    OsCatch([this] { InterfaceClose(); }, 0);
 }
 
 const char* CDev::GetLexiconStatus(EDEVSTS a_status)

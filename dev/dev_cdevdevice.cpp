@@ -211,13 +211,17 @@ EDEVSTS CDevDevice::ToAll(const char* a_command, const char* a_undo, const Eleme
     return status;
 }
 
-void CDevDevice::ToAllBackwards(const char* a_command)
+// False when memory was too short to tell each of them.
+bool CDevDevice::ToAllBackwards(const char* a_command)
 {
+    const OsShortage shortage;
     for (const EDBID_FIRMWARE part : {DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_FIRMWARE_ENUM_ADF}) {
         if (IsLoaded(part)) {
-            std::ignore = Do(part, a_command); // a device that has gone holds nothing
+            // A device that has gone holds nothing.
+            std::ignore = OsCatch([&] { return Do(part, a_command); }, DEV_STS_FAIL);
         }
     }
+    return !shortage.HasBeen();
 }
 
 EDEVSTS CDevDevice::ResourceLock()
@@ -236,14 +240,14 @@ void CDevDevice::ResourceUnlock()
 {
     OS_LOG_DEBUG("ResourceUnlock...allow=%d", m_isLockAllowed.load());
     if (m_isLockAllowed) {
-        m_locks -= m_locks > 0 ? 1 : 0;
-        ToAllBackwards("resourceunlock");
+        const bool isDone = ToAllBackwards("resourceunlock");
+        m_locks -= isDone && m_locks > 0 ? 1 : 0; // else it is due when the session ends
     }
 }
 
 void CDevDevice::ResourceUnlockAll()
 {
-    while (m_locks > 0) {
+    for (int locks = m_locks; locks > 0; --locks) {
         ResourceUnlock();
     }
 }

@@ -104,7 +104,7 @@ private:
 
     EDEVSTS LoadFile(Library* a_library, const std::string& a_folder, bool a_isOnlyNew);
     EDEVSTS ToAll(const char* a_command, const char* a_undo, const Elements& a_elements = {});
-    void ToAllBackwards(const char* a_command);
+    bool ToAllBackwards(const char* a_command);
     EDEVSTS SendValue(EDBID_FIRMWARE a_part, const char* a_command, EDBID a_id);
     static void WriteValue(CDbDatum* a_datum);
     EDEVSTS AskByType(EDBID_FIRMWARE a_part, const char* a_command);

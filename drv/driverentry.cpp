@@ -38,7 +38,11 @@ static void MakeDriver(const char* a_task)
     if (s_isDataFirst) {
         OS_LOG_SEVERE("Cannot use DriverEntry after DataEntry has been used...");
     } else {
-        s_driver = OsCatch([] { return OS_NEW(CDriver); }, nullptr);
+        const OsShortage shortage;
+        s_driver = OS_NEW(CDriver);
+        if (shortage.HasBeen()) {
+            s_driver.reset(); // some part of it is missing
+        }
     }
     if (s_driver == nullptr) {
         DrvOsServicesStop();
@@ -47,14 +51,15 @@ static void MakeDriver(const char* a_task)
     }
 }
 
-static const char* EndDriver(std::string a_reply)
+// For want of memory the last reply may have got lost.
+static const char* EndDriver(std::string a_reply, const char* a_otherwise)
 {
     static std::string s_reply;
     const std::unique_lock alone(s_driverLock);
     s_reply = std::move(a_reply);
     s_driver.reset();
     DrvOsServicesStop();
-    return s_reply.c_str();
+    return s_reply.empty() ? a_otherwise : s_reply.c_str();
 }
 
 // A host may end with an open driver, even in the middle of a task.
@@ -87,9 +92,10 @@ const char* DriverEntry(const char* a_task)
             std::ignore = s_registered;
             return reply;
         }
-        std::string last = reply;
+        std::string last;
+        OsCatch([&] { last = reply; }, 0);
         shared.unlock();
-        return EndDriver(std::move(last));
+        return EndDriver(std::move(last), Has(a_given, "interfaceclose") ? s_success() : s_fail());
     });
 }
 

@@ -122,7 +122,15 @@ bool CDriver::Do(const char* a_task)
         Answer(refusal);
         return false;
     }
-    const EOSSTS result = m_dispatch.Process(a_task);
+    const OsShortage shortage;
+    EOSSTS result = m_dispatch.Process(a_task);
+    // Somebody may have gone on without what he couldn't get. But what has ended stays so, and a
+    // page that has left the queue goes to the caller.
+    if (shortage.HasBeen() && !Has(a_task, "interfaceclose") && !Has(a_task, "getoutput")) {
+        OS_LOG_ERROR("the task fell short of memory...");
+        Answer("fail");
+        result = OS_STS_FAILED;
+    }
     m_fsm.ChangeState(result);
     if (m_database.GetXmlTask()->IsError(true)) {
         OS_LOG_ERROR("the reply doesn't fit...");
@@ -174,10 +182,11 @@ const char* CDriver::TakeScanner(const char* a_task, bool* a_isTaken)
                                                                 : "fail";
 }
 
+// Whatever one step lacks, the others follow.
 void CDriver::Close()
 {
-    m_gui.Action(DRV_GUIACTION_STOP);
-    m_device.ScanEnd();
-    m_device.SessionEnd(); // lets go of the scanner
-    m_device.InterfaceClose();
+    OsCatch([this] { m_gui.Action(DRV_GUIACTION_STOP); }, 0);
+    OsCatch([this] { m_device.ScanEnd(); }, 0);
+    OsCatch([this] { m_device.SessionEnd(); }, 0); // lets go of the scanner
+    OsCatch([this] { m_device.InterfaceClose(); }, 0);
 }

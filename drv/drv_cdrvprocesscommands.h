@@ -70,7 +70,7 @@ struct DrvCommandGroup {
 template <class T>
 DrvCommandGroup DrvMakeGroup(const char* a_name, std::string a_elements, const DrvParts& a_parts)
 {
-    OsPtr<T> object = OS_NEW(T, a_parts);
+    OsPtr<T> object = OS_NEED(T, a_parts);
     T* const handlers = object.get();
     return {std::move(object), a_name, std::string(OsClassName<T>()), handlers,
             std::move(a_elements)};

@@ -192,12 +192,14 @@ public:
                                                          "\t<entity>driver</entity>\n"
                                                          "\t<loglevel>0</loglevel>\n"
                                                          "</arguments>\n");
-        OsServicesStart(nullptr);
+        isRunning = OsServicesTryStart(nullptr);
         g_szOsXml = arguments;
     }
     ~Services() { OsServicesStop(); }
     Services(const Services&) = delete;
     Services& operator=(const Services&) = delete;
+
+    bool isRunning = false;
 };
 
 } // namespace
@@ -205,7 +207,8 @@ public:
 const char* DbcEntry(const char* a_task)
 {
     const Services services;
-    return DrvAnswer(a_task, "<status>fail</status>", [](const char* a_given) {
-        return CDbc().DbcEntry(a_given) ? "<status>success</status>" : nullptr;
+    return DrvAnswer(a_task, "<status>fail</status>", [&](const char* a_given) {
+        return services.isRunning && CDbc().DbcEntry(a_given) ? "<status>success</status>"
+                                                              : nullptr;
     });
 }

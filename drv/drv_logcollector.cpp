@@ -49,13 +49,16 @@ static const char* CheckFiles() OS_REQUIRES(s_lock)
     return s_files.c_str();
 }
 
-static void Open() OS_REQUIRES(s_lock)
+static bool Open() OS_REQUIRES(s_lock)
 {
     if (!s_isOpen) {
         std::ignore = COsCfg::SetEnv("TAV_NOLOGGING", "1");
-        OsServicesStart(nullptr);
-        s_isOpen = true;
+        s_isOpen = OsServicesTryStart(nullptr);
+        if (!s_isOpen) {
+            OsServicesStop();
+        }
     }
+    return s_isOpen;
 }
 
 static void Close() OS_REQUIRES(s_lock)
@@ -93,8 +96,7 @@ const char* LogCollector(const char* a_task)
                          const char* const success = COsXmlTask::ReportStatusSuccess();
                          const OsGuard guard(s_lock);
                          if (has("interfaceopen")) {
-                             Open();
-                             return success;
+                             return Open() ? success : nullptr;
                          }
                          if (has("checkfiles")) {
                              return CheckFiles();

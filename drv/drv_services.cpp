@@ -4,6 +4,7 @@
 
 #include "drv/drv_cfgtable.h"
 #include "os/base/os_mutex.h"
+#include "os/base/os_object.h"
 #include "os/start/os_services.h"
 #include "os/usb/os_cosusb.h"
 
@@ -22,8 +23,12 @@ bool DrvOsServicesStart(const char* a_openingTask)
         return false;
     }
     s_isStarted = true;
+    const OsShortage shortage;
     OsServicesProcessInterfaceOpen(a_openingTask, 0);
-    OsServicesStart(DrvCfgTable().c_str());
+    if (!OsServicesTryStart(DrvCfgTable().c_str()) || shortage.HasBeen()) {
+        OsServicesStop();
+        return false;
+    }
     ++s_users;
     guard.Unlock();
     COsUsb::StartVuscannerserviceDesktop();

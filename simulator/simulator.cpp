@@ -60,7 +60,10 @@ Simulator::Simulator()
 
 Simulator::~Simulator()
 {
-    Close();
+    try {
+        Close();
+    } catch (const std::bad_alloc&) { // the images stay
+    }
     const OsGuard guard(m_lock);
     if (m_device.log >= 0) {
         close(m_device.log);

@@ -28,22 +28,14 @@ static constexpr EDBBIN s_machineBins[] = {DB_BIN_SEARCH, DB_BIN_MACHINE};
 static constexpr EDBBIN s_cameraBins[] = {DB_BIN_SEARCH, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
                                           DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
 
-std::vector<OsPtr<CDbDatum>> DbNewCapabilities()
+// Each has its owner before it stands in the table.
+void DbMakeCapabilities(std::vector<OsPtr<CDbDatum>>* a_datums)
 {
-    std::vector<OsPtr<CDbDatum>> datums;
-    const auto keep = [&](OsPtr<CDbDatum> a_datum) {
-        if (a_datum != nullptr) { // else it has said so, and the model lacks this one
-            datums.push_back(std::move(a_datum));
-        }
-    };
     for (const auto& capability : s_capabilities) {
         const bool isMachine = capability.scope == DbScope::MACHINE;
         for (const EDBBIN bin : isMachine ? std::span<const EDBBIN>(s_machineBins) : s_cameraBins) {
-            OsPtr<CDbDatum> datum = capability.make();
-            if (datum != nullptr) {
-                datum->Identify(capability.id, bin, capability.name);
-            }
-            keep(std::move(datum));
+            a_datums->push_back(OsNeed(capability.make()));
+            a_datums->back()->Identify(capability.id, bin, capability.name);
         }
     }
     for (const auto& capability : s_capabilities) {
@@ -51,10 +43,10 @@ std::vector<OsPtr<CDbDatum>> DbNewCapabilities()
              ++window) {
             for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
                 if (CDbDatum* const twin = g_dbTable.Get(0, capability.id, bin)) {
-                    keep(OS_NEW(CDbDatum, static_cast<EDBID_WINDOW>(window), *twin));
+                    a_datums->emplace_back();
+                    a_datums->back() = OS_NEED(CDbDatum, static_cast<EDBID_WINDOW>(window), *twin);
                 }
             }
         }
     }
-    return datums;
 }

@@ -16,15 +16,20 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
 
-CDatabase::CDatabase()
+CDatabase::CDatabase(WithParts)
     : m_isAlwaysSetting(
           COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_SET_ALWAYS_SETS, 0) != 0),
-      m_reply(OS_NEW(COsXmlTask, "DbReply", SorterGetMaxBufferSize())),
+      m_reply(OS_NEED(COsXmlTask, "DbReply", SorterGetMaxBufferSize())),
       // Has room for the longest sorting rules and the task around them.
-      m_setup(OS_NEW(COsXmlTask, "DbMakeXml", SorterGetMaxBufferSize() + 4096)),
-      m_version(OS_NEW(CDbVersion)), m_lookup(OS_NEW(CDbLookup)), m_labels(OS_NEW(CDbLabel)),
-      m_stamps(OS_NEW(CDbStamps)), m_profiles(OS_NEW(CDbProfileList)), m_config(OS_NEW(CDbConfig)),
-      m_sorter(OS_NEW(CDbSorter))
+      m_setup(OS_NEED(COsXmlTask, "DbMakeXml", SorterGetMaxBufferSize() + 4096)),
+      m_version(OS_NEED(CDbVersion)), m_lookup(OS_NEED(CDbLookup)), m_labels(OS_NEED(CDbLabel)),
+      m_stamps(OS_NEED(CDbStamps)), m_profiles(OS_NEED(CDbProfileList)),
+      m_config(OS_NEED(CDbConfig)), m_sorter(OS_NEED(CDbSorter))
+{
+}
+
+// With its parts it is complete: whatever is missing from here on, the destructor cleans up.
+CDatabase::CDatabase() : CDatabase(WithParts())
 {
     const OsGuard guard(g_dbLock);
     if (g_dbTable.database != nullptr) {
@@ -34,7 +39,7 @@ CDatabase::CDatabase()
     g_dbTable.database = this;
     g_dbTable.windowCount = g_dbWindows;
     g_dbTable.bins.set();
-    m_datums = DbNewCapabilities();
+    DbMakeCapabilities(&m_datums);
     ListReacting();
 }
 
@@ -45,8 +50,10 @@ CDatabase::~CDatabase()
         return;
     }
     for (OsPtr<CDbDatum>& datum : m_datums) {
-        g_dbTable.Remove(*datum);
-        datum.reset();
+        if (datum != nullptr) { // but for one that there was no memory for
+            g_dbTable.Remove(*datum);
+            datum.reset();
+        }
     }
     g_dbTable.notify.ResetAll(DB_NOTIFY_ALL);
     g_dbTable.database = nullptr;

@@ -394,6 +394,9 @@ public:
     void ValidateSleeveDocument();
 
 private:
+    struct WithParts {};
+    explicit CDatabase(WithParts);
+
     struct Part {
         std::string model;
         std::string wire;

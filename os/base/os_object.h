@@ -47,6 +47,25 @@ private:
 template <class T>
 using OsPtr = std::unique_ptr<T, OsObjectDelete>;
 
+// Whether memory has been short in this thread since the object was made, also where somebody went
+// on without. For work that counts as a whole or not at all.
+class OsShortage {
+public:
+    bool HasBeen() const { return m_before != ms_count; }
+    // For what would go wrong in silence: a missing setting has a default, an unread one has none.
+    void ThrowIfAny() const
+    {
+        if (HasBeen()) {
+            throw std::bad_alloc();
+        }
+    }
+    static void Note() { ++ms_count; }
+
+private:
+    static inline thread_local unsigned ms_count = 0;
+    const unsigned m_before = ms_count;
+};
+
 // Writes what was thrown to the log: OS_STS_NOROOM where it tells of missing memory. The end of a
 // thread is no error and goes on. Apart from the frames that catch, which so cost nothing.
 [[gnu::cold, gnu::noinline]] inline EOSSTS OsLogCaught(const char* a_file, int a_line)
@@ -54,6 +73,7 @@ using OsPtr = std::unique_ptr<T, OsObjectDelete>;
     try {
         throw;
     } catch (const std::bad_alloc&) {
+        OsShortage::Note();
         OS_LOG_AT(a_file, a_line, OS_LOGFLAG_SEVERE, "out of memory...");
         return OS_STS_NOROOM;
     } catch (const std::exception& exception) {
@@ -114,6 +134,7 @@ OsPtr<T> OsNewNamedAt(std::string_view a_name, const char* a_file, int a_line, A
     const auto make = [&] { return new (std::nothrow) T(std::forward<Args>(a_args)...); };
     OsPtr<T> object(OsCatch(make, nullptr), OsObjectDelete(a_file, a_line));
     if (object == nullptr) {
+        OsShortage::Note();
         OS_LOG_AT(a_file, a_line, OS_LOGFLAG_SEVERE, "OsMemNew failed...%.*s",
                   static_cast<int>(a_name.size()), a_name.data());
         return object;
@@ -129,6 +150,15 @@ OsPtr<T> OsNewAt(const char* a_file, int a_line, Args&&... a_args)
     return OsNewNamedAt<T>(OsClassName<T>(), a_file, a_line, std::forward<Args>(a_args)...);
 }
 #define OS_NEW(a_class, ...) OsNewAt<a_class>(OS_SOURCE, __LINE__ __VA_OPT__(, ) __VA_ARGS__)
+
+// The same for a part that its owner can't be without: it throws instead, and whoever makes the
+// owner gets none.
+template <class T>
+OsPtr<T> OsNeed(OsPtr<T> a_part)
+{
+    return a_part == nullptr ? throw std::bad_alloc() : std::move(a_part);
+}
+#define OS_NEED(...) OsNeed(OS_NEW(__VA_ARGS__))
 
 // One line for each operation of a facade: calls the implementation, or writes
 // Impl::ms_missing and gives a_missing when there is none. In place, since many are short and hot.

@@ -144,18 +144,23 @@ EOSSTS COsXmlImpl::Dispatch(void* a_argument)
     if (const EOSSTS status = Push(); status != OS_STS_SUCCESS) {
         return status;
     }
-    // A handler may dispatch too.
-    const int outerBottom = std::exchange(m_bottom, m_top);
-    void* const outerArgument = std::exchange(m_argument, a_argument);
+    // A handler may dispatch too, or throw.
+    struct Walk {
+        COsXmlImpl& xml;
+        const int outerBottom = std::exchange(xml.m_bottom, xml.m_top);
+        void* const outerArgument;
+        ~Walk()
+        {
+            xml.m_top = xml.m_bottom - 1;
+            xml.m_bottom = outerBottom;
+            xml.m_argument = outerArgument;
+        }
+    };
+    const Walk walk{.xml = *this, .outerArgument = std::exchange(m_argument, a_argument)};
     const OsXmlAtom& element = *m_cursor[m_top];
     const OsXmlTemplateNode& root = m_template->Root();
-    const EOSSTS status = root.HasName(m_document.Name(element))
-                              ? WalkElement(element, root, 0)
-                              : Report(root.unknown, root, element, 0);
-    m_top = m_bottom - 1;
-    m_bottom = outerBottom;
-    m_argument = outerArgument;
-    return status;
+    return root.HasName(m_document.Name(element)) ? WalkElement(element, root, 0)
+                                                  : Report(root.unknown, root, element, 0);
 }
 
 // Only tells: a task that was changed on its way is still a task.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 #include <string>
 
 #include "os/document/os_cosxmldocument.h"
@@ -28,7 +29,7 @@ static char* PutTabs(char* a_place, int a_tabs)
 OsXmlTaskText::OsXmlTaskText(size_t a_size, const char* a_name)
 {
     if (!m_text.Alloc(a_size, OS_SOURCE, __LINE__, a_name)) {
-        Fail("OsMemAlloc failed");
+        throw std::bad_alloc(); // a text without room would fail for good
     }
 }
 
@@ -242,15 +243,13 @@ void OsXmlTaskText::Clear()
     m_length = m_bytesAt = m_idAt = m_replyAt = 0;
     m_depth = 0;
     m_isOpen = m_isError = false;
-    if (m_text) {
-        m_text[0] = '\0';
-    }
+    m_text[0] = '\0';
 }
 
 int OsXmlTaskText::SetTaskBuffer(const char* a_text)
 {
     Clear();
-    if (!m_text || a_text == nullptr || !Append(a_text)) {
+    if (a_text == nullptr || !Append(a_text)) {
         Fail("GetXmlTaskBuffer failed...");
         return 1;
     }
@@ -279,9 +278,7 @@ void OsXmlTaskText::SetReplyId(int64_t a_replyId)
 // Counts again: callers may have replaced something inside the text.
 void OsXmlTaskText::SetBytes()
 {
-    if (m_text) {
-        m_length = strnlen(m_text.Get(), m_text.Count() - 1);
-    }
+    m_length = strnlen(m_text.Get(), m_text.Count() - 1);
     SetNumber(m_bytesAt, m_length);
 }
 
@@ -309,7 +306,7 @@ size_t OsXmlTaskText::FindNumber(std::string_view a_attribute) const
 // Room for so many bytes at the end of the text, or null.
 char* OsXmlTaskText::Take(size_t a_count)
 {
-    if (!m_text || a_count >= m_text.Count() - m_length) {
+    if (a_count >= m_text.Count() - m_length) {
         Fail("xmltask>>> overflow...");
         return nullptr;
     }

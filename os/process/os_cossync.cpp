@@ -7,6 +7,7 @@
 #include <string>
 
 #include "os/base/os_deadline.h"
+#include "os/base/os_object.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/process/os_cosprocess.h"
@@ -98,7 +99,10 @@ EOSSTS COsSyncImpl::Create(EOSSYNCTYPE a_type, const char* a_name, const char* a
     if (begun != OS_STS_SUCCESS) {
         return begun;
     }
-    const EOSSTS status = a_name == nullptr ? CreateUnnamed() : CreateShared(a_deleteFirst);
+    const auto create = [&] {
+        return a_name == nullptr ? CreateUnnamed() : CreateShared(a_deleteFirst);
+    };
+    const EOSSTS status = OsCatch(create, OS_STS_FAILED);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("sync>>> Create failed...");
         Close();
@@ -117,7 +121,7 @@ EOSSTS COsSyncImpl::Open(EOSSYNCTYPE a_type, const char* a_name)
     if (begun != OS_STS_SUCCESS) {
         return begun;
     }
-    const EOSSTS status = OpenShared();
+    const EOSSTS status = OsCatch([this] { return OpenShared(); }, OS_STS_FAILED);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("sync>>> Open failed...");
         Close();
@@ -138,11 +142,11 @@ EOSSTS COsSyncImpl::Begin(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_
         OS_LOG_ERROR("sync>>> the name is too long...<%s>", a_name);
         return OS_STS_FAILED;
     }
-    m_mode = a_mode;
-    m_type = a_type;
     m_name = name;
     m_groupName = OsStrOr(a_group);
     m_folder = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
+    m_mode = a_mode;
+    m_type = a_type;
     if (a_name != nullptr && m_folder.empty()) {
         OS_LOG_ERROR("sync>>> RootCommonDirectory isn't set...");
         Close();
@@ -240,7 +244,7 @@ void COsSyncImpl::CloseAs(EOSSYNCTYPE a_type)
 void COsSyncImpl::Close()
 {
     if (m_isRegistered) {
-        Unregister();
+        OsCatch([this] { Unregister(); }, 0); // else our place goes with our process
     }
     m_file.Close();
     m_private.reset();

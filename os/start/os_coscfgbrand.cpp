@@ -17,10 +17,12 @@
 
 static std::string ReadBrand()
 {
+    const OsShortage shortage;
     COsResource resource;
-    return resource.Open(g_osResourceLocal, "BRAND") == OS_STS_SUCCESS
-               ? std::string(resource.GetText())
-               : std::string();
+    const bool isThere = resource.Open(g_osResourceLocal, "BRAND") == OS_STS_SUCCESS;
+    std::string brand(isThere ? resource.GetText() : "");
+    shortage.ThrowIfAny(); // the brand holds for good
+    return brand;
 }
 
 std::string OsBrandGet(const char* a_element)

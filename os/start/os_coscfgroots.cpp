@@ -106,6 +106,7 @@ struct UsersFolder {
 
 UsersFolder DecideUsersFolder()
 {
+    const OsShortage shortage;
     UsersFolder folder;
     folder.decision = COsCfg::IsService(true) ? 2 : 0;
     folder.useLocal = static_cast<int>(COsCfg::GetEnvLong("TAV_USEUSERSFOLDERLOCAL", 0));
@@ -118,22 +119,35 @@ UsersFolder DecideUsersFolder()
         folder.useLocal = useLocal.front() == '1' ? 1 : 0;
     }
     folder.decision |= OsBrandSetting("useusersfolder").starts_with('1') ? 1 : 0;
+    shortage.ThrowIfAny(); // the decision holds for good
     return folder;
 }
 
 } // namespace
 
+// What can't be read for want of memory isn't unset: below the default root lies the data of
+// others.
 OsCfgRoots OsCfgFindRoots()
 {
+    const OsShortage shortage;
     const Overrides overrides = FindOverrides();
     const std::string& inherited = OsServices().inheritedRoot;
-    return {overrides.root + "/opt/" + OsBrandFolder(),
-            inherited.empty() ? DataRoot(overrides, Variable("HOME"), COsCfg::UseUsersFolder() != 0)
-                              : inherited,
-            !overrides.root.empty(), overrides.isOneUsers};
+    OsCfgRoots roots = {overrides.root + "/opt/" + OsBrandFolder(),
+                        inherited.empty()
+                            ? DataRoot(overrides, Variable("HOME"), COsCfg::UseUsersFolder() != 0)
+                            : inherited,
+                        !overrides.root.empty(), overrides.isOneUsers};
+    shortage.ThrowIfAny();
+    return roots;
 }
 
-std::string OsCfgSystemFolder() { return FindOverrides().root + "/opt/" + OsBrandFolder(); }
+std::string OsCfgSystemFolder()
+{
+    const OsShortage shortage;
+    std::string folder = FindOverrides().root + "/opt/" + OsBrandFolder();
+    shortage.ThrowIfAny();
+    return folder;
+}
 
 std::string OsCfgModel()
 {
@@ -159,6 +173,7 @@ try {
     }
     *a_buffer = '\0';
     std::string folder;
+    const OsShortage shortage;
     if (a_user == nullptr || *a_user == '\0') {
         folder = OsCfgFindRoots().data;
     } else {
@@ -170,6 +185,7 @@ try {
         // That user is no service, even if this process is one.
         folder = DataRoot(FindOverrides(), home, (UseUsersFolder(true) & 1) != 0);
     }
+    shortage.ThrowIfAny();
     if (a_model) {
         folder += std::string("/") + GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     }

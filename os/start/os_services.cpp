@@ -58,6 +58,7 @@ OsRecursiveMutex s_lock;
 // Who has started and not stopped yet: inside one process a collector or a compiler may use the
 // services beside a driver, and must not take them away from it.
 int s_users OS_GUARDED_BY(s_lock) = 0;
+bool s_isRunning OS_GUARDED_BY(s_lock) = false; // a start that fell short of memory isn't
 
 struct StartArguments {
     std::string uniqueName;
@@ -188,7 +189,7 @@ bool IsOfAnotherModel(const std::string& a_arguments, const std::string& a_model
 }
 
 // False when the library lies in no model's folder.
-bool PlaceUtility(StartArguments* a_arguments)
+bool PlaceUtility(StartArguments* a_arguments, const OsShortage& a_shortage)
 {
     const std::string model = OsCfgModel();
     if (model.empty()) {
@@ -197,6 +198,7 @@ bool PlaceUtility(StartArguments* a_arguments)
     if (OsServicesArguments().empty() || a_arguments->entity == OS_CFGENTITY_APPUTILITY) {
         COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
     }
+    a_shortage.ThrowIfAny(); // nobody's place is taken for want of his arguments
     if (IsOfAnotherModel(OsServicesArguments(), model)) {
         OsServicesKeepArguments({});
     }
@@ -255,25 +257,8 @@ void SetArguments(const StartArguments& a_arguments)
     PublishArguments();
 }
 
-template <class T>
-void Delete(OsGlobal<T>& a_global)
+void Start(const char* a_callerTable, const OsShortage& a_shortage)
 {
-    OsPtr<T>(a_global.Take(), OsObjectDelete(OS_SOURCE, __LINE__)).reset();
-}
-
-} // namespace
-
-void OsServicesSetXml(const char* a_arguments) { g_szOsXml = a_arguments; }
-
-void OsServicesStart(const char* a_callerTable)
-try {
-    const OsGuard guard(s_lock);
-    if (s_users++ > 0) {
-        if (a_callerTable != nullptr && g_poscfg != nullptr) {
-            g_poscfg->AddCallerTable(a_callerTable);
-        }
-        return;
-    }
     tzset();
     OsServicesState& state = OsServices();
     state.callersUniqueName = std::exchange(state.openingCaller, {});
@@ -287,7 +272,7 @@ try {
     state.uniqueName = arguments.uniqueName;
     state.logFilter = arguments.logFilter;
     if (arguments.IsUtility()) {
-        if (!PlaceUtility(&arguments)) {
+        if (!PlaceUtility(&arguments, a_shortage)) {
             COsLog::Assert();
             return;
         }
@@ -296,8 +281,9 @@ try {
         state.isTopMost = arguments.entity != OS_CFGENTITY_UNDEFINED;
     }
     CreateObjects(arguments, a_callerTable);
+    a_shortage.ThrowIfAny();
 
-    if (OsLogLevel() != 0 && g_poscfg != nullptr) {
+    if (OsLogLevel() != 0) {
         if (std::strcmp(COsCfg::GetText(OS_CFGTAG_DEBUG), "0") == 0) {
             std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG, "1");
         }
@@ -314,33 +300,73 @@ try {
         // Where that isn't possible, all of them work for us.
         std::ignore = COsThread::AffinitySetMaskCurrentThread(static_cast<uint64_t>(processors));
     }
-    if (g_posmem != nullptr) {
-        g_posmem->GlobalStart();
+    g_posmem->GlobalStart();
+}
+
+template <class T>
+void Delete(OsGlobal<T>& a_global)
+{
+    OsPtr<T>(a_global.Take(), OsObjectDelete(OS_SOURCE, __LINE__)).reset();
+}
+
+// Whatever one step lacks, the others follow.
+void Stop()
+{
+    static constexpr void (*s_steps[])() = {
+        OsProcessReapOrphans,
+        [] {
+            if (g_posmem != nullptr) {
+                g_posmem->GlobalStop();
+            }
+        },
+        [] { COsCfg::OsCfgServicesArgumentsClear(OS_CFGCLEAR_TEXT | OS_CFGCLEAR_VARIABLES); },
+        OsLogDirectoriesStop,
+        [] { OsServices().inheritedRoot.clear(); },
+        COsFile::CleanStatic,
+        OsThreadCleanupStatic,
+        [] { Delete(g_poslocale); },
+        [] { Delete(g_poscfg); },
+        [] { Delete(g_posmem); },
+        [] { Delete(g_poslog); },
+        [] { Delete(g_posstring); },
+        COsFile::Shutdown,
+    };
+    for (void (*const step)() : s_steps) {
+        OsCatch(step, 0);
     }
 }
-OS_CATCH()
+
+} // namespace
+
+void OsServicesSetXml(const char* a_arguments) { g_szOsXml = a_arguments; }
+
+void OsServicesStart(const char* a_callerTable) { std::ignore = OsServicesTryStart(a_callerTable); }
+
+bool OsServicesTryStart(const char* a_callerTable)
+{
+    const OsGuard guard(s_lock);
+    ++s_users;
+    const OsShortage shortage;
+    if (s_isRunning) {
+        if (a_callerTable != nullptr && g_poscfg != nullptr) {
+            g_poscfg->AddCallerTable(a_callerTable);
+        }
+        return !shortage.HasBeen();
+    }
+    OsCatch([&] { Start(a_callerTable, shortage); }, 0);
+    s_isRunning = !shortage.HasBeen();
+    if (!s_isRunning) {
+        Stop(); // half of them would be taken for all
+    }
+    return s_isRunning;
+}
 
 void OsServicesStop()
-try {
+{
     const OsGuard guard(s_lock);
     if (s_users == 0 || --s_users > 0) {
         return;
     }
-    OsProcessReapOrphans();
-    if (g_posmem != nullptr) {
-        g_posmem->GlobalStop();
-    }
-    COsCfg::OsCfgServicesArgumentsClear(OS_CFGCLEAR_TEXT | OS_CFGCLEAR_VARIABLES);
-    OsLogDirectoriesStop();
-    OsServices().inheritedRoot.clear();
-    COsFile::CleanStatic();
-    OsThreadCleanupStatic();
-
-    Delete(g_poslocale);
-    Delete(g_poscfg);
-    Delete(g_posmem);
-    Delete(g_poslog);
-    Delete(g_posstring);
-    COsFile::Shutdown();
+    s_isRunning = false;
+    Stop();
 }
-OS_CATCH()

@@ -21,3 +21,7 @@ OS_EXPORT void OsServicesSetArguments(const char* a_logPath, const char* a_logMo
 // Takes the opening task before the services start: no log, no configuration yet.
 OS_EXPORT int OsServicesProcessInterfaceOpen(const char* a_task, int a_reserved);
 }
+
+// The same start, for callers inside. False when memory was too short for all of it: then there are
+// no services, or none of the caller's own keys. Who has started them stops them in any case.
+bool OsServicesTryStart(const char* a_callerTable);

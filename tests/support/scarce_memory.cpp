@@ -1,15 +1,16 @@
 #include "tests/support/scarce_memory.h"
 
-#include <climits>
 #include <cstdlib>
 #include <new>
 
 static thread_local int t_good = INT_MAX;
+static thread_local int t_bad = 0;
 static thread_local bool t_hasFailed = false;
 
-ScarceMemory::ScarceMemory(int a_good)
+ScarceMemory::ScarceMemory(int a_good, int a_bad)
 {
     t_good = a_good;
+    t_bad = a_bad;
     t_hasFailed = false;
 }
 ScarceMemory::~ScarceMemory() { t_good = INT_MAX; }
@@ -17,11 +18,12 @@ bool ScarceMemory::HasFailed() { return t_hasFailed; }
 
 [[maybe_unused]] static void* Take(std::size_t a_size)
 {
-    if (t_good == 0) {
+    if (t_good == 0 && t_bad > 0) {
+        t_bad -= t_bad == INT_MAX ? 0 : 1;
         t_hasFailed = true;
         return nullptr;
     }
-    t_good -= t_good == INT_MAX ? 0 : 1;
+    t_good -= t_good == INT_MAX || t_good == 0 ? 0 : 1;
     return std::malloc(a_size == 0 ? 1 : a_size);
 }
 

@@ -2,10 +2,12 @@
 
 #pragma once
 
-// While it lives, this thread's allocation number a_good and all that follow fail.
+#include <climits>
+
+// While it lives, a_bad allocations of this thread fail after the first a_good.
 class ScarceMemory {
 public:
-    explicit ScarceMemory(int a_good);
+    explicit ScarceMemory(int a_good, int a_bad = INT_MAX);
     ~ScarceMemory();
     ScarceMemory(const ScarceMemory&) = delete;
     ScarceMemory& operator=(const ScarceMemory&) = delete;

@@ -58,6 +58,7 @@ bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
         }
         isMany = m_index.Count() > s_manyBlocks && !std::exchange(m_saidMany, true);
     } catch (const std::bad_alloc&) {
+        OsShortage::Note();
         return false;
     }
     if (isMany) {
@@ -142,6 +143,7 @@ void* COsMemImpl::Create(size_t a_size, OsMemPlace a_place, unsigned a_flag, con
     block.address = Obtain(a_size, a_flag, &block);
     block.details = std::move(a_details);
     if (block.address == nullptr) {
+        OsShortage::Note();
         Fail(a_place);
         return nullptr;
     }

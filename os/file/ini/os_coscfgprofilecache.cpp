@@ -80,8 +80,8 @@ bool OsProfileCache::Load(Profile& a_profile)
         a_profile.state = {};
         return state.size < 0;
     }
-    a_profile.state = state;
     a_profile.text = OsIniText(*content);
+    a_profile.state = state;
     if (!Apply(a_profile.edits, a_profile.text)) {
         OS_LOG_SEVERE(s_tooLarge, a_profile.path.c_str()); // it has grown meanwhile
         return false;

@@ -40,8 +40,12 @@ std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most)
     std::string content(a_most + 2, '\0');
     char* buffer = content.data();
     uint32_t length = 0;
-    if (COsFile::ReadFile(a_path.c_str(), &buffer, true, static_cast<uint32_t>(content.size()),
-                          &length) != OS_STS_SUCCESS) {
+    const EOSSTS status = COsFile::ReadFile(a_path.c_str(), &buffer, true,
+                                            static_cast<uint32_t>(content.size()), &length);
+    if (status == OS_STS_NOROOM) {
+        throw std::bad_alloc(); // its settings have values, whatever they are
+    }
+    if (status != OS_STS_SUCCESS) {
         return std::nullopt;
     }
     content.resize(length);
