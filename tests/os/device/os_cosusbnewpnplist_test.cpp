@@ -8,6 +8,7 @@
 #include "os/device/os_deviceelements.h"
 #include "os/device/os_devicelistfile.h"
 #include "tests/support/running_services.h"
+#include "tests/support/scanner_record.h"
 #include "tests/support/second_process.h"
 #include "tests/support/wait_until.h"
 
@@ -33,12 +34,7 @@ SECOND_PROCESS(ScannerService)
         COsDeviceList list;
         for (char* number = strtok(text.data(), " "); number != nullptr;
              number = strtok(nullptr, " ")) {
-            OsUsbFind device = {};
-            device.eosusbwire = OS_USBWIRE_USB;
-            device.complete = true;
-            OsSetField(device.group, "models");
-            OsSetField(device.devicetype, "adf");
-            OsSetField(device.serialnumber, number);
+            const OsUsbFind device = ScannerRecord(OS_USBWIRE_USB, number);
             list.LinkCreate(&device);
         }
         const std::string name = OsClientFile(".pnp.list");

@@ -13,6 +13,7 @@
 #include "os/document/os_xmlelement.h"
 #include "tests/support/damage.h"
 #include "tests/support/running_services.h"
+#include "tests/support/scanner_record.h"
 #include "tests/support/second_process.h"
 #include "tests/support/wait_until.h"
 
@@ -20,16 +21,9 @@ namespace {
 
 OsUsbFind Device(const std::string& a_name, EOSUSBWIRE a_wire = OS_USBWIRE_USB)
 {
-    OsUsbFind device = {};
-    device.eosusbwire = a_wire;
-    device.vid = 0x1209;
-    device.pid = 1;
-    device.complete = true;
-    OsSetField(device.group, "models");
-    OsSetField(device.model, "tav100");
+    OsUsbFind device = ScannerRecord(a_wire, a_name);
     OsSetField(device.devicefilename, a_name);
     OsSetField(device.mdnsname, a_name);
-    OsSetField(device.serialnumber, a_name);
     return device;
 }
 

@@ -15,6 +15,7 @@
 #include "os/network/os_ssidname.h"
 #include "tests/support/damage.h"
 #include "tests/support/running_services.h"
+#include "tests/support/scanner_record.h"
 #include "tests/support/second_process.h"
 #include "tests/support/wait_until.h"
 
@@ -24,17 +25,7 @@ using Form = OsDeviceListForm;
 
 OsUsbFind Device(EOSUSBWIRE a_wire, const char* a_serialNumber = "00001324")
 {
-    OsUsbFind device = {};
-    device.eosusbwire = a_wire;
-    device.vid = 0x1209;
-    device.pid = 0xFFFE;
-    device.complete = true;
-    OsSetField(device.group, "models");
-    OsSetField(device.devicetype, "adf");
-    OsSetField(device.model, "tav100");
-    OsSetField(device.folder, "tav100");
-    OsSetField(device.serialnumber, a_serialNumber);
-    return device;
+    return ScannerRecord(a_wire, a_serialNumber, 0xFFFE);
 }
 
 std::vector<OsUsbFind> Records(COsDeviceList& a_list)

@@ -10,13 +10,17 @@
 #include "os/device/os_cosusbpnplist.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/file/resource/os_cosresource.h"
-#include "os/monitor/os_cosmonitoronline.h"
+#include "os/monitor/os_cosmonitor.h"
 #include "os/monitor/os_monitorlistener.h"
 #include "os/monitor/os_monitorownership.h"
 #include "os/monitor/os_monitorprograms.h"
+#include "os/network/os_pcid.h"
+#include "tests/support/own_network.h"
 #include "tests/support/running_services.h"
+#include "tests/support/scanner_record.h"
 #include "tests/support/second_process.h"
 #include "tests/support/wait_until.h"
+#include "tests/support/web_scanner.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -221,6 +225,42 @@ TEST_F(MonitorClient, OfTheNewListsOnlyLeavesTheOldOneAlone)
     COsUsb plain;
     EXPECT_EQ(OS_STS_SUCCESS, plain.MonitorStart()) << "there is no monitor";
     plain.MonitorStop();
+}
+
+// A scanner in the network that serves one computer at a time.
+TEST(MonitorOwnership, IsAskedFromTheScanner)
+{
+    RunningServices services;
+    UseOwnNetwork(); // it answers at port 80
+    OsUsbFind device = ScannerRecord(OS_USBWIRE_ETHER, "1");
+    OsSetField(device.address, "127.0.0.1");
+    EXPECT_FALSE(OsIsScannerOfOthers(device)) << "it doesn't answer";
+    WebScanner scanner(80);
+    const std::string subscription = "DELETE /api/scanner/event?PCID=" + OsPcId();
+    scanner.Answer("GET /api/config/settings", 200, R"({"UserMode":"MULTI"})");
+    scanner.Answer(subscription, 403, "");
+    EXPECT_FALSE(OsIsScannerOfOthers(device)) << "it serves everybody";
+    scanner.Answer("GET /api/config/settings", 200, R"({"UserMode":"SINGLE"})");
+    EXPECT_TRUE(OsIsScannerOfOthers(device));
+    scanner.Answer(subscription, 200, "");
+    EXPECT_FALSE(OsIsScannerOfOthers(device));
+}
+
+TEST(MonitorFilter, IsEditedInAModeOfItsOwn)
+{
+    RunningServices services;
+    const std::string net = OsServiceFile(
+        "filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + std::string(".net"));
+    InstalledTree::Write(net, "<net></net>");
+    COsMonitor monitor({.mode = OS_USBMONITORMODE_FILTER,
+                        .filter = "<devicelist><device><group>models</group>"
+                                  "<devicetype>adf</devicetype><folder>tav100</folder>"
+                                  "<vuscannerservice>true</vuscannerservice><usb><vid>1</vid></usb>"
+                                  "</device></devicelist>"});
+    EXPECT_FALSE(OsIsThere(net)) << "what was wanted of the network before";
+    EXPECT_FALSE(monitor.State().filter.LinkIsEmpty());
+    EXPECT_TRUE(monitor.MonitorStart());
+    EXPECT_FALSE(COsMonitor({.mode = static_cast<EOSUSBMONITORMODE>(9)}).MonitorStart());
 }
 
 TEST(MonitorOnline, IsTrueWhileTheServiceHoldsItsMarker)

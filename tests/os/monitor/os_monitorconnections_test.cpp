@@ -6,7 +6,6 @@
 #include <gtest/gtest.h>
 
 #include "os/config/os_coscfg.h"
-#include "os/device/os_deviceelements.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/resource/os_cosresource.h"
@@ -14,6 +13,7 @@
 #include "os/monitor/os_monitorfilters.h"
 #include "os/monitor/os_monitormask.h"
 #include "tests/support/running_services.h"
+#include "tests/support/scanner_record.h"
 
 namespace {
 
@@ -35,14 +35,7 @@ protected:
     }
     void Report(EOSUSBWIRE a_wire, const char* a_serialNumber, EOSUSBMONITORACTION a_action)
     {
-        OsUsbFind device = {};
-        device.eosusbwire = a_wire;
-        device.vid = 0x1209;
-        device.pid = 1;
-        device.complete = true;
-        OsSetField(device.group, "models");
-        OsSetField(device.folder, "tav100");
-        OsSetField(device.serialnumber, a_serialNumber);
+        OsUsbFind device = ScannerRecord(a_wire, a_serialNumber);
         device.pnp = a_action;
         a_wire == OS_USBWIRE_USB ? OsMonitorConnections::CallbackUsb(&device, &m_connections)
                                  : OsMonitorConnections::CallbackDns(&device, &m_connections);
