@@ -9,7 +9,6 @@
 #include "os/document/os_cosjson.h"
 #include "os/document/os_xmlelement.h"
 #include "os/monitor/os_monitorownership.h"
-#include "os/process/os_costhread.h"
 
 bool OsMonitorClient::MonitorStart()
 {
@@ -62,14 +61,12 @@ static std::optional<std::string> ReadUserName()
     if (OsReadListFile(OsServiceFile("lists", "user.list"), patience, &text) != OS_STS_SUCCESS) {
         return {};
     }
-    for (int line = 0; line < 2; ++line) {
-        const size_t end = text.find_first_of("\r\n");
-        const size_t next = text.find_first_not_of("\r\n", end);
-        if (next == text.npos) {
-            return {};
-        }
-        text.erase(0, next);
+    const size_t second = text.find('\n');
+    const size_t third = second == text.npos ? second : text.find('\n', second + 1);
+    if (third == text.npos) {
+        return {};
     }
+    text.erase(0, third + 1);
     return text.substr(0, text.find_first_of("\r\n"));
 }
 

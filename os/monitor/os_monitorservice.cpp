@@ -4,7 +4,6 @@
 #include "os/device/os_cosusbpnplist.h"
 #include "os/monitor/os_cosmonitorcache.h"
 #include "os/monitor/os_monitorfilters.h"
-#include "os/monitor/os_monitormask.h"
 #include "os/network/os_cosdnsmonitor.h"
 
 // What the filters let us leave out: scanners are only looked for where users have chosen some.
@@ -34,6 +33,7 @@ OsMonitorService::OsMonitorService(OsMonitorState& a_state, bool a_skipsStaleFil
         OS_LOG_ERROR("usbpnp>>> FilterLoad failed...<%s>", a_report->c_str());
         return;
     }
+    m_isNeeded = true;
     m_mask = RestrictMask(OsChooseMonitorMask(), m_state.filter);
     OS_LOG_DEBUG("usbpnp>>> monitoring for 0x%x...", m_mask);
     g_osMonitorMask = m_mask;
@@ -59,7 +59,7 @@ static void DeleteListFiles(COsDeviceList& a_filter)
 
 bool OsMonitorService::MonitorStart()
 {
-    if (m_mask == OS_MONITORMASK_NONE) {
+    if (!m_isNeeded) {
         return false; // said already
     }
     MonitorStop(); // a service that was killed has left its lists
@@ -85,8 +85,8 @@ bool OsMonitorService::StartUsb()
 bool OsMonitorService::StartNetwork()
 {
     return m_dns == nullptr ||
-           (m_dns->MonitorStart("_scanner._tcp.local", OsMonitorConnections::CallbackDns,
-                                &m_connections));
+           m_dns->MonitorStart("_scanner._tcp.local", OsMonitorConnections::CallbackDns,
+                               &m_connections);
 }
 
 bool OsMonitorService::StartStaticip()

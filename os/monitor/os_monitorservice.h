@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "os/monitor/os_monitorconnections.h"
+#include "os/monitor/os_monitormask.h"
 #include "os/monitor/os_staticip.h"
 
 class COsDnsMonitor;
@@ -27,7 +28,8 @@ private:
 
     OsMonitorState& m_state;
     OsMonitorConnections m_connections;
-    unsigned m_mask = 0; // what is looked for; nothing when no model uses the service
+    bool m_isNeeded = false;               // by the installed models
+    unsigned m_mask = OS_MONITORMASK_NONE; // what is looked for
 
     // Their threads use all of the above.
     std::unique_ptr<COsUsbMonitor> m_usb;

@@ -144,7 +144,7 @@ TEST_F(MonitorClient, HearsOfScannersButtonsAndTheEnd)
     EXPECT_EQ("<callback><event>paper</event><username><![CDATA[bob]]></username></callback>",
               Next());
 
-    std::ignore = OsWriteListFile(OsServiceFile("lists", "user.list"), "true\r\n5\r\neve\r\n");
+    std::ignore = OsWriteListFile(OsServiceFile("lists", "user.list"), "true\r\n\r\neve\r\n");
     std::ignore =
         OsWriteListFile(OsServiceFile("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
                                                      std::string(".inquiry")),
