@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 #include <iostream>
+#include <random>
+#include <thread>
 
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
@@ -122,6 +124,26 @@ TEST_F(ScannerServiceProcesses, TellOfScannersThatComeAndGo)
     EXPECT_EQ("disconnected 1", last.ReadLine());
     for (const char* const name : {"online", "usb.list", "tav100.pnp.list"}) {
         EXPECT_FALSE(OsIsThere(OsServiceFile("lists", name))) << name;
+    }
+}
+
+TEST_F(ScannerServiceProcesses, SurviveAServiceThatIsKilledAtAnyMoment)
+{
+    SecondProcess client("ServiceClient", {"3"});
+    std::minstd_rand random(1);
+    for (int round = 0; round < 15; ++round) {
+        const SecondProcess service("RealService");
+        std::this_thread::sleep_for(std::chrono::milliseconds(random() % 150));
+    }
+    auto service = Start();
+    FakeScanner second(m_bus, {.product = 0xA0, .serialNumber = "2"});
+    second.Plug(); // it comes before the first one in the list
+    std::string heard = "disconnected 1";
+    while (heard != "connected 2") {
+        const std::string next = client.ReadLine();
+        ASSERT_NE("", next);
+        EXPECT_NE(heard[0], next[0]) << "each scanner that comes has gone before";
+        heard = next;
     }
 }
 
