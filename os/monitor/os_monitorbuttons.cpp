@@ -185,17 +185,12 @@ static std::string ChooseLanguage(const std::string& a_reply)
     return Has(a_reply, "<value>" + system + "</value>") ? system : "en_usa";
 }
 
-// "name":"value"
-static std::string Member(const std::string& a_name, const std::string& a_value)
-{
-    return OsJsonQuoted(a_name) + ":" + OsJsonQuoted(a_value);
-}
-
 static void WriteEvent(const std::string& a_model, const std::string& a_members)
 {
-    std::ignore = OsWriteListFile(
-        OsServiceFile("lists", a_model + ".events"),
-        "{" + Member("timestamp", std::to_string(COsTime::GetTimeStamp())) + "," + a_members + "}");
+    std::ignore =
+        OsWriteListFile(OsServiceFile("lists", a_model + ".events"),
+                        "{" + OsJsonMember("timestamp", std::to_string(COsTime::GetTimeStamp())) +
+                            "," + a_members + "}");
 }
 
 OsMonitorButtons::Opening OsMonitorButtons::OpenDevice(const std::string& a_library)
@@ -231,9 +226,9 @@ OsMonitorButtons::Opening OsMonitorButtons::OpenDevice(const std::string& a_libr
     OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: exit button init "
                  "successful...");
     if (OsIsThere(OsButtonFile(m_device.folder))) {
-        WriteEvent(m_device.folder, Member("username", User().name) + "," +
-                                        Member("EventSeqNum", "skip") + "," +
-                                        Member("Event", "monitoring"));
+        WriteEvent(m_device.folder, OsJsonMember("username", User().name) + "," +
+                                        OsJsonMember("EventSeqNum", "skip") + "," +
+                                        OsJsonMember("Event", "monitoring"));
     }
     return {true};
 }
@@ -460,15 +455,15 @@ void OsMonitorButtons::ButtonEvent(const std::string& a_event, const OsUsbFind* 
         const auto path = [&](const char* a_name) {
             std::string text = OsXmlElement(button, a_name);
             std::replace(text.begin(), text.end(), '\\', '/');
-            return Member(a_name, text);
+            return OsJsonMember(a_name, text);
         };
         std::string source = OsXmlElement(button, "papersource");
         std::transform(source.begin(), source.end(), source.begin(), ::toupper);
-        WriteEvent(model, Member("username", User().name) + "," + path("owner") + "," +
-                              path("program") + "," + Member("PCID", OsPcId()) + "," +
-                              Member("Source", source) + "," +
-                              Member("Event", OsXmlElement(button, "buttonnumber")) + "," +
-                              Member("EventSeqNum", std::to_string(number)));
+        WriteEvent(model, OsJsonMember("username", User().name) + "," + path("owner") + "," +
+                              path("program") + "," + OsJsonMember("PCID", OsPcId()) + "," +
+                              OsJsonMember("Source", source) + "," +
+                              OsJsonMember("Event", OsXmlElement(button, "buttonnumber")) + "," +
+                              OsJsonMember("EventSeqNum", std::to_string(number)));
     }
     if (m_runsPrograms && OsIsScannerService()) {
         OsButtonSpawn(button); // or it runs already

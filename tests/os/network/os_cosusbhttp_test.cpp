@@ -164,6 +164,18 @@ TEST_F(UsbHttp, RegistersAgain)
     EXPECT_EQ(posts, scanner.Count("POST")) << "nobody is logged in";
     client.MonitorUserChanged("true", "2", "bob");
     EXPECT_TRUE(WaitUntil([&] { return scanner.Count("POST") > posts; }));
+
+    // Where that is in use, a file says that the user has gone.
+    SetTime(OS_CFGTAG_FORCE_HTTP_EVENT_LOGOUT_SUPPORTED, "1");
+    const std::string gone = OsServiceFile("filters", "logout");
+    InstalledTree::Write(gone, "");
+    client.UpdateOcp(true);
+    std::this_thread::sleep_for(300ms);
+    const int before = scanner.Count("POST");
+    std::this_thread::sleep_for(200ms);
+    EXPECT_EQ(before, scanner.Count("POST"));
+    ASSERT_EQ(0, std::remove(gone.c_str()));
+    EXPECT_TRUE(WaitUntil([&] { return scanner.Count("POST") > before; }));
     const auto start = std::chrono::steady_clock::now();
     client.MonitorStop(true);
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
