@@ -34,13 +34,17 @@ void COsStaticip::Run()
     constexpr int pauseOfInstallers = 5000; // milliseconds: somebody waits for the result
     OS_LOG_DEBUG("staticip>>> started...");
     std::ignore = m_thread.WaitForEvent(m_delay, OS_SOURCE, __LINE__); // or the time passes
+    if (IsHalted()) {
+        OS_LOG_DEBUG("staticip>>> early shutdown...");
+        return;
+    }
     const long pause = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_STATICIP_PROBE, 15'000);
     const bool isEnabled = pause > 0;
     OS_LOG_DEBUG("staticip>>> %s...", isEnabled ? "enabled" : "disabled");
     m_watched.clear();
     for (OsUsbFind& scanner : m_filter.Walk()) {
         if (scanner.eosusbwire == OS_USBWIRE_STATICIP) {
-            scanner.online = scanner.online || !isEnabled; // who isn't looked after counts as there
+            scanner.online = !isEnabled; // who isn't looked after counts as there
             m_watched.push_back(scanner);
         }
     }
