@@ -7,6 +7,7 @@
 
 #include "os/base/text/os_strgive.h"
 #include "os/document/os_cosjsonimpl.h"
+#include "os/document/os_jsontext.h"
 
 bool COsJsonImpl::Load(const char* a_text, uint64_t* a_errorPosition, bool a_makeEditList)
 {
@@ -225,5 +226,5 @@ std::string OsJsonText(COsJson& a_json, const char* a_path)
     std::string text(length + 1, '\0');
     std::ignore = a_json.Get(a_path, text.data(), text.size()); // it has room
     text.resize(length);
-    return text;
+    return OsJsonUnescaped(text);
 }

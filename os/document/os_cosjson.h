@@ -49,5 +49,5 @@ private:
     OsPtr<COsJsonImpl> m_impl;
 };
 
-// A value of any length; empty when there is none.
+// A value of any length, without its escapes; empty when there is none.
 std::string OsJsonText(COsJson& a_json, const char* a_path);

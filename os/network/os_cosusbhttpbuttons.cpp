@@ -8,7 +8,7 @@
 #include "os/base/os_costime.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/network/os_cosusbhttpimpl.h"
-#include "os/network/os_jsontext.h"
+#include "os/document/os_jsontext.h"
 #include "os/network/os_panelbuttons.h"
 #include "os/usb/os_cosusb.h"
 

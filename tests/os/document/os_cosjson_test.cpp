@@ -1,4 +1,5 @@
 #include "os/document/os_cosjson.h"
+#include "os/document/os_jsontext.h"
 
 #include <gtest/gtest.h>
 
@@ -187,6 +188,18 @@ TEST_F(Json, WritesTheEditListAsJson)
     ASSERT_TRUE(m_json.EditMakeString(&text));
     EXPECT_STREQ(L"", text);
     OsMemFree(text);
+}
+
+TEST_F(Json, CarriesAnyText)
+{
+    const std::string text = "DOMAIN\\user \"a\"\t/\n\x01 \u00e9";
+    ASSERT_TRUE(Load("{" + OsJsonMember("t", text) + "}"));
+    EXPECT_EQ(text, OsJsonText(m_json, "t"));
+    EXPECT_EQ("\u20ac \U0001F600 /", OsJsonUnescaped(R"(\u20ac \ud83d\ude00 \/)"));
+    for (const char* odd :
+         {R"(\q)", R"(\u12)", R"(\ud83d)", R"(\ud83d\u0041)", R"(\u0000)", "\\"}) {
+        EXPECT_EQ(0u, OsJsonUnescaped(odd).find('\\')) << odd;
+    }
 }
 
 // Cut, mixed up and random texts: an answer every time, and what loads can be read.

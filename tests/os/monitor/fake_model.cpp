@@ -86,8 +86,10 @@ extern "C" bool Report(const char* a_name, const char* a_elements, void* a_recor
 static void Compile(const std::string& a_library, const std::string& a_folder,
                     const std::string& a_config)
 {
-    const std::string compiler = "c++ -shared -fPIC -x c++ -DFOLDER='\"" + a_folder + "\"' - -o " +
-                                 a_library + (sizeof(void*) == 4 ? " -m32" : "");
+    // Neither a fake cable nor a sanitizer is the compiler's business.
+    const std::string compiler =
+        "LD_PRELOAD= ASAN_OPTIONS=detect_leaks=0 c++ -shared -fPIC -x c++ -DFOLDER='\"" + a_folder +
+        "\"' - -o " + a_library + (sizeof(void*) == 4 ? " -m32" : "");
     FILE* const source = popen(compiler.c_str(), "w");
     fputs(s_source, source);
     pclose(source);
