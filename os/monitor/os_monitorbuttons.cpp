@@ -395,6 +395,9 @@ bool OsMonitorButtons::UpdateOcp(bool a_locks)
     if (OsReadListFile(file, s_patience, &buttons) != OS_STS_SUCCESS) {
         return false;
     }
+    if (buttons.empty()) {
+        return true; // somebody has just begun to write it: the watch calls again
+    }
     if (buttons == m_panel) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::UpdateOcp(): checksums match, we don't have any "
                      "work to do...");

@@ -2,10 +2,13 @@
 
 #include "os/monitor/os_cosmonitorcache.h"
 
+#include <chrono>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <thread>
 
 #include "os/config/os_coscfg.h"
 #include "os/monitor/os_monitorbuttonfile.h"
@@ -96,8 +99,13 @@ TEST_F(MonitorCaches, ButtonsWorkAsLongAsTheScannerIsThere)
         return InstalledTree::Read(program + ".out") == "$(reboot) 'x\n\n</argument>\n";
     })) << InstalledTree::Read(program + ".out");
 
-    // Other buttons, while it is open: the scanner is locked for them alone.
-    SetButtons(usable);
+    // Other buttons, while it is open: the scanner is locked for them alone. Whoever writes them
+    // empties the file first, and may be held up.
+    {
+        std::ofstream file(m_buttonFile);
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        file << "<ocpbuttons>\n" + usable + "</ocpbuttons>\n";
+    }
     ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 3; }));
     EXPECT_EQ(2u, model.Count("setocpbuttons"));
 
