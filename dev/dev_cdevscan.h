@@ -9,8 +9,10 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "dev/dev_cdev.h"
 #include "dev/dev_cimgqueue.h"
@@ -140,7 +142,7 @@ private:
 
     // dev_cdevscanoutput.cpp
     DevSheet CheckSheet();
-    void Deliver(const DevRecord& a_record, DevSheet a_sheet, DevOutput* a_output);
+    EDEVSTS Deliver(DevOutput* a_output);
     EDEVSTS WithoutRecord();
     void SaveImage(const std::string& a_report);
 
@@ -157,6 +159,7 @@ private:
     CImgQueue m_released{96};                               // for the scanner, which deletes them
     CImgQueue m_inputs{8};                                  // other messages for the scanner
     std::chrono::steady_clock::time_point m_undecidedSince; // the first record; 0: it isn't
+    std::optional<std::pair<DevRecord, DevSheet>> m_next; // on its way from the queue to the caller
 
     std::atomic<bool> m_isScanning = false; // from Begin to End
     std::atomic<bool> m_isStopRequested = false;

@@ -52,6 +52,7 @@ EDEVSTS CDevScan::Begin()
         queue->ResetAll();
     }
     m_undecidedSince = {};
+    m_next.reset();
     m_isStopRequested = false;
     m_isAwaitingCaller = m_plan.isOnDemand;
     m_hasImage = false;

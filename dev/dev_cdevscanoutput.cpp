@@ -24,6 +24,9 @@ EDEVSTS CDevScan::GetOutput(DevOutput* a_output)
 {
     constexpr auto patience = 20ms;
     *a_output = {};
+    if (m_next) {
+        return Deliver(a_output);
+    }
     bool hasWaited = false;
     for (DevRecord record;;) {
         const DevSheet sheet = CheckSheet();
@@ -40,8 +43,8 @@ EDEVSTS CDevScan::GetOutput(DevOutput* a_output)
         }
         switch (record.status) {
         case DEV_STS_SUCCESS:
-            Deliver(record, sheet, a_output);
-            return DEV_STS_SUCCESS;
+            m_next = {std::move(record), sheet};
+            return Deliver(a_output);
         case DEV_STS_USERINPUT:
             a_output->text = std::move(record.text);
             return DEV_STS_USERINPUT;
@@ -92,27 +95,30 @@ DevSheet CDevScan::CheckSheet()
     return DevSheet::GOESON;
 }
 
-void CDevScan::Deliver(const DevRecord& a_record, DevSheet a_sheet, DevOutput* a_output)
+// The image stays the next one until nothing more can fail.
+EDEVSTS CDevScan::Deliver(DevOutput* a_output)
 {
+    const auto& [record, sheet] = *m_next;
     constexpr std::string_view goesOn = "<endofsheet>false</endofsheet>";
     constexpr std::string_view ends = "<endofsheet>true</endofsheet>";
-    std::string report = OsXmlElement(a_record.text, "reportimage");
-    const size_t mark = a_sheet == DevSheet::ENDS ? report.find(goesOn) : report.npos;
+    std::string report = OsXmlElement(record.text, "reportimage");
+    const size_t mark = sheet == DevSheet::ENDS ? report.find(goesOn) : report.npos;
     if (mark != report.npos) {
         report.replace(mark, goesOn.size(), ends);
     }
-    m_remaining -= m_remaining > 0 ? 1 : 0;
 
     CDatabase& database = m_parts.database;
     const bool isRear = OsXmlElement(report, "cameratype") == "rear";
     const auto label = [&](const char* a_name) { return database.LabelGet(a_name, "???"); };
-    ++m_statistics.images;
-    m_statistics.page = label("page") + " " + std::to_string(a_record.imageCount);
-    m_statistics.sheet = label("sheet") + " " + std::to_string(a_record.pageCount) + " : " +
+    m_statistics.page = label("page") + " " + std::to_string(record.imageCount);
+    m_statistics.sheet = label("sheet") + " " + std::to_string(record.pageCount) + " : " +
                          label(isRear ? "images_back" : "images_front");
     SaveImage(report);
-    *a_output = {std::move(report), a_record.imageCount, a_record.pageCount,
-                 a_record.pageImageCount};
+    *a_output = {std::move(report), record.imageCount, record.pageCount, record.pageImageCount};
+    ++m_statistics.images;
+    m_remaining -= m_remaining > 0 ? 1 : 0;
+    m_next.reset();
+    return DEV_STS_SUCCESS;
 }
 
 void CDevScan::SaveImage(const std::string& a_report)

@@ -93,7 +93,7 @@ const char* DriverEntry(const char* a_task)
             return reply;
         }
         std::string last;
-        OsCatch([&] { last = reply; }, 0);
+        OsCatch([&] { last = OsStrOr(reply); }, 0);
         shared.unlock();
         return EndDriver(std::move(last), Has(a_given, "interfaceclose") ? s_success() : s_fail());
     });

@@ -168,11 +168,13 @@ EDEVSTS CDriver::GetOutput(DevOutput* a_output)
 // disk no longer full.
 EDEVSTS CDriver::HandOut(DevOutput* a_output)
 {
+    m_kept = std::move(*a_output);
     const std::string profile = m_database.GetEncryptionProfile();
-    if (!profile.empty() && !WriteEncrypted(a_output->text, profile)) {
-        m_kept = std::move(*a_output);
+    if (!profile.empty() && !WriteEncrypted(m_kept->text, profile)) {
         return DEV_STS_BUSY;
     }
+    *a_output = std::move(*m_kept);
+    m_kept.reset();
     m_hasImage = true;
     return DEV_STS_SUCCESS;
 }

@@ -301,10 +301,14 @@ EOSSTS COsThread::SpawnRead(unsigned char* a_buffer, unsigned a_size, unsigned* 
 {
     return Forward(m_child, &COsSpawnImpl::Read, a_buffer, a_size, a_read, a_milliseconds);
 }
+// Callers go on behind a line that was cut, but not for ever without memory.
 EOSSTS COsThread::SpawnReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                                 int a_milliseconds)
 {
-    return Forward(m_child, &COsSpawnImpl::ReadLine, a_buffer, a_size, a_read, a_milliseconds);
+    const OsShortage shortage;
+    const EOSSTS status =
+        Forward(m_child, &COsSpawnImpl::ReadLine, a_buffer, a_size, a_read, a_milliseconds);
+    return shortage.HasBeen() ? OS_STS_FAILED : status;
 }
 void COsThread::SpawnReadCancel() { Forward(m_child, &COsSpawnImpl::ReadCancel); }
 EOSSTS COsThread::SpawnWait(int a_milliseconds)

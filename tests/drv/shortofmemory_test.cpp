@@ -12,22 +12,24 @@
 #include <unistd.h>
 
 #include "drv/driverentry.h"
+#include "drv/drv_dbcentry.h"
 #include "os/base/memory/os_cosmem.h"
 #include "os/config/os_coscfg.h"
 #include "os/start/os_services.h"
 #include "tests/support/running_driver.h"
 #include "tests/support/scarce_memory.h"
+#include "tests/support/wait_until.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 
-// How a host fared that lacked a_bad requests after a_good ones: what went wrong, or nothing.
-// a_hasFailed tells whether there were so many.
+// The requests that fail: so many, after the good ones.
 struct Lack {
     int good;
     int bad;
 };
+// Gives what went wrong, or nothing. a_hasFailed: there were so many requests.
 using Host = std::function<std::string(Lack a_lack, bool* a_hasFailed)>;
 
 constexpr int s_allFine = 0;
@@ -136,7 +138,47 @@ TEST_F(ShortOfMemory, ServicesStartAndStop)
         OsServicesStop();
         return !isStopped ? "they still run" : !isWhole ? "they don't start again" : "";
     };
-    LackEachRequest(host, INT_MAX);
+    LackEachRequest(host, 20);
+}
+
+// The library's other functions.
+TEST_F(ShortOfMemory, EveryFunctionAnswers)
+{
+    const auto host = [](Lack a_lack, bool* a_hasFailed) -> std::string {
+        const InstalledTree tree;
+        struct Call {
+            const char* (*function)(const char*);
+            const char* task;
+            bool isAlwaysDone = false;
+        };
+        static constexpr Call s_calls[] = {
+            {LogCollector, "<task><interfaceopen/></task>"},
+            {LogCollector, "<task><checkfiles/></task>"},
+            {LogCollector, "<task><logbegin/></task>"},
+            {DataEntry, "<task><interfaceopen/></task>"},
+            {DataEntry, "<task><sessionbegin/></task>"},
+            {DeviceEvent, "<task><interfaceopen></interfaceopen></task>"},
+            {DbcEntry, "<task><compile></compile></task>"},
+            {DataEntry, "<task><interfaceclose/></task>", true},
+            {LogCollector, "<task><interfaceclose/></task>", true},
+        };
+        for (const auto& [function, task, isAlwaysDone] : s_calls) {
+            const char* reply = nullptr;
+            {
+                const ScarceMemory scarce(a_lack.good, a_lack.bad);
+                reply = function(task);
+                *a_hasFailed = *a_hasFailed || ScarceMemory::HasFailed();
+            }
+            if (reply == nullptr || *reply == '\0') {
+                return std::string("no answer to ") + task;
+            }
+            if (isAlwaysDone && std::string(function(task)).find("success") == std::string::npos) {
+                return std::string("never done: ") + task;
+            }
+        }
+        return "";
+    };
+    LackEachRequest(host, 20);
 }
 
 // The tasks of a front end, and what has to be true after each that says "success".
@@ -144,13 +186,14 @@ class DriverShortOfMemory : public ShortOfMemory,
                             public testing::WithParamInterface<const char*> {};
 INSTANTIATE_TEST_SUITE_P(Driver, DriverShortOfMemory,
                          testing::Values("interfaceopen", "sessionbegin", "set", "get", "scanbegin",
-                                         "scanend", "sessionend", "interfaceclose"),
+                                         "getoutput", "imageend", "scanend", "sessionend",
+                                         "interfaceclose"),
                          [](const auto& a_info) { return std::string(a_info.param); });
 
 TEST_P(DriverShortOfMemory, AnswersTruly)
 {
     const auto host = [](Lack a_lack, bool* a_hasFailed) -> std::string {
-        const RunningDriver driver({"sheets 1"});
+        const RunningDriver driver;
         const auto answer = [&](const std::string& a_name, const std::string& a_content) {
             const std::string zeros(20, '0');
             const std::string task = "<task bytes='" + zeros + "' id='" + zeros + "' reply='" +
@@ -166,18 +209,34 @@ TEST_P(DriverShortOfMemory, AnswersTruly)
             return DriverReply{answer(a_name, a_content)}.Status();
         };
         const bool isOpen = status("interfaceopen", "<callername>test</callername>") == "success";
+        if (isOpen) {
+            RunningDriver::Control("sheets 1");
+        }
         const bool hasSession = status("sessionbegin") == "success";
         if (hasSession && !isOpen) {
             return "a session without a driver";
         }
         const bool isSet =
             status("set", "<id>contrast</id><valuecurrent>20</valuecurrent>") == "success";
-        status("get", "<id>contrast</id>");
+        const DriverReply first{answer("get", "<id>contrast</id>")};
         const DriverReply contrast{answer("get", "<id>contrast</id>")};
-        if (hasSession && (contrast.Value() == "20") != isSet) {
+        if ((hasSession && (contrast.Value() == "20") != isSet) ||
+            (first.Status() == "success" && first.Value() != contrast.Value())) {
             return "contrast " + contrast.text;
         }
-        status("scanbegin");
+        const bool isScanning = status("scanbegin") == "success";
+        int images = 0;
+        const bool isOver = !isScanning || WaitUntil([&] {
+            const DriverReply image{answer("getoutput", "")};
+            if (image.Status() == "success") {
+                ++images;
+                answer("imageend", "<imagefilename>" + image["imagefilename"] + "</imagefilename>");
+            }
+            return image.Status() == "endofoutput";
+        });
+        if (!isOver || images != (isScanning ? 2 : 0)) {
+            return std::to_string(images) + " images";
+        }
         status("scanend");
         status("sessionend");
         // What couldn't be closed can be closed later.

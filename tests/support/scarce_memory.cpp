@@ -16,15 +16,20 @@ ScarceMemory::ScarceMemory(int a_good, int a_bad)
 ScarceMemory::~ScarceMemory() { t_good = INT_MAX; }
 bool ScarceMemory::HasFailed() { return t_hasFailed; }
 
-[[maybe_unused]] static void* Take(std::size_t a_size)
+// False when this request fails.
+[[maybe_unused]] static bool IsTaken()
 {
     if (t_good == 0 && t_bad > 0) {
         t_bad -= t_bad == INT_MAX ? 0 : 1;
         t_hasFailed = true;
-        return nullptr;
+        return false;
     }
     t_good -= t_good == INT_MAX || t_good == 0 ? 0 : 1;
-    return std::malloc(a_size == 0 ? 1 : a_size);
+    return true;
+}
+[[maybe_unused]] static void* Take(std::size_t a_size)
+{
+    return IsTaken() ? std::malloc(a_size == 0 ? 1 : a_size) : nullptr;
 }
 
 // The library's own allocations come here too. The address sanitizer needs its own functions.
@@ -37,4 +42,15 @@ void* operator new(std::size_t a_size)
 void* operator new(std::size_t a_size, const std::nothrow_t&) noexcept { return Take(a_size); }
 void operator delete(void* a_block) noexcept { std::free(a_block); }
 void operator delete(void* a_block, std::size_t) noexcept { std::free(a_block); }
+
+#ifndef __SANITIZE_THREAD__ // which has functions of its own, too
+// The memory manager's blocks come here. For the library alone: the system's own is as it was.
+extern "C" void* __libc_calloc(size_t a_count, size_t a_size);
+__attribute__((visibility("hidden"))) void* ScarceCalloc(size_t a_count,
+                                                         size_t a_size) __asm__("calloc");
+void* ScarceCalloc(size_t a_count, size_t a_size)
+{
+    return IsTaken() ? __libc_calloc(a_count, a_size) : nullptr;
+}
+#endif
 #endif
