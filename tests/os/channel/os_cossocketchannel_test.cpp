@@ -134,6 +134,7 @@ TEST_P(Channel, TakesNobodyElseForItsPeer)
     const pid_t number = dying.Pid();
     dying.Kill();
     dying.Wait();
+    std::this_thread::sleep_for(20ms); // the system counts when processes begin in 10 ms
     const pid_t other = ForkAs(number);
     if (other < 0) {
         GTEST_SKIP() << "only root can choose the number of a process";
