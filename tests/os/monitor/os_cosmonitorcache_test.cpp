@@ -9,6 +9,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <thread>
+#include <unistd.h>
 
 #include "os/config/os_coscfg.h"
 #include "os/monitor/os_monitorbuttonfile.h"
@@ -237,7 +238,8 @@ TEST_F(MonitorCaches, WhoConnectsScannersHasThemForHimself)
 
 TEST_F(MonitorCaches, ButtonProgramsAreStartedOnceAndOnlyAsTheyAreMeant)
 {
-    const std::string sleeper = m_tree.Path("sleeper");
+    // Programs are known by their names, also to tests that run at the same time.
+    const std::string sleeper = m_tree.Path("sleeper" + std::to_string(getpid()));
     fs::copy_file("/bin/sleep", sleeper);
     const std::string button = "<program>" + sleeper + "</program><argument>1</argument>";
     EXPECT_TRUE(OsButtonSpawn(button));
