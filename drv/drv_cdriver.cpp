@@ -128,6 +128,9 @@ bool CDriver::Do(const char* a_task)
     // page that has left the queue goes to the caller.
     if (shortage.HasBeen() && !Has(a_task, "interfaceclose") && !Has(a_task, "getoutput")) {
         OS_LOG_ERROR("the task fell short of memory...");
+        if (Has(a_task, "scanbegin")) {
+            FinishScan(); // the caller won't
+        }
         Answer("fail");
         result = OS_STS_FAILED;
     }

@@ -248,7 +248,7 @@ public:
     void Undo() override
     {
         if (m_many) {
-            m_database.RestoreAll();
+            OsCatch([this] { m_database.RestoreAll(); }, 0);
             m_many.reset();
             Answer("badvalue");
         }

@@ -175,7 +175,7 @@ void CDatabase::RestoreAll()
         const DbLookup2* const lookup = datum->GetLookup();
         if (datum->IsSupported() && lookup != nullptr && lookup->group != DB_GROUP_METERS &&
             lookup->group != DB_GROUP_DEVICE) {
-            datum->Restore();
+            OsCatch([&] { datum->Restore(); }, 0); // the others follow, whatever this one lacks
         }
     }
     FixAccessAll();

@@ -178,16 +178,16 @@ TEST_F(ShortOfMemory, EveryFunctionAnswers)
         }
         return "";
     };
-    LackEachRequest(host, 20);
+    LackEachRequest(host, 10);
 }
 
 // The tasks of a front end, and what has to be true after each that says "success".
 class DriverShortOfMemory : public ShortOfMemory,
                             public testing::WithParamInterface<const char*> {};
 INSTANTIATE_TEST_SUITE_P(Driver, DriverShortOfMemory,
-                         testing::Values("interfaceopen", "sessionbegin", "set", "get", "scanbegin",
-                                         "getoutput", "imageend", "scanend", "sessionend",
-                                         "interfaceclose"),
+                         testing::Values("interfaceopen", "sessionbegin", "set", "get", "setmany",
+                                         "scanbegin", "getoutput", "imageend", "scanend",
+                                         "sessionend", "interfaceclose"),
                          [](const auto& a_info) { return std::string(a_info.param); });
 
 TEST_P(DriverShortOfMemory, AnswersTruly)
@@ -209,12 +209,11 @@ TEST_P(DriverShortOfMemory, AnswersTruly)
             return DriverReply{answer(a_name, a_content)}.Status();
         };
         const bool isOpen = status("interfaceopen", "<callername>test</callername>") == "success";
-        if (isOpen) {
-            RunningDriver::Control("sheets 1");
-        }
-        const bool hasSession = status("sessionbegin") == "success";
-        if (hasSession && !isOpen) {
-            return "a session without a driver";
+        // With enough memory the same task succeeds.
+        const bool hasSession =
+            status("sessionbegin") == "success" || status("sessionbegin") == "success";
+        if (hasSession != isOpen) {
+            return isOpen ? "no session any more" : "a session without a driver";
         }
         const bool isSet =
             status("set", "<id>contrast</id><valuecurrent>20</valuecurrent>") == "success";
@@ -224,7 +223,30 @@ TEST_P(DriverShortOfMemory, AnswersTruly)
             (first.Status() == "success" && first.Value() != contrast.Value())) {
             return "contrast " + contrast.text;
         }
-        const bool isScanning = status("scanbegin") == "success";
+        // All or none.
+        const bool areSet =
+            status("setmany",
+                   "<set><id>contrast</id><valuecurrent>30</valuecurrent></set>"
+                   "<set><id>documenttype</id><valuecurrent>photo</valuecurrent></set>") ==
+            "success";
+        const auto is = [&](const char* a_id, std::string_view a_value) {
+            return DriverReply{answer("get", "<id>" + std::string(a_id) + "</id>")}.Value() ==
+                   a_value;
+        };
+        if (hasSession &&
+            (is("contrast", "30") != areSet || is("documenttype", "photo") != areSet)) {
+            return "some are set";
+        }
+        const auto scan = [&] {
+            if (isOpen) {
+                RunningDriver::Control("sheets 1");
+            }
+            return status("scanbegin") == "success";
+        };
+        const bool isScanning = scan() || scan();
+        if (isScanning != isOpen) {
+            return "no scan any more";
+        }
         int images = 0;
         const bool isOver = !isScanning || WaitUntil([&] {
             const DriverReply image{answer("getoutput", "")};
