@@ -18,10 +18,11 @@
 // The start of the shared block, the same for 32- and 64-bit processes. The data has a power of
 // two for its size.
 struct OsRingHeader {
-    // In a cache line of its own, since only that side writes there while bytes flow.
-    struct alignas(64) Side {
-        std::atomic<uint32_t> position; // all the bytes that it ever moved; wraps
-        std::atomic<uint32_t> sleeps;
+    // Each in a cache line of its own: only that side writes there while bytes flow, and the other
+    // one looks for sleepers more often than for bytes.
+    struct Side {
+        alignas(64) std::atomic<uint32_t> position; // all the bytes that it ever moved; wraps
+        alignas(64) std::atomic<uint32_t> sleeps;
     };
 
     std::atomic<uint32_t> size;         // of the data; set last by the creator
@@ -30,7 +31,7 @@ struct OsRingHeader {
     Side sides[2];
     alignas(64) unsigned char data[];
 };
-static_assert(sizeof(OsRingHeader) == 192 && std::atomic<OsProcessMark>::is_always_lock_free);
+static_assert(sizeof(OsRingHeader) == 320 && std::atomic<OsProcessMark>::is_always_lock_free);
 
 static constexpr OsProcessMark s_hasClosed = UINT64_MAX;
 
@@ -99,15 +100,20 @@ void COsRingBuffer::Close()
     OsMemFree(m_header);
     m_header = nullptr;
     m_size = 0;
+    m_other = 0;
     m_isCreator = false;
 }
 
 // The bytes that a side can move: those between the two positions, or the rest of the ring.
-uint32_t COsRingBuffer::Available(OsRingSide a_side) const
+uint32_t COsRingBuffer::Available(OsRingSide a_side, uint32_t a_other) const
 {
-    const uint32_t filled =
-        m_header->sides[OS_RING_WRITER].position - m_header->sides[OS_RING_READER].position;
-    return a_side == OS_RING_READER ? filled : m_size - filled;
+    const uint32_t own = m_header->sides[a_side].position;
+    return a_side == OS_RING_READER ? a_other - own : m_size - (own - a_other);
+}
+
+uint32_t COsRingBuffer::OtherPosition(OsRingSide a_side) const
+{
+    return m_header->sides[a_side == OS_RING_READER ? OS_RING_WRITER : OS_RING_READER].position;
 }
 
 // Calls a_copy(place in the data, offset in the buffer, count) for each run of bytes.
@@ -118,7 +124,11 @@ EOSSTS COsRingBuffer::Move(OsRingSide a_side, size_t a_size, size_t* a_moved, Co
     if (m_header == nullptr) {
         return OS_STS_BADARGUMENT;
     }
-    const uint32_t available = Available(a_side);
+    uint32_t available = Available(a_side, m_other);
+    if (available < a_size || available > m_size) { // a ring may have been in use before
+        m_other = OtherPosition(a_side);
+        available = Available(a_side, m_other);
+    }
     if (available > m_size) {
         return OS_STS_FAILED; // something else has written to the block
     }

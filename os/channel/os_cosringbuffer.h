@@ -30,7 +30,7 @@ public:
 
     // For sides that wait for each other on something else: the one that finds nothing to do asks
     // whether it may sleep, the one that moved bytes whether it must wake the other.
-    bool IsReady(OsRingSide a_side) const { return Available(a_side) != 0; }
+    bool IsReady(OsRingSide a_side) const { return Available(a_side, OtherPosition(a_side)) != 0; }
     bool MaySleep(OsRingSide a_side);
     bool MustWake(OsRingSide a_side);
 
@@ -41,11 +41,13 @@ public:
 
 private:
     uint64_t GetPeer() const;
-    uint32_t Available(OsRingSide a_side) const;
+    uint32_t Available(OsRingSide a_side, uint32_t a_other) const;
+    uint32_t OtherPosition(OsRingSide a_side) const;
     template <class Copy>
     EOSSTS Move(OsRingSide a_side, size_t a_size, size_t* a_moved, Copy a_copy);
 
     OsRingHeader* m_header = nullptr;
     bool m_isCreator = false;
-    uint32_t m_size = 0; // of the data, as it was when the block was checked
+    uint32_t m_size = 0;  // of the data, as it was when the block was checked
+    uint32_t m_other = 0; // where the other side was, when we last had to look
 };

@@ -47,7 +47,7 @@ TEST_F(RingBuffer, RefusesWhatIsNoRing)
 {
     EXPECT_EQ(OS_STS_FILENOTFOUND, connector.Connect(path.c_str()));
     for (const uint32_t size : {0U, 63U, 128U, 1U << 31}) {
-        std::string block(192 + 64, '\0');
+        std::string block(320 + 64, '\0');
         block.replace(0, sizeof size, reinterpret_cast<const char*>(&size), sizeof size);
         InstalledTree::Write(path, block);
         EXPECT_EQ(OS_STS_FAILED, connector.Connect(path.c_str())) << size;
@@ -55,7 +55,7 @@ TEST_F(RingBuffer, RefusesWhatIsNoRing)
     InstalledTree::Write(path, "short");
     EXPECT_EQ(OS_STS_FAILED, connector.Connect(path.c_str()));
 
-    std::string block(192 + 64, '\xff'); // positions that cannot be
+    std::string block(320 + 64, '\xff'); // positions that cannot be
     block.replace(0, 4, std::string("\x40\0\0\0", 4));
     block.replace(64, 4, std::string(4, '\0'));
     InstalledTree::Write(path, block);
