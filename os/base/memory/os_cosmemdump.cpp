@@ -60,8 +60,6 @@ std::string DumpPath(const std::string& a_folder, const char* a_name)
 
 } // namespace
 
-bool OsMemIsTraced() { return OsLogLevel() != 0; }
-
 void OsMemTrace(OsMemPlace a_place, unsigned a_flag, const char* a_what, const OsMemBlock& a_block,
                 const OsMemCounters& a_counters, const char* a_label, const char* a_name)
 {

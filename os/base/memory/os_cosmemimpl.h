@@ -68,7 +68,7 @@ struct OsMemCounters {
 };
 
 // Traces are written only while debugging.
-bool OsMemIsTraced();
+inline bool OsMemIsTraced() { return OsLogLevel() != 0; }
 void OsMemTrace(OsMemPlace a_place, unsigned a_flag, const char* a_what, const OsMemBlock& a_block,
                 const OsMemCounters& a_counters, const char* a_label, const char* a_name);
 // What a caller may use of a block.
