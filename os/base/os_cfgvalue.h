@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <string>
+
 enum EOSCFGSECTION : unsigned {
     OS_CFGSECTION_DSIDENTITY = 1, // the main section
     OS_CFGSECTION_BRAND = 2,
@@ -17,6 +19,6 @@ enum EOSCFGTAG : unsigned {
 };
 
 // The configuration defines them. Without one: an empty text, and the fallback.
-const char* OsCfgText(EOSCFGTAG a_tag);
+std::string OsCfgText(EOSCFGTAG a_tag);
 long OsCfgLong(EOSCFGTAG a_tag, long a_fallback);
 long OsCfgEnvLong(const char* a_name, long a_fallback); // of the environment

@@ -15,7 +15,7 @@ mode_t OsSharedFileMode()
 
 void OsShareFile(std::string_view a_path, int a_fd)
 {
-    const std::string_view root = OsCfgText(OS_CFGTAG_ROOT_PATH);
+    const std::string root = OsCfgText(OS_CFGTAG_ROOT_PATH);
     if (root.empty() || a_path.find(root) == std::string_view::npos) {
         return;
     }

@@ -234,7 +234,11 @@ const char* COsCfg::GetText(unsigned a_section, unsigned a_tag)
     return config ? OsStrOr(config->Get(a_section, a_tag)) : "";
 }
 
-const char* OsCfgText(EOSCFGTAG a_tag) { return COsCfg::GetText(a_tag); }
+std::string OsCfgText(EOSCFGTAG a_tag)
+{
+    const OsGlobal<COsCfg>::Use config(g_poscfg); // until the text is copied
+    return COsCfg::GetText(a_tag);
+}
 long OsCfgLong(EOSCFGTAG a_tag, long a_fallback) { return COsCfg::GetLong(a_tag, a_fallback); }
 long OsCfgEnvLong(const char* a_name, long a_fallback)
 {
@@ -243,6 +247,7 @@ long OsCfgEnvLong(const char* a_name, long a_fallback)
 
 long COsCfg::GetLong(unsigned a_section, unsigned a_tag, long a_fallback)
 {
+    const OsGlobal<COsCfg>::Use config(g_poscfg); // until the text is read
     return OsCfgToLong(GetText(a_section, a_tag), a_fallback);
 }
 

@@ -103,7 +103,7 @@ public:
     void SetModelName(const char* a_name);
 
     // Readings that also work while there is no configuration: never null, and the fallback
-    // for what is unset. Numbers may have a base prefix.
+    // for what is unset. Numbers may have a base prefix. A text holds until the services stop.
     static const char* GetText(unsigned a_section, unsigned a_tag);
     static long GetLong(unsigned a_section, unsigned a_tag, long a_fallback);
     static const char* GetText(EOSCFGTAG a_tag) { return GetText(OS_CFGSECTION_DSIDENTITY, a_tag); }

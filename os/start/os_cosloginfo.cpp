@@ -108,6 +108,7 @@ std::string Binary()
 
 std::vector<std::string> COsLogImpl::Information(const OsLogSlot& a_slot) const
 {
+    const OsGlobal<COsCfg>::Use config(g_poscfg); // threads of the host log while the services stop
     const OsTimeRecord& time = a_slot.time;
     const COsCfgInfo info;
     char start[s_lineSize];

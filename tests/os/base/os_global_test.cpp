@@ -32,7 +32,8 @@ TEST(Services, StopWhileOtherThreadsWork)
                 OS_LOG_ERROR("still here");
                 OsBuffer<char> buffer;
                 EXPECT_TRUE(buffer.Alloc(100, OS_SOURCE, __LINE__));
-                EXPECT_LT(std::strlen(COsCfg::GetText(OS_CFGTAG_TAV_LOG)), 1000U);
+                EXPECT_LT(OsCfgText(OS_CFGTAG_TAV_LOG).size(), 1000U);
+                EXPECT_LE(0, COsCfg::GetLong(OS_CFGTAG_VERSION_MAJOR_NUM, 0));
             }
         });
     }
