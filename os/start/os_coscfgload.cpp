@@ -113,7 +113,7 @@ void COsCfgImpl::SetStartValues()
         {OS_CFGTAG_VERSION_YEAR, m_version.year},
     };
     for (const auto& [tag, value] : values) {
-        Put(tag, value);
+        SetOwn(OS_CFGSECTION_DSIDENTITY, tag, value);
     }
 }
 
@@ -204,7 +204,7 @@ void COsCfgImpl::SetFile(EOSCFGTAG a_tag, const char* a_name)
 
 void COsCfgImpl::SetSystem()
 {
-    Put(OS_CFGTAG_OS_NAME, m_info.GetString(OS_CFGINFO_OS_NAME));
+    SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_OS_NAME, m_info.GetString(OS_CFGINFO_OS_NAME));
     if (!COsFile::Exists(Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_RAMSCAN_TXT))) {
         SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_RAMSCAN_TXT,
                std::string(GetFolder(OS_CFGTAG_HOME_DIRECTORY)) + "/ramscan.txt");
