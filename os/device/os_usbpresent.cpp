@@ -3,7 +3,6 @@
 #include <cctype>
 #include <fcntl.h>
 #include <fstream>
-#include <net/if.h>
 #include <utility>
 
 #include "os/base/os_bytes.h"
@@ -112,7 +111,8 @@ std::vector<OsUsbFind> OsNicsPresent()
 {
     std::vector<OsUsbFind> nics;
     OsForEachEntry("/sys/class/net", [&](const OsFolderEntry& a_entry) {
-        const std::string index = std::to_string(if_nametoindex(a_entry.name.c_str()));
+        std::string index = ReadFact("/sys/class/net/" + a_entry.name + "/ifindex");
+        index.resize(index.find_last_not_of('\n') + 1);
         OsUdevEvents events(false);
         OsUsbFind nic = {};
         events.ParseLine("UDEV  add (net)", &nic);

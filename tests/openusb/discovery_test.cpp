@@ -130,24 +130,30 @@ TEST(NicList, FollowsTheInterfaces)
         const auto add = [system](const std::string& a_name, int a_index) {
             const std::string device = "P: /devices/" + a_name +
                                        "\nE: SUBSYSTEM=net\nE: INTERFACE=" + a_name +
-                                       "\nE: IFINDEX=" + std::to_string(a_index) + "\n";
+                                       "\nE: IFINDEX=" + std::to_string(a_index) +
+                                       "\nA: ifindex=" + std::to_string(a_index) + "\\n\n";
             EXPECT_TRUE(umockdev_testbed_add_from_string(system, device.c_str(), nullptr));
         };
+        using Names = std::multiset<std::string>;
         const auto listed = [] {
             const std::string list = InstalledTree::Read(OsServiceFile("lists", "nic.list"));
-            std::string names;
+            Names names;
             for (OsXmlElements nics(list, "nic"); nics.Next();) {
                 const std::string nic(nics.Content());
-                names += OsXmlElement(nic, "nicfriendlyname") + OsXmlElement(nic, "iftype") + " ";
+                names.insert(OsXmlElement(nic, "nicfriendlyname") + " " +
+                             OsXmlElement(nic, "iftype"));
             }
             return names;
         };
         add("enp3s0", 2);
         add("eth0", 3);
         add("wlan0", 4);
-        EXPECT_TRUE(WaitUntil([&] { return listed() == "eth06 wlan071 "; })) << listed();
+        EXPECT_TRUE(WaitUntil([&] {
+            return listed() == Names{"eth0 6", "wlan0 71"};
+        })) << testing::PrintToString(listed());
         umockdev_testbed_uevent(system, "/sys/devices/eth0", "remove");
-        EXPECT_TRUE(WaitUntil([&] { return listed() == "wlan071 "; })) << listed();
+        EXPECT_TRUE(WaitUntil([&] { return listed() == Names{"wlan0 71"}; }))
+            << testing::PrintToString(listed());
     }
     g_object_unref(system);
 }
