@@ -120,6 +120,7 @@ inline constexpr OsSource g_sources[] = {
     {"os_scannerlock", "os_cosusb"},
     {"os_treewalk", "os_cosfile"},
     {"os_usb", "os_cosusb"},
+    {"os_webrequest", "os_cosusbhttp"},
     {"os_xmlelement", "os_xmlelement"},
     {"os_xmlwalk", "os_cosxml"},
     {"pg_package", "pg_cpackage"},

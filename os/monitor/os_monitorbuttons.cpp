@@ -12,9 +12,9 @@
 #include "os/device/os_deviceconfig.h"
 #include "os/device/os_deviceelements.h"
 #include "os/device/os_devicelistfile.h"
+#include "os/document/os_jsontext.h"
 #include "os/document/os_xmlelement.h"
 #include "os/monitor/os_monitorbuttonfile.h"
-#include "os/document/os_jsontext.h"
 #include "os/network/os_pcid.h"
 
 static constexpr const char* s_initialize = "InitializeButtonMonitoring";

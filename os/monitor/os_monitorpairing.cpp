@@ -10,7 +10,6 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
-#include "os/channel/os_cossocket.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceconfig.h"
 #include "os/device/os_devicelistfile.h"
@@ -18,6 +17,7 @@
 #include "os/file/os_cosfile.h"
 #include "os/monitor/os_monitorfilters.h"
 #include "os/network/os_coswebapi.h"
+#include "os/network/os_webrequest.h"
 
 static constexpr int s_usbPatience = 20'000; // milliseconds
 static constexpr int s_patience = 30'000;
@@ -223,21 +223,17 @@ static std::string ReadAddress(const std::string& a_word)
 
 static bool Get(const std::string& a_url, std::string* a_reply)
 {
-    void* reply = nullptr;
-    unsigned size = 0;
-    int httpStatus = 0;
     constexpr int ok = 200;
     const auto patience =
-        static_cast<unsigned>(COsCfg::GetLong(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_FILTER_SET, 0));
-    const EOSSTS status = COsSocket().HttpRequest(a_url.c_str(), "GET", nullptr, 0, &reply, &size,
-                                                  patience, nullptr, nullptr, &httpStatus);
-    a_reply->assign(OsStrOr(static_cast<char*>(reply)), size);
-    OsMemFree(reply);
-    if (status == OS_STS_SUCCESS && httpStatus == ok) {
+        static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_FILTER_SET, 0));
+    COsSocket client;
+    OsWebReply reply = OsWebRequest(client, "GET", a_url, patience);
+    *a_reply = std::move(reply.text);
+    if (reply.status == OS_STS_SUCCESS && reply.httpStatus == ok) {
         return true;
     }
-    OS_LOG_ERROR("event>>> COsMonitor::FilterSet: HttpRequest failed...<%d> <%d> <%s> <%s>", status,
-                 httpStatus, a_url.c_str(), a_reply->c_str());
+    OS_LOG_ERROR("event>>> COsMonitor::FilterSet: HttpRequest failed...<%d> <%d> <%s> <%s>",
+                 reply.status, reply.httpStatus, a_url.c_str(), a_reply->c_str());
     return false;
 }
 

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <set>
 
-#include "os/base/memory/os_cosmem.h"
 #include "os/base/os_costime.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceelements.h"
 #include "os/document/os_cosjson.h"
+#include "os/network/os_webrequest.h"
 #include "os/usb/os_cosusb.h"
 #include "os/usb/os_netping.h"
 
@@ -130,17 +130,11 @@ void COsStaticip::Tell(OsUsbFind a_scanner, EOSUSBMONITORACTION a_action)
 // Its answer, or nothing.
 std::string COsStaticip::Request(bool a_isSecure, const std::string& a_address, const char* a_what)
 {
-    constexpr unsigned patience = 1000; // milliseconds
+    constexpr int patience = 1000; // milliseconds
     constexpr int isFine = 200;
     const std::string url = (a_isSecure ? "https://" : "http://") + a_address + "/api/" + a_what;
-    void* reply = nullptr;
-    unsigned size = 0;
-    int httpStatus = 0;
-    const EOSSTS status = m_client.HttpRequest(url.c_str(), "GET", nullptr, 0, &reply, &size,
-                                               patience, nullptr, nullptr, &httpStatus);
-    std::string text(static_cast<const char*>(reply), reply == nullptr ? 0 : size);
-    OsMemFree(reply);
-    return status == OS_STS_SUCCESS && httpStatus == isFine ? text : std::string();
+    const OsWebReply reply = OsWebRequest(m_client, "GET", url, patience);
+    return reply.status == OS_STS_SUCCESS && reply.httpStatus == isFine ? reply.text : "";
 }
 
 namespace {
@@ -179,11 +173,11 @@ struct Identity {
 // Another scanner may have got the address since.
 bool COsStaticip::IsItself(const OsUsbFind& a_scanner, const std::string& a_address)
 {
-    const int level = COsCfg::TlsSecurityLevel();
-    const bool isSecure = level == 2 || (level != 0 && a_scanner.tls == OS_SOCKETTLS_ON);
+    const bool isSecure = OsIsWebSecure(a_scanner.tls);
     Identity found;
     if (a_scanner.folder == std::string_view("tav_orlenet")) {
-        const bool isSecureUnlessOff = level != 0 && a_scanner.tls != OS_SOCKETTLS_OFF;
+        const bool isSecureUnlessOff =
+            COsCfg::TlsSecurityLevel() != 0 && a_scanner.tls != OS_SOCKETTLS_OFF;
         found.Read(Request(isSecureUnlessOff, a_address, "config/settings"), "SystemStatus",
                    nullptr);
         found.Read(Request(isSecure, a_address, "scanner/status"), "Status", ".SerialNum");

@@ -31,15 +31,14 @@ bool COsDnsMonitor::MonitorStart(const char* a_services, Callback a_callback, vo
     MonitorStop();
     m_callback = a_callback;
     m_argument = a_argument;
-    m_browser = OS_NEW(COsThread);
+    m_browser = OS_NEED(COsThread);
     const auto nics = std::make_shared<COsDnsNics>();
     nics->UpdateList();
     nics->NetworkMonitorStart();
     OsGuard guard(m_lock);
     m_nics = nics;
     guard.Unlock();
-    if (m_browser == nullptr ||
-        m_thread.Start("dnsmonitor", OsThreadMethod<&COsDnsMonitor::Run>, this) != OS_STS_SUCCESS) {
+    if (m_thread.Start("dnsmonitor", OsThreadMethod<&COsDnsMonitor::Run>, this) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> Start failed...");
         MonitorStop();
         return false;

@@ -7,8 +7,8 @@
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_costime.h"
 #include "os/device/os_devicelistfile.h"
-#include "os/network/os_cosusbhttpimpl.h"
 #include "os/document/os_jsontext.h"
+#include "os/network/os_cosusbhttpimpl.h"
 #include "os/network/os_panelbuttons.h"
 #include "os/usb/os_cosusb.h"
 
@@ -29,7 +29,7 @@ void COsUsbHttpImpl::TellPairing(const char* a_outcome)
 // One request; or, when the caller waits, as many as it takes until nothing is registered.
 EOSSTS COsUsbHttpImpl::Withdraw(bool a_waits)
 {
-    Reply reply;
+    OsWebReply reply;
     if (a_waits && IsStopping()) {
         return OS_STS_SUCCESS;
     }
@@ -131,7 +131,7 @@ EOSSTS COsUsbHttpImpl::Post(const std::string& a_registration)
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: exit monitor network...");
         return OS_STS_CANCELLED;
     }
-    const Reply reply = Request("POST", "api/scanner/event", a_registration, 10'000);
+    const OsWebReply reply = Request("POST", "api/scanner/event", a_registration, 10'000);
     if (IsStopping()) {
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: exit monitor network...");
         return OS_STS_CANCELLED;

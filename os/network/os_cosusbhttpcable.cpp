@@ -37,8 +37,8 @@ std::string COsUsbHttpImpl::UsbFrame(const std::string& a_method, const std::str
     return frame + text;
 }
 
-COsUsbHttpImpl::Reply COsUsbHttpImpl::RequestUsb(const char* a_method, const std::string& a_url,
-                                                 const std::string& a_body)
+OsWebReply COsUsbHttpImpl::RequestUsb(const char* a_method, const std::string& a_url,
+                                      const std::string& a_body)
 {
     const std::string frame = UsbFrame(a_method, a_url, a_body);
     if (frame.empty()) {
@@ -98,7 +98,8 @@ EOSSTS COsUsbHttpImpl::UsbHttpTest()
     const int milliseconds = std::atoi(get("timeout").c_str());
     OS_LOG_DEBUG("httptest>>> req <%s> <%s> <%s>", method.c_str(), uri.c_str(),
                  OsWithoutPin(body).c_str());
-    const Reply reply = Request(method.c_str(), uri, body, milliseconds == 0 ? 5000 : milliseconds);
+    const OsWebReply reply =
+        Request(method.c_str(), uri, body, milliseconds == 0 ? 5000 : milliseconds);
     OS_LOG_DEBUG("httptest>>> rsp <%d> <%d> <%s>", reply.status, reply.httpStatus,
                  OsWithoutPin(reply.text).c_str());
     return reply.status;

@@ -97,24 +97,8 @@ void COsUsbHttpImpl::Tell(const char* a_what, const std::vector<std::string>& a_
     tell(std::string(">>> ") + a_what + " END");
 }
 
-COsUsbHttpImpl::Reply COsUsbHttpImpl::Send(const char* a_method, const std::string& a_url,
-                                           const std::string& a_body, int a_milliseconds)
-{
-    Reply reply;
-    void* block = nullptr;
-    unsigned size = 0;
-    reply.status = m_socket.HttpRequest(
-        a_url.c_str(), a_method, a_body.data(), static_cast<unsigned>(a_body.size()), &block, &size,
-        static_cast<unsigned>(a_milliseconds), nullptr, nullptr, &reply.httpStatus);
-    if (block != nullptr) {
-        reply.text.assign(static_cast<const char*>(block), size);
-        OsMemFree(block);
-    }
-    return reply;
-}
-
-COsUsbHttpImpl::Reply COsUsbHttpImpl::Request(const char* a_method, const std::string& a_path,
-                                              const std::string& a_body, int a_milliseconds)
+OsWebReply COsUsbHttpImpl::Request(const char* a_method, const std::string& a_path,
+                                   const std::string& a_body, int a_milliseconds)
 {
     const std::string base = BaseUrl();
     if (base.empty()) {
@@ -131,7 +115,7 @@ COsUsbHttpImpl::Reply COsUsbHttpImpl::Request(const char* a_method, const std::s
     if (std::string_view(a_method) == "DELETE") {
         m_socket.HttpCancel(false); // the long poll belongs to what is to be deleted
     }
-    Reply reply = Send(a_method, url, a_body, a_milliseconds);
+    OsWebReply reply = OsWebRequest(m_socket, a_method, url, a_milliseconds, a_body);
     if (reply.status == OS_STS_SUCCESS) {
         const std::string answer = OsWithoutPin(reply.text);
         Tell("RESPONSE", {answer});

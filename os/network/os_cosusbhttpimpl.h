@@ -20,6 +20,7 @@
 #include "os/channel/os_cossocket.h"
 #include "os/file/os_cosfile.h"
 #include "os/network/os_coswebapi.h"
+#include "os/network/os_webrequest.h"
 #include "os/process/os_costhread.h"
 
 struct OsPanelButtons;
@@ -39,13 +40,8 @@ public:
                             const std::string& a_user);
     bool UpdateOcp(bool a_isNow);
 
-    struct Reply {
-        EOSSTS status = OS_STS_FAILED;
-        int httpStatus = 0; // 0 also for what came through the cable
-        std::string text = {};
-    };
-    Reply Request(const char* a_method, const std::string& a_path, const std::string& a_body,
-                  int a_milliseconds);
+    OsWebReply Request(const char* a_method, const std::string& a_path, const std::string& a_body,
+                       int a_milliseconds);
     EOSSTS GetSettings(bool a_isUsb);
     EOSSTS PostEvent(bool a_withButtons, bool a_isForced);
     EOSSTS DeleteEvent(bool a_waits, bool a_takesTurn);
@@ -70,9 +66,8 @@ private:
     // Requests.
     std::string BaseUrl();
     std::string User();
-    Reply Send(const char* a_method, const std::string& a_url, const std::string& a_body,
-               int a_milliseconds);
-    Reply RequestUsb(const char* a_method, const std::string& a_url, const std::string& a_body);
+    OsWebReply RequestUsb(const char* a_method, const std::string& a_url,
+                          const std::string& a_body);
     void Tell(const char* a_what, const std::vector<std::string>& a_texts) const;
 
     // Settings.

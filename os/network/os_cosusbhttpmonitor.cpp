@@ -122,12 +122,12 @@ std::string COsUsbHttpImpl::FindBaseUrl(const OsUsbFind& a_device)
     const std::string address = *a_device.address == '\0' ? name : a_device.address;
     const std::string secure = "https://" + (name.empty() ? address : name);
     const auto canBeSecure = [&] {
-        return Send("GET", secure + "/api/config/settings", "", 5000).status == OS_STS_SUCCESS;
+        return OsWebRequest(m_socket, "GET", secure + "/api/config/settings", 5000).status ==
+               OS_STS_SUCCESS;
     };
-    const int level = COsCfg::TlsSecurityLevel();
     const bool isSecure =
-        level == 2 || (level == 1 && (a_device.tls == OS_SOCKETTLS_ON ||
-                                      (a_device.tls == OS_SOCKETTLS_TRY && canBeSecure())));
+        OsIsWebSecure(a_device.tls) ||
+        (a_device.tls == OS_SOCKETTLS_TRY && COsCfg::TlsSecurityLevel() != 0 && canBeSecure());
     return isSecure ? secure : "http://" + address;
 }
 
@@ -255,7 +255,7 @@ int COsUsbHttpImpl::Poll()
                             "&EventSeqNum=" + std::to_string(m_eventNumber) +
                             "&Timeout=" + std::to_string((longest - 5000) / 1000) + "&LP";
     OS_LOG_DEBUG("event>>> req <GET> <%s> <%d>", url.c_str(), longest - 5000);
-    const Reply reply = Send("GET", url, "", longest);
+    const OsWebReply reply = OsWebRequest(m_socket, "GET", url, longest);
     if (!GoesOn()) {
         OS_LOG_DEBUG("event>>> rsp <cancel>");
         return ms_end;

@@ -19,7 +19,7 @@ bool COsUsbHttpImpl::ReadReply(const char* a_path, bool a_isUsb, std::string* a_
         if (a_isUsb) {
             std::ignore = Withdraw(true); // events would stand before the reply
         }
-        const Reply reply = Request("GET", a_path, "", 5000);
+        const OsWebReply reply = Request("GET", a_path, "", 5000);
         if (reply.status == OS_STS_SUCCESS && !reply.text.empty() &&
             (reply.httpStatus == 200 || reply.httpStatus == 0)) {
             *a_reply = reply.text;
