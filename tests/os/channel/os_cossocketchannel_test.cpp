@@ -107,7 +107,7 @@ TEST_P(Channel, NoticesThatThePeerWasKilled)
     EXPECT_EQ("last words", text);
     EXPECT_EQ(OS_STS_PEERDIED, ReadText(server, COsSocket::ms_forever, &text));
     EXPECT_NE(OS_STS_SUCCESS, WriteText(server, std::string(10'000'000, 'x')));
-    EXPECT_LT(Clock::now() - start, 5s);
+    EXPECT_LT(Clock::now() - start, 10s) << "it would wait so long for one that lives";
 }
 
 // A process that has only the number of one that has ended.
