@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "db/values/db_cdbenum.h"
 #include "os/document/os_cosxml.h"
 #include "os/document/os_cosxmltask.h"
 #include "tests/support/loaded_database.h"
@@ -15,12 +16,11 @@
 static void CDatabaseSet(benchmark::State& a_state)
 {
     LoadedDatabase model("tav900");
-    CDatabase& db = model.db;
-    CDbDatum* const source = db.Find(DB_ID_PAPERSOURCE);
-    const int values[] = {db.EnumGetItem(source, 0), db.EnumGetItem(source, 1)};
+    const DbSetting source = DbAt(DB_ID_PAPERSOURCE);
+    const int values[] = {source.List()[0], source.List()[1]};
     size_t turn = 0;
     for (auto _ : a_state) {
-        if (db.SetCurrentLong(source, values[++turn % 2]) != DB_STS_SUCCESS) {
+        if (source.Set(values[++turn % 2]) != DB_STS_SUCCESS) {
             a_state.SkipWithError("refused");
         }
     }
@@ -76,22 +76,24 @@ BENCHMARK(CDatabaseFixDefaultAll)->Unit(benchmark::kMicrosecond);
 static void CDatabaseThousandSets(benchmark::State& a_state)
 {
     LoadedDatabase model("tav900");
-    std::vector<CDbDatum*> choices;
+    std::vector<CDbEnum*> choices;
     for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum != nullptr;
          datum = CDbDatum::DbDatumFindNext(datum)) {
         if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM && datum->IsModifiable() &&
-            datum->GetId() != DB_ID_LANGUAGE && model.db.EnumGetItemCount(datum) > 1 &&
-            model.db.SetCurrentLong(datum, model.db.EnumGetItem(datum, 1)) == DB_STS_SUCCESS) {
-            choices.push_back(datum);
+            datum->GetId() != DB_ID_LANGUAGE) {
+            auto* const list = static_cast<CDbEnum*>(datum);
+            if (list->GetCurrentItemCount() > 1 &&
+                DbSetting(list).Set(list->GetCurrentItem(1)) == DB_STS_SUCCESS) {
+                choices.push_back(list);
+            }
         }
     }
     size_t turn = 0;
     for (auto _ : a_state) {
         for (int i = 0; i < 1000; ++i, ++turn) {
-            CDbDatum* const datum = choices[turn % choices.size()];
+            CDbEnum* const datum = choices[turn % choices.size()];
             const int other = static_cast<int>(turn / choices.size() % 2);
-            benchmark::DoNotOptimize(
-                model.db.SetCurrentLong(datum, model.db.EnumGetItem(datum, other)));
+            benchmark::DoNotOptimize(DbSetting(datum).Set(datum->GetCurrentItem(other)));
         }
     }
 }

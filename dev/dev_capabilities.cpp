@@ -149,8 +149,7 @@ bool DevCapabilities::IsAllowed(const Row& a_row) const
         return false;
     }
     const bool isBusy =
-        m_scan.IsScanning() ||
-        m_parts.database.GetCurrentLongFromId(DB_ID_PREVIEWMODE) == DB_ID_PREVIEWMODE_ENUM_TRUE;
+        m_scan.IsScanning() || DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
     return (a_row.when == ONLINE || !isBusy) && m_parts.events.IsOnline();
 }
 
@@ -219,7 +218,7 @@ EDEVSTS DevCapabilities::GetSerialNumber(CDbDatum*, EDBID_FIRMWARE a_part)
             ? OsStrOr(database.ConfigGetString("serialnumber", DB_CONFIGTARGET_COMMON))
             : "00000000";
     const DpFromScanner exchange;
-    std::ignore = database.ForceCurrentStringFromId(DB_ID_SERIALNUMBER, number.c_str()); // it logs
+    std::ignore = DbAt(DB_ID_SERIALNUMBER).Force(number); // it logs
     return status;
 }
 
@@ -231,7 +230,7 @@ EDEVSTS DevCapabilities::SetSerialNumber(CDbDatum*, EDBID_FIRMWARE a_part)
 EDEVSTS DevCapabilities::GetFeederLoaded(CDbDatum* a_datum, EDBID_FIRMWARE)
 {
     const DpFromScanner exchange;
-    std::ignore = m_parts.database.ForceCurrentLong(a_datum, m_scan.IsFeederLoaded(false));
+    std::ignore = DbSetting(a_datum).Force(m_scan.IsFeederLoaded(false));
     return DEV_STS_SUCCESS;
 }
 
@@ -246,9 +245,8 @@ EDEVSTS DevCapabilities::SetDeviceOnline(CDbDatum* a_datum, EDBID_FIRMWARE)
 // The diagnostic thread does what goes on and on.
 EDEVSTS DevCapabilities::RunDiagnostic(CDbDatum* a_datum, EDBID_FIRMWARE a_part)
 {
-    CDatabase& database = m_parts.database;
-    const DbLookupEnum* const value =
-        database.LookupDbEnum(database.LookupGet(a_datum), a_datum->GetCurrentLongNoCallback());
+    const DbSetting test(a_datum);
+    const DbLookupEnum* const value = test.Word(test.Number(DbOf::KEPT));
     const bool isCycling = value != nullptr && std::string_view(value->lexicon) == "cycle";
     return isCycling ? DEV_STS_SUCCESS : m_parts.device.DiagnosticRun(a_part, a_datum->GetId());
 }

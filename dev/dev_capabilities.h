@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "db/core/db_cdbdatum.h"
+#include "db/values/db_cdbdatum.h"
 #include "dev/dev_parts.h"
 #include "dev/dev_types.h"
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "db/core/db_types.h"
+#include "db/model/db_types.h"
 #include "dev/dev_types.h"
 #include "os/base/os_object.h"
 

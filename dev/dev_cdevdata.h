@@ -5,7 +5,7 @@
 
 #include <string>
 
-#include "db/core/db_types.h"
+#include "db/model/db_types.h"
 #include "dev/dev_types.h"
 #include "os/base/os_costime.h"
 #include "os/document/os_cosxmltask.h"

@@ -59,8 +59,7 @@ EDEVSTS CDevDevice::Load(EDBID_FIRMWARE a_part)
 EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_folder, bool a_isOnlyNew)
 {
     const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
-                             a_folder + "/lib/" +
-                             m_database.GetCurrentStringFromId(DB_ID_DEVICEDLL);
+                             a_folder + "/lib/" + DbAt(DB_ID_DEVICEDLL).Text();
     const OsGuard guard(a_library->lock);
     COsFile& file = a_library->file;
     if (a_isOnlyNew && file.SharedLibraryLoad(path.c_str(), OS_FILEOPEN_EXISTING) == 0) {

@@ -8,7 +8,7 @@
 #include <functional>
 #include <string>
 
-#include "db/core/db_types.h"
+#include "db/model/db_types.h"
 #include "dev/dev_types.h"
 #include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"

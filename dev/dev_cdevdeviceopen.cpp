@@ -1,7 +1,7 @@
 // The opening of a device, and its session.
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbversion.h"
+#include "db/model/db_cdbversion.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "os/base/os_coslog.h"
@@ -85,7 +85,7 @@ static void WriteFlatbed(COsXmlTask* a_task, CDatabase& a_database)
 EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
 {
     SessionEnd(a_part);
-    std::ignore = m_database.SetCurrentLongFromId(DB_ID_FIRMWARE, a_part);
+    std::ignore = DbAt(DB_ID_FIRMWARE).Set(a_part);
     const bool isMonitored =
         m_database.ConfigExists("monitorbuttonevents", DB_CONFIGTARGET_COMMON) &&
         m_database.GetSimulation()->simulation != "true";
@@ -170,7 +170,7 @@ EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
     if (!isFlatbed && HasFlatbed()) {
         WaitForFlatbed(m_events);
     }
-    std::ignore = m_database.SetCurrentLongFromId(DB_ID_FIRMWARE, a_part);
+    std::ignore = DbAt(DB_ID_FIRMWARE).Set(a_part);
     m_events.SetConnected(a_part, true);
 
     struct Step {

@@ -1,7 +1,7 @@
 // The tasks of a scan, and those about single settings.
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbstring.h"
+#include "db/values/db_cdbstring.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dp_cdispatch.h"
@@ -91,12 +91,12 @@ int CDevDevice::IsFeederLoaded()
         return m_hasTrouble ? DB_ID_FEEDERLOADED_ENUM_FALSE : DB_ID_FEEDERLOADED_ENUM_TRUE;
     }
     const EDEVSTS status = GetConfig(DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FEEDERLOADED);
-    CDbDatum* const datum = m_database.Find(DB_ID_FEEDERLOADED);
-    if (status != DEV_STS_SUCCESS || datum == nullptr) {
+    const DbSetting datum = DbAt(DB_ID_FEEDERLOADED);
+    if (status != DEV_STS_SUCCESS || !datum) {
         OS_LOG_ERROR("CDevDevice::GetConfig failed...%d", status);
         return DB_ID_FEEDERLOADED_ENUM_TRUE;
     }
-    const int value = m_database.GetCurrentLongNoCallback(datum);
+    const int value = datum.Number(DbOf::KEPT);
     OS_LOG_DEBUG("IsFeederLoaded (fromscanner): %d", value);
     return value;
 }
@@ -126,8 +126,8 @@ EDEVSTS CDevDevice::GetConfig(EDBID_FIRMWARE a_part, EDBID a_id)
 // A capability writes its value itself, into the set-up document of this thread.
 EDEVSTS CDevDevice::SendValue(EDBID_FIRMWARE a_part, const char* a_command, EDBID a_id)
 {
-    CDbDatum* const datum = m_database.Find(a_id);
-    if (datum == nullptr) {
+    const DbSetting datum = DbAt(a_id);
+    if (!datum) {
         OS_LOG_SEVERE("Unrecognized a_edbid...%d", a_id);
         return DEV_STS_FAIL;
     }
@@ -142,7 +142,7 @@ EDEVSTS CDevDevice::SendValue(EDBID_FIRMWARE a_part, const char* a_command, EDBI
         task->AddArgument("devicetype", m_database.GetCurrentDeviceType().c_str());
     }
     const size_t size = task->Size();
-    WriteValue(datum);
+    WriteValue(datum.Datum());
     const bool isWritten = task->Size() != size;
     task->FinalizeCommand(a_command);
     if (isByType) {
@@ -207,17 +207,14 @@ EDEVSTS CDevDevice::AskByType(EDBID_FIRMWARE a_part, const char* a_command)
 
 EDEVSTS CDevDevice::DiagnosticRun(EDBID_FIRMWARE a_part, EDBID a_id)
 {
-    CDbDatum* const datum = m_database.Find(a_id);
-    DbLookup2* const lookup = m_database.LookupGet(datum);
-    const DbLookupEnum* const value =
-        lookup == nullptr ? nullptr
-                          : m_database.LookupDbEnum(lookup, m_database.GetCurrentLong(datum));
+    const DbSetting datum = DbAt(a_id);
+    const DbLookupEnum* const value = datum.Word(datum.Number());
     if (value == nullptr) {
         OS_LOG_ERROR("Unable to lookup for the lexicon enum a_edbid...%d", a_id);
         return DEV_STS_FAIL;
     }
     return Do(a_part, "diagnosticrun", [&](COsXmlTask& a_task) {
-        a_task.AddArgument("diagnostictype", lookup->lexicon);
+        a_task.AddArgument("diagnostictype", datum->GetLookup()->lexicon);
         a_task.AddArgument("diagnosticvalue", value->lexicon);
     });
 }

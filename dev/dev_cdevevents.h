@@ -12,7 +12,7 @@
 #include <string_view>
 #include <vector>
 
-#include "db/core/db_types.h"
+#include "db/model/db_types.h"
 #include "dev/dev_types.h"
 #include "os/base/os_mutex.h"
 #include "os/base/os_status.h"

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "db/core/db_types.h"
+#include "db/model/db_types.h"
 
 class CDevMirel {
 public:

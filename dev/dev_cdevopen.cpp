@@ -1,7 +1,7 @@
 // Opening a device, and its sessions.
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cfgtags.h"
+#include "db/model/db_cfgtags.h"
 #include "dev/dev_capabilities.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevdata.h"
@@ -31,9 +31,8 @@ bool CDev::ChooseDevice()
     }
     const char* const folder = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
     const std::string library = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
-                                folder + "/oslib/" +
-                                m_database.GetCurrentStringFromId(DB_ID_DEVICEDLL);
-    const bool isFlatbed = m_database.GetDefaultLongFromId(DB_ID_FIRMWARE) == s_flatbed;
+                                folder + "/oslib/" + DbAt(DB_ID_DEVICEDLL).Text();
+    const bool isFlatbed = DbAt(DB_ID_FIRMWARE).Number(DbOf::DEFAULT) == s_flatbed;
     if (COsFile::SharedLibraryExists(library.c_str())) {
         m_isOnlyRegistered = isFlatbed;
     } else if (isFlatbed) {
@@ -173,9 +172,9 @@ void CDev::SessionEnd()
 
 void CDev::SessionBounce()
 {
-    CDbDatum* const part = m_database.Find(DB_ID_FIRMWARE);
-    if (part != nullptr && m_database.EnumHasCurrentItem(part, s_feeder)) {
-        std::ignore = m_database.SetCurrentLong(part, s_feeder);
+    const DbSetting part = DbAt(DB_ID_FIRMWARE);
+    if (part && part.Offers(s_feeder)) {
+        std::ignore = part.Set(s_feeder);
         std::ignore = m_device->Do(s_feeder, "sessionbounce"); // what follows will tell
     }
 }
@@ -200,8 +199,8 @@ void CDev::ApplyNews()
         }
     }
     const int state = isOnline ? DB_ID_DEVICEONLINE_ENUM_TRUE : DB_ID_DEVICEONLINE_ENUM_FALSE;
-    if (m_database.GetCurrentLongFromId(DB_ID_DEVICEONLINE) != state) {
-        std::ignore = m_database.ForceCurrentLongFromId(DB_ID_DEVICEONLINE, state); // it logs
+    if (DbAt(DB_ID_DEVICEONLINE).Number() != state) {
+        std::ignore = DbAt(DB_ID_DEVICEONLINE).Force(state); // it logs
     }
     for (const std::string& list : news.lists) {
         if (m_driver.pnpChange) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cfgtags.h"
+#include "db/model/db_cfgtags.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevscan.h"
@@ -14,13 +14,6 @@
 
 static constexpr EDBBIN s_cameras[] = {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
                                        DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
-
-// 0 where the model has no such capability.
-static int ValueOf(CDatabase& a_database, EDBID a_id, EDBBIN a_bin = DB_BIN_MACHINE)
-{
-    CDbDatum* const datum = a_database.FindInBin(a_bin, a_id);
-    return datum == nullptr ? 0 : a_database.GetCurrentLong(datum);
-}
 
 CDevScan::CDevScan(const DevParts& a_parts)
     : m_parts(a_parts), m_feeder(DB_ID_FEEDERLOADED_ENUM_TRUE)
@@ -77,11 +70,11 @@ void CDevScan::MakePlan()
         return database.ConfigExists(a_key, DB_CONFIGTARGET_COMMON);
     };
     Plan plan;
-    plan.isPreview = ValueOf(database, DB_ID_PREVIEWMODE) == DB_ID_PREVIEWMODE_ENUM_TRUE;
-    plan.isPreviewOfLast = plan.isPreview && ValueOf(database, DB_ID_PREVIEWIMAGEACQUIRE) ==
+    plan.isPreview = DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
+    plan.isPreviewOfLast = plan.isPreview && DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() ==
                                                  DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
-    plan.isOnDemand = ValueOf(database, DB_ID_AUTOSCAN) == DB_ID_AUTOSCAN_ENUM_FALSE;
-    const int toggling = ValueOf(database, DB_ID_TOGGLEPATCH);
+    plan.isOnDemand = DbAt(DB_ID_AUTOSCAN).Number() == DB_ID_AUTOSCAN_ENUM_FALSE;
+    const int toggling = DbAt(DB_ID_TOGGLEPATCH).Number();
     plan.isToggling = toggling != 0 && toggling != DB_ID_TOGGLEPATCH_ENUM_NONE &&
                       toggling != DB_ID_TOGGLEPATCH_ENUM_DETECTONLY;
     plan.isFromFlatbed = database.NeedScanFromFlatbed(false);
@@ -91,9 +84,9 @@ void CDevScan::MakePlan()
     plan.tellsEndOfSheet = !has("useendofsheet") ||
                            database.ConfigGetNumber("useendofsheet", DB_CONFIGTARGET_COMMON) != 0;
     for (const EDBBIN bin : s_cameras) {
-        plan.blank[bin] = {ValueOf(database, DB_ID_BLANKPAGEMODE, bin),
-                           ValueOf(database, DB_ID_BLANKPAGESIZE, bin),
-                           ValueOf(database, DB_ID_BLANKPAGECONTENT, bin)};
+        plan.blank[bin] = {DbAt(DB_ID_BLANKPAGEMODE, bin).Number(),
+                           DbAt(DB_ID_BLANKPAGESIZE, bin).Number(),
+                           DbAt(DB_ID_BLANKPAGECONTENT, bin).Number()};
     }
     m_plan = plan;
     m_plan.cache = CacheSize();
@@ -101,12 +94,10 @@ void CDevScan::MakePlan()
 
 int CDevScan::CacheSize() const
 {
-    CDatabase& database = m_parts.database;
-    const bool isTwoSided =
-        ValueOf(database, DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+    const bool isTwoSided = DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
     const bool isLocating =
-        ValueOf(database, DB_ID_FLATBEDMULTIDOCLOCATE) == DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON ||
-        ValueOf(database, DB_ID_SPLITDOCUMENTCOUNT) > DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE;
+        DbAt(DB_ID_FLATBEDMULTIDOCLOCATE).Number() == DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON ||
+        DbAt(DB_ID_SPLITDOCUMENTCOUNT).Number() > DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE;
     int size = 0;
     if (m_plan.isFromFlatbed) {
         size = !isTwoSided && isLocating ? 2 : 1;
@@ -125,13 +116,11 @@ int CDevScan::CacheSize() const
 // A setting for the highest resolution in use, or for all.
 int CDevScan::ForcedCacheSize(int a_size, bool a_isTwoSided) const
 {
-    CDatabase& database = m_parts.database;
     int resolution = 0;
     std::array<bool, 6> isOn = {};
     for (const EDBBIN bin : s_cameras) {
-        isOn[bin] = ValueOf(database, DB_ID_CAMERAENABLE, bin) == DB_ID_CAMERAENABLE_ENUM_TRUE;
-        resolution =
-            std::max(resolution, isOn[bin] ? ValueOf(database, DB_ID_XRESOLUTION, bin) : 0);
+        isOn[bin] = DbAt(DB_ID_CAMERAENABLE, bin).Number() == DB_ID_CAMERAENABLE_ENUM_TRUE;
+        resolution = std::max(resolution, isOn[bin] ? DbAt(DB_ID_XRESOLUTION, bin).Number() : 0);
     }
     const auto forced = [](EDBCFGTAG a_tag) {
         return static_cast<int>(COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, a_tag, 0));
@@ -169,8 +158,8 @@ int CDevScan::CountImages()
         CDatabase::TestDbState(DB_STATE_COLORLEARNING)) {
         return -1;
     }
-    const int images = ValueOf(database, DB_ID_XFERCOUNT);
-    const int sheets = ValueOf(database, DB_ID_PAGECOUNT);
+    const int images = DbAt(DB_ID_XFERCOUNT).Number();
+    const int sheets = DbAt(DB_ID_PAGECOUNT).Number();
     if (images > 0) {
         return images;
     }
@@ -180,19 +169,19 @@ int CDevScan::CountImages()
 int CDevScan::GetOutputImageCount()
 {
     CDatabase& database = m_parts.database;
-    if (ValueOf(database, DB_ID_PREVIEWMODE) == DB_ID_PREVIEWMODE_ENUM_TRUE) {
+    if (DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE) {
         const bool isTwoSided =
-            ValueOf(database, DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+            DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
         const bool isOfLast =
-            ValueOf(database, DB_ID_PREVIEWIMAGEACQUIRE) == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
+            DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
         return isTwoSided && !isOfLast ? 4 : 2;
     }
     const bool isFlatbed = CDatabase::TestDbState(DB_STATE_FLATBEDSCAN);
     if (CDatabase::TestDbState(DB_STATE_COLORLEARNING) && !isFlatbed) {
         return 0;
     }
-    const int images = ValueOf(database, DB_ID_XFERCOUNT);
-    const int sheets = isFlatbed ? 0 : ValueOf(database, DB_ID_PAGECOUNT);
+    const int images = DbAt(DB_ID_XFERCOUNT).Number();
+    const int sheets = isFlatbed ? 0 : DbAt(DB_ID_PAGECOUNT).Number();
     if (images > 0 || (images == 0 && sheets == 0)) {
         return images;
     }

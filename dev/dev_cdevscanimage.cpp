@@ -74,9 +74,7 @@ void CDevScan::EndJob()
     const auto has = [&](const char* a_key) {
         return database.ConfigExists(a_key, DB_CONFIGTARGET_COMMON);
     };
-    const bool isEither =
-        database.IsIdSupported(DB_ID_PAPERSOURCE) &&
-        database.GetCurrentLongFromId(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED;
+    const bool isEither = DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED;
     if (!m_hasImage && !m_plan.isPreview && isEither && !m_plan.isFromFlatbed &&
         (!has("paperdetectable") || has("prompttostart"))) {
         m_parts.events.ContinueOnFlatbed(true);
@@ -141,7 +139,7 @@ void CDevScan::Count(const std::string& a_report, Progress* a_progress)
     }
     const std::string stamps = OsXmlElement(a_report, "stampcount");
     if (!stamps.empty() && database.IsIdSupported(DB_ID_STAMPCOUNT)) {
-        std::ignore = database.ForceCurrentLongFromId(DB_ID_STAMPCOUNT, std::atoi(stamps.c_str()));
+        std::ignore = DbAt(DB_ID_STAMPCOUNT).Force(std::atoi(stamps.c_str()));
     }
     if (!a_progress->sheet.hasMultifeed && OsXmlElement(a_report, "multifeed") == "true") {
         a_progress->sheet.hasMultifeed = true;
@@ -171,13 +169,11 @@ bool CDevScan::IsBlank(const std::string& a_report) const
 // A blank image was thrown away, and its sheet waits to be told where to go.
 EDEVSTS CDevScan::EjectParkedSheet()
 {
-    CDatabase& database = m_parts.database;
-    CDbDatum* const datum = database.Find(DB_ID_PAPERDESTINATION);
-    if (datum == nullptr) {
+    const DbSetting datum = DbAt(DB_ID_PAPERDESTINATION);
+    if (!datum) {
         return DEV_STS_SUCCESS;
     }
-    const DbLookupEnum* const tray =
-        database.LookupDbEnum(database.LookupGet(datum), database.GetCurrentLong(datum));
+    const DbLookupEnum* const tray = datum.Word(datum.Number());
     if (tray == nullptr) {
         OS_LOG_SEVERE("pdblookupenumPaperDestination is NULL");
         return DEV_STS_FAIL;

@@ -256,9 +256,8 @@ int CDevScan::RefreshFeeder()
         return database.ConfigExists(a_key, DB_CONFIGTARGET_COMMON);
     };
     const bool isPrompted = m_isScanning && !m_hasImage && has("prompttostart");
-    CDbDatum* const start = database.Find(DB_ID_TRANSPORTAUTOSTART);
-    const bool isManual =
-        start != nullptr && database.GetCurrentLong(start) == DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE;
+    const DbSetting start = DbAt(DB_ID_TRANSPORTAUTOSTART);
+    const bool isManual = start && start.Number() == DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE;
     int feeder = DB_ID_FEEDERLOADED_ENUM_TRUE; // or nobody can tell
     if (m_plan.isPreviewOfLast && m_plan.isFromFlatbed) {
         feeder = DB_ID_FEEDERLOADED_ENUM_FALSE;

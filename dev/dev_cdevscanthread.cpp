@@ -15,8 +15,8 @@ void CDevScan::Run()
     const DevCounts before = m_counts;
     OsTimeRecord start;
     std::ignore = COsTime::GetSystemTime(&start);
-    CDbDatum* const index = m_parts.database.Find(DB_ID_PRINTERINDEX);
-    m_printerIndex = index == nullptr ? 0 : m_parts.database.GetCurrentLong(index);
+    const DbSetting index = DbAt(DB_ID_PRINTERINDEX);
+    m_printerIndex = index.Number();
 
     Progress progress;
     EDEVSTS status = DEV_STS_SUCCESS;
@@ -239,16 +239,15 @@ bool CDevScan::DoRequests()
 // The next sheet goes on where this one ended; where its digits don't suffice, from 0.
 void CDevScan::StorePrinterIndex()
 {
-    CDatabase& database = m_parts.database;
-    CDbDatum* const index = database.Find(DB_ID_PRINTERINDEX);
-    if (index == nullptr) {
+    const DbSetting index = DbAt(DB_ID_PRINTERINDEX);
+    if (!index) {
         return;
     }
-    CDbDatum* const digits = database.Find(DB_ID_PRINTERINDEXDIGITS);
+    const DbSetting digits = DbAt(DB_ID_PRINTERINDEXDIGITS);
     const auto length = static_cast<int>(std::to_string(m_printerIndex).size());
-    const bool fits = (digits == nullptr || length <= database.GetCurrentLong(digits)) &&
-                      m_printerIndex <= database.RangeGetCurrentMax(index);
-    std::ignore = database.ForceCurrentLong(index, fits ? m_printerIndex : 0); // no matter if not
+    const bool fits =
+        (!digits || length <= digits.Number()) && m_printerIndex <= index.Limits().max;
+    std::ignore = index.Force(fits ? m_printerIndex : 0); // no matter if not
 }
 
 static bool IsOtherError(EDEVSTS a_status)
@@ -289,9 +288,9 @@ void CDevScan::Finish(EDEVSTS a_status, const Progress& a_progress, const DevCou
     StorePrinterIndex();
 
     CDatabase& database = m_parts.database;
-    const bool isMultifeed = status == DEV_STS_DOUBLEDOCUMENT &&
-                             database.GetCurrentLongFromId(DB_ID_MULTIFEEDRESPONSE) !=
-                                 DB_ID_MULTIFEEDRESPONSE_ENUM_ENDOFJOBGENERATEIMAGE;
+    const bool isMultifeed =
+        status == DEV_STS_DOUBLEDOCUMENT && DbAt(DB_ID_MULTIFEEDRESPONSE).Number() !=
+                                                DB_ID_MULTIFEEDRESPONSE_ENUM_ENDOFJOBGENERATEIMAGE;
     const unsigned multifeeds = a_progress.multifeeds + (isMultifeed ? 1 : 0);
     m_parts.data.IncrementAccumulators(m_plan.part, multifeeds, status == DEV_STS_PAPERJAM,
                                        IsOtherError(status), &database);

@@ -133,12 +133,12 @@ bool CDev::SetUpdateMeters(bool a_isWanted)
 
 void CDev::ClearMeters()
 {
-    std::ignore = m_database.SetCurrentStringFromId(DB_ID_METERFIRSTSCAN, ""); // it logs
+    std::ignore = DbAt(DB_ID_METERFIRSTSCAN).Force(""); // it logs
     for (const EDBID meter :
          {DB_ID_METERPAGECOUNT, DB_ID_METERLAMPFRONT, DB_ID_METERLAMPREAR, DB_ID_METERPOWER,
           DB_ID_METERTRANSPORT, DB_ID_METERREAREXIT, DB_ID_METERTRAY}) {
         if (m_database.IsIdSupported(meter)) {
-            std::ignore = m_database.SetCurrentLongFromId(meter, 0); // it logs
+            std::ignore = DbAt(meter).Set(0); // it logs
         }
     }
 }

@@ -60,13 +60,11 @@ EDEVSTS CDev::ChooseSource()
     if (CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
         return DEV_STS_SUCCESS;
     }
-    if (m_database.IsIdSupported(DB_ID_INPUTDOCUMENT) &&
-        m_database.GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) ==
-            DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
+    if (DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
         ScanFromFlatbed(false); // it has no rear
         return DEV_STS_SUCCESS;
     }
-    const int source = m_database.GetCurrentLongFromId(DB_ID_PAPERSOURCE);
+    const int source = DbAt(DB_ID_PAPERSOURCE).Number();
     if (source < DB_ID_PAPERSOURCE_ENUM_ADFFLATBED ||
         source > DB_ID_PAPERSOURCE_ENUM_ELEVATOR750FLATBED) {
         OS_LOG_ERROR("Unknown papersource...%d", source);
@@ -76,8 +74,7 @@ EDEVSTS CDev::ChooseSource()
         ScanFromFlatbed(source == DB_ID_PAPERSOURCE_ENUM_FLATBED);
         return DEV_STS_SUCCESS;
     }
-    const bool isPreview =
-        m_database.GetCurrentLongFromId(DB_ID_PREVIEWMODE) == DB_ID_PREVIEWMODE_ENUM_TRUE;
+    const bool isPreview = DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
     const bool isOneDevice = m_database.ConfigExists("inquiryflatbed", DB_CONFIGTARGET_COMMON);
     ScanFromFlatbed(!isOneDevice &&
                     m_scan->IsFeederLoaded(isPreview) != DB_ID_FEEDERLOADED_ENUM_TRUE);

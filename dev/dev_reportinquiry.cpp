@@ -233,10 +233,9 @@ void Inquiry::AddRanges()
 {
     for (const auto& [id, capability, key, otherKey] : s_limits) {
         const bool isThere = key == nullptr || Has(key) || (otherKey != nullptr && Has(otherKey));
-        CDbDatum* const datum = isThere ? m_database.Find(capability) : nullptr;
-        if (datum != nullptr) {
-            AddRange(id, m_database.RangeGetCurrentMin(datum),
-                     m_database.RangeGetCurrentMax(datum));
+        if (const DbSetting datum = isThere ? DbAt(capability) : DbSetting()) {
+            const DbLimits limits = datum.Limits();
+            AddRange(id, limits.min, limits.max);
         }
     }
     if (m_database.IsIdSupported(DB_ID_PATCHTYPE10)) {
@@ -251,7 +250,7 @@ void Inquiry::AddRanges()
              static_cast<int64_t>(m_database.ConfigRangeGetMin("sheetheight", m_target)),
              Has("usesheetheight")
                  ? static_cast<int64_t>(m_database.ConfigRangeGetMax("sheetheight", m_target))
-                 : m_database.GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST));
+                 : DbAt(DB_ID_PHYSICALHEIGHTADJUST).Number());
     AddConfigRange("sheetwidth", m_target);
     if (m_database.IsIdSupported(DB_ID_THINTHICKENAMOUNT)) {
         AddConfigRange("thinthickenamount", DB_CONFIGTARGET_COMMON);
@@ -278,20 +277,19 @@ void Inquiry::AddChoices()
 void Inquiry::AddChoice(EDBID a_id)
 {
     const bool isOfCameras = a_id == DB_ID_COLORBRIGHTNESSMODE || a_id == DB_ID_COLORBALANCEMODE;
-    CDbDatum* datum = m_database.FindInBin(DB_BIN_MACHINE, a_id);
-    if (datum == nullptr && isOfCameras) {
-        datum = m_database.FindInBin(DB_BIN_COLOR_FRONT, a_id);
+    DbSetting datum = DbAt(a_id, DB_BIN_MACHINE);
+    if (!datum && isOfCameras) {
+        datum = DbAt(a_id, DB_BIN_COLOR_FRONT);
     }
-    DbLookup2* const lookup = datum == nullptr ? nullptr : m_database.LookupGet(datum);
+    const DbLookup2* const lookup = datum->GetLookup();
     if (lookup == nullptr) {
         return;
     }
     Members words;
-    for (int i = 0; i < m_database.EnumGetDefaultItemCount(datum); ++i) {
-        const DbLookupEnum* const value =
-            m_database.LookupDbEnum(lookup, m_database.EnumGetDefaultItem(datum, i));
-        if (value != nullptr) {
-            words.emplace_back(value->lexicon);
+    const OsGuard guard(g_dbLock);
+    for (const int value : datum.List(DbOf::DEFAULT)) {
+        if (const DbLookupEnum* const word = datum.Word(value)) {
+            words.emplace_back(word->lexicon);
         }
     }
     AddEnum(lookup->lexicon, words);
@@ -328,8 +326,9 @@ void Inquiry::AddFeatures()
 {
     const auto isThere = [&](const Feature& a_feature) {
         if (a_feature.capability == DB_ID_ECDO) { // there is always "(none)"
-            CDbDatum* const colors = m_database.FindInBin(DB_BIN_BITONAL_FRONT, DB_ID_ECDO);
-            return colors != nullptr && m_database.EnumGetItemCount(colors) > 1;
+            const DbSetting colors = DbAt(DB_ID_ECDO, DB_BIN_BITONAL_FRONT);
+            const OsGuard guard(g_dbLock);
+            return colors.List().size() > 1;
         }
         return (a_feature.capability == 0 || m_database.IsIdSupported(a_feature.capability)) &&
                (a_feature.key == nullptr || Has(a_feature.key)) &&

@@ -63,7 +63,7 @@ bool StoreNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
 bool StoreStamps(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
 {
     if (a_reply.database.IsIdSupported(a_row.id)) {
-        std::ignore = a_reply.database.SetCurrentLongFromId(a_row.id, DpNumber(a_content));
+        std::ignore = DbAt(a_row.id).Set(DpNumber(a_content));
     }
     return true;
 }
@@ -76,30 +76,29 @@ bool StoreMessage(CDispatch& a_reply, const std::string& a_content)
 }
 
 // The list holds what was found, or nothing but "none".
-bool StoreCartridges(CDispatch& a_reply, const std::string& a_content)
+bool StoreCartridges(CDispatch&, const std::string& a_content)
 {
-    CDatabase& database = a_reply.database;
-    CDbDatum* const datum = database.Find(DB_ID_CARTRIDGEDETECTED);
-    if (datum == nullptr) {
+    const DbSetting datum = DbAt(DB_ID_CARTRIDGEDETECTED);
+    if (!datum) {
         OS_LOG_ERROR("hdbdatum is NULL: DB_ID_CARTRIDGEDETECTED");
         return false;
     }
+    std::vector<int> cartridges;
     const auto add = [&](const std::string& a_word) {
-        const DbLookupEnum* const value =
-            database.LookupLexiconEnum(database.LookupGet(datum), a_word.c_str());
+        const DbLookupEnum* const value = datum.Word(a_word);
         if (value == nullptr) {
             OS_LOG_ERROR("no such cartridge...<%s>", a_word.c_str());
             return false;
         }
-        return database.EnumAddItem(datum, value->value) == DB_STS_SUCCESS;
+        cartridges.push_back(value->value);
+        return true;
     };
-    std::ignore = database.EnumDeleteAllItems(datum);
-    for (OsXmlElements values(a_content, "value"); values.Next();) {
-        if (!add(std::string(values.Content()))) {
-            return false;
-        }
+    bool isKnown = true;
+    for (OsXmlElements values(a_content, "value"); isKnown && values.Next();) {
+        isKnown = add(std::string(values.Content()));
     }
-    return database.EnumGetItemCount(datum) != 0 || add("none");
+    isKnown = isKnown && (!cartridges.empty() || add("none"));
+    return datum.SetList(cartridges) == DB_STS_SUCCESS && isKnown;
 }
 
 // One that is already kept is as good.

@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "db/core/db_cdbdatum.h"
-#include "db/core/db_types.h"
+#include "db/model/db_types.h"
+#include "db/values/db_cdbdatum.h"
 #include "dev/dev_types.h"
 
 class CDatabase;

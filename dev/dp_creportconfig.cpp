@@ -12,18 +12,18 @@ namespace {
 
 // The ordinary setters check a value and let the other capabilities react to it. What the model
 // doesn't have, they refuse.
-bool StoreNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+bool StoreNumber(CDispatch&, const DpRow& a_row, const char* a_content)
 {
-    if (a_reply.database.Find(a_row.id) != nullptr) {
-        std::ignore = a_reply.database.SetCurrentLongFromId(a_row.id, DpNumber(a_content));
+    if (const DbSetting setting = DbAt(a_row.id)) {
+        std::ignore = setting.Set(DpNumber(a_content));
     }
     return true;
 }
 
-bool StoreText(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+bool StoreText(CDispatch&, const DpRow& a_row, const char* a_content)
 {
-    if (a_reply.database.Find(a_row.id) != nullptr) {
-        std::ignore = a_reply.database.SetCurrentStringFromId(a_row.id, a_content);
+    if (const DbSetting setting = DbAt(a_row.id)) {
+        std::ignore = setting.Force(a_content);
     }
     return true;
 }
@@ -34,34 +34,32 @@ bool IsAmong(const std::string& a_words, const std::string& a_word)
 }
 
 // Any other word changes nothing.
-bool StoreWord(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+bool StoreWord(CDispatch&, const DpRow& a_row, const char* a_content)
 {
-    CDatabase& database = a_reply.database;
-    CDbDatum* const datum = database.Find(a_row.id);
-    if (datum == nullptr || !IsAmong(a_row.words, a_content)) {
+    const DbSetting setting = DbAt(a_row.id);
+    if (!setting || !IsAmong(a_row.words, a_content)) {
         return true;
     }
-    const DbLookupEnum* const value =
-        database.LookupLexiconEnum(database.LookupGet(datum), a_content);
+    const DbLookupEnum* const value = setting.Word(a_content);
     if (value != nullptr) {
-        std::ignore = database.SetCurrentLong(datum, value->value);
+        std::ignore = setting.Set(value->value);
     }
     return true;
 }
 
 // What only the device can change is stored although nobody may set it.
-bool StoreDeviceNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+bool StoreDeviceNumber(CDispatch&, const DpRow& a_row, const char* a_content)
 {
-    if (CDbDatum* const datum = a_reply.database.Find(a_row.id)) {
-        std::ignore = a_reply.database.ForceCurrentLong(datum, DpNumber(a_content));
+    if (const DbSetting setting = DbAt(a_row.id)) {
+        std::ignore = setting.Force(DpNumber(a_content));
     }
     return true;
 }
 
-bool StoreDeviceText(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+bool StoreDeviceText(CDispatch&, const DpRow& a_row, const char* a_content)
 {
-    if (CDbDatum* const datum = a_reply.database.Find(a_row.id)) {
-        std::ignore = a_reply.database.ForceCurrentString(datum, a_content);
+    if (const DbSetting setting = DbAt(a_row.id)) {
+        std::ignore = setting.Force(a_content);
     }
     return true;
 }
@@ -77,14 +75,13 @@ bool StoreFirstScan(CDispatch& a_reply, const DpRow& a_row, const char* a_conten
     return true;
 }
 
-bool StorePaper(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+bool StorePaper(CDispatch&, const DpRow& a_row, const char* a_content)
 {
     const std::string_view content = a_content;
-    CDbDatum* const datum = a_reply.database.Find(a_row.id);
-    if (datum != nullptr && (content == "true" || content == "false")) {
-        std::ignore = a_reply.database.ForceCurrentLong(datum, content == "true"
-                                                                   ? DB_ID_FEEDERLOADED_ENUM_TRUE
-                                                                   : DB_ID_FEEDERLOADED_ENUM_FALSE);
+    const DbSetting setting = DbAt(a_row.id);
+    if (setting && (content == "true" || content == "false")) {
+        std::ignore = setting.Force(content == "true" ? DB_ID_FEEDERLOADED_ENUM_TRUE
+                                                      : DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
     return true;
 }

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbversion.h"
+#include "db/model/db_cdbversion.h"
 #include "dev/dp_cdispatch.h"
 
 using Setter = void (CDbVersion::*)(const char*);

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "db/core/db_cdbversion.h"
+#include "db/model/db_cdbversion.h"
 #include "drv/drv_entry.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxml.h"
@@ -165,7 +165,7 @@ const char* CDriver::TakeScanner(const char* a_task, bool* a_isTaken)
         if (isPowerNews) {
             return nullptr;
         }
-        if (m_database.GetCurrentLongFromId(DB_ID_DEVICEONLINE) != DB_ID_DEVICEONLINE_ENUM_TRUE) {
+        if (DbAt(DB_ID_DEVICEONLINE).Number() != DB_ID_DEVICEONLINE_ENUM_TRUE) {
             return "disconnected";
         }
     }

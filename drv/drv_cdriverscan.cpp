@@ -39,9 +39,10 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
         m_database.NotifyResetAll();
     }
     m_device.ScanEnd();
-    std::ignore = m_database.SetCurrentLongFromId(
-        DB_ID_PREVIEWMODE, isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE : DB_ID_PREVIEWMODE_ENUM_FALSE,
-        true); // perhaps the model has no preview
+    std::ignore =
+        DbAt(DB_ID_PREVIEWMODE)
+            .Set(isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE
+                           : DB_ID_PREVIEWMODE_ENUM_FALSE); // perhaps the model has no preview
     if (a_kind == DRV_SCANTYPE_COLORLEARN) {
         CDatabase::SetDbState(DB_STATE_COLORLEARNING);
     }
@@ -95,8 +96,8 @@ void CDriver::ScanEnd()
 {
     m_assistant.ScanEnd();
     m_device.ScanEnd();
-    std::ignore = m_database.SetCurrentLongFromId(
-        DB_ID_PREVIEWIMAGEACQUIRE, DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE, true); // if it is one
+    std::ignore =
+        DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Set(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE); // if it is one
     m_gui.Action(DRV_GUIACTION_RESETFLAGS);
     m_database.SetEncryptionProfile("");
 }
@@ -217,10 +218,8 @@ bool CDriver::NeedRescanFromFlatbed()
     };
     const bool isWaitingForPaper = has("paperdetectable") && !has("prompttostart");
     return has("modeldirectoryflatbed") && !isWaitingForPaper &&
-           m_database.GetCurrentLongFromId(DB_ID_PAPERSOURCE) ==
-               DB_ID_PAPERSOURCE_ENUM_ADFFLATBED &&
-           m_database.GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) !=
-               DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR &&
+           DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED &&
+           DbAt(DB_ID_INPUTDOCUMENT).Number() != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR &&
            !CDatabase::TestDbState(DB_STATE_FLATBEDSCAN) &&
            !CDatabase::TestDbState(DB_STATE_COLORLEARNING) &&
            !CDatabase::TestDbState(DB_STATE_ECDOLEARNING) && !m_hasImage &&
@@ -234,12 +233,12 @@ bool CDriver::IsTellingUser()
     if (CDatabase::TestDbState(DB_STATE_COLORLEARNING) ||
         m_gui.Is(DRV_GUIACTION_ECDOCUSTOMLEARNPRESSED) ||
         (!m_gui.Is(DRV_GUIACTION_GETSHOWUI) &&
-         m_database.GetCurrentLongFromId(DB_ID_INDICATORS) != DB_ID_INDICATORS_ENUM_TRUE)) {
+         DbAt(DB_ID_INDICATORS).Number() != DB_ID_INDICATORS_ENUM_TRUE)) {
         return false;
     }
-    CDbDatum* const mode = m_database.Find(DB_ID_INDICATORSMODE);
-    return mode == nullptr || m_database.EnumHasCurrentItem(mode, DB_ID_INDICATORSMODE_ENUM_INFO) ||
-           m_database.EnumHasCurrentItem(mode, DB_ID_INDICATORSMODE_ENUM_ERROR);
+    const DbSetting mode = DbAt(DB_ID_INDICATORSMODE);
+    return !mode || mode.Offers(DB_ID_INDICATORSMODE_ENUM_INFO) ||
+           mode.Offers(DB_ID_INDICATORSMODE_ENUM_ERROR);
 }
 
 void CDriver::TellUser(EDEVMSG a_message, const char* a_text)

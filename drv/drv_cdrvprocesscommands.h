@@ -5,7 +5,7 @@
 #include <functional>
 #include <string>
 
-#include "db/core/db_types.h"
+#include "db/model/db_types.h"
 #include "os/base/os_object.h"
 #include "os/document/os_cosxml.h"
 

@@ -68,10 +68,10 @@ private:
 
     void ReportCapability()
     {
-        CDbDatum* datum = nullptr;
+        DbSetting datum;
         const char* const status =
             CDrvReports(m_database, *m_database.GetXmlTask()).Find(m_id.c_str(), &datum);
-        if (datum == nullptr) {
+        if (!datum) {
             Answer(status);
             return;
         }
@@ -167,8 +167,8 @@ private:
 
     void ReportOutputImageCount()
     {
-        CDbDatum* const count = m_database.Find(DB_ID_XFERCOUNT);
-        if (count == nullptr) {
+        const DbSetting count = DbAt(DB_ID_XFERCOUNT);
+        if (!count) {
             Refuse();
             return;
         }
@@ -183,9 +183,9 @@ private:
             reply.AddArgument("context", "$configuration");
             reply.AddArgument("validcontext", "$configuration");
             reply.StartCommand("range", 2);
-            reply.AddArgument("rangemin", m_database.RangeGetDefaultMin(count));
-            reply.AddArgument("rangemax", m_database.RangeGetDefaultMax(count));
-            reply.AddArgument("rangestep", m_database.RangeGetDefaultStep(count));
+            reply.AddArgument("rangemin", count.Limits(DbOf::DEFAULT).min);
+            reply.AddArgument("rangemax", count.Limits(DbOf::DEFAULT).max);
+            reply.AddArgument("rangestep", count.Limits(DbOf::DEFAULT).step);
             reply.FinalizeCommand("range");
             reply.FinalizeCommand(report);
         }
@@ -204,8 +204,8 @@ private:
             return;
         }
         AnswerReports("success", [this](CDrvReports& a_reports) {
-            CDbDatum* const cartridge = m_database.Find(DB_ID_CARTRIDGEDETECTED);
-            return cartridge != nullptr && a_reports.AddCapability(cartridge);
+            const DbSetting cartridge = DbAt(DB_ID_CARTRIDGEDETECTED);
+            return cartridge && a_reports.AddCapability(cartridge);
         });
     }
 

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbversion.h"
-#include "db/core/db_cfgtags.h"
+#include "db/model/db_cdbversion.h"
+#include "db/model/db_cfgtags.h"
 #include "drv/drv_cdriver.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"

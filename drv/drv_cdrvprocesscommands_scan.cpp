@@ -93,8 +93,7 @@ public:
             }
             if (m_database.IsIdSupported(DB_ID_STAMPCOUNT) &&
                 m_database.IsDigitalStampingEnabled()) {
-                a_reply.AddArgument("stampcount",
-                                    m_database.GetCurrentLongFromId(DB_ID_STAMPCOUNT));
+                a_reply.AddArgument("stampcount", DbAt(DB_ID_STAMPCOUNT).Number());
             }
             a_reply.AddArgument("sheetcount", m_device.ScanStatisticsGetSheetCount().c_str());
         });

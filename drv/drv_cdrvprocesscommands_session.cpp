@@ -2,7 +2,7 @@
 // the computer's sleep.
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cfgtags.h"
+#include "db/model/db_cfgtags.h"
 #include "drv/drv_cdriver.h"
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/text/os_coslocale.h"
@@ -68,8 +68,8 @@ public:
     OS_XML_HANDLER(DrvSessionCommands, TakeLanguage)
     {
         const int language = g_poslocale->GetLanguageId(a_callback->content);
-        std::ignore = m_database.SetCurrentLongFromId(
-            DB_ID_LANGUAGE, language == 0 ? DB_ID_LANGUAGE_ENUM_EN_USA : language);
+        std::ignore =
+            DbAt(DB_ID_LANGUAGE).Set(language == 0 ? DB_ID_LANGUAGE_ENUM_EN_USA : language);
         return OS_STS_SUCCESS;
     }
 

@@ -103,7 +103,7 @@ public:
     OS_XML_HANDLER(DrvSetCommands, TakeEnumValue)
     {
         static constexpr size_t s_most = 1024;
-        const DbLookupEnum* const value = m_database.LookupLexiconEnum(
+        const DbLookupEnum* const value = CDbLookup::FindLexiconEnum(
             m_database.LookupDriverLexicon(m_set.id.c_str()), a_callback->content);
         if (value == nullptr || m_set.values.size() == s_most) {
             return Refuse("badvalue", a_callback->content);
@@ -168,8 +168,7 @@ public:
 
     OS_XML_HANDLER(DrvSetCommands, TakeListValue)
     {
-        if (m_database.LookupLexiconEnum(m_database.LookupEdbid(DB_ID_WINDOWBIN),
-                                         a_callback->content) == nullptr) {
+        if (DbAt(DB_ID_WINDOWBIN).Word(a_callback->content) == nullptr) {
             return Refuse("badvalue", a_callback->content);
         }
         m_set.list.emplace_back(a_callback->content);
@@ -212,9 +211,9 @@ public:
             });
         } else if (status == "badvalue" && (m_set.type & DRV_SET_VALUE) != 0) {
             AnswerReports("badvalue", [this](CDrvReports& a_reports) {
-                CDbDatum* datum = nullptr;
+                DbSetting datum;
                 a_reports.Find(m_set.id.c_str(), &datum);
-                return datum == nullptr || a_reports.AddCapability(datum);
+                return !datum || a_reports.AddCapability(datum);
             });
         } else {
             Answer(status.data());
@@ -240,7 +239,7 @@ public:
         AnswerReports("success", [this](CDrvReports& a_reports) {
             const DrvRegion& region = DrvRegionOf(m_set.id);
             return a_reports.AddChanges() &&
-                   (m_database.Find(region.ids.front()) == nullptr || a_reports.AddRegion(region));
+                   (!DbAt(region.ids.front()) || a_reports.AddRegion(region));
         });
         m_many.reset();
         return OS_STS_SUCCESS;

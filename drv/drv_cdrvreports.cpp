@@ -5,7 +5,7 @@
 #include <bitset>
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cfgtags.h"
+#include "db/model/db_cfgtags.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
 
@@ -28,16 +28,13 @@ const DrvRegion& DrvRegionOf(const std::string& a_name)
     return s_regions[a_name == s_regions[1].name];
 }
 
-EDBBIN CDrvReports::CurrentBin()
-{
-    return CDatabase::GetBinFromWindowBin(m_database.GetWindowBin());
-}
+EDBBIN CDrvReports::CurrentBin() { return DbBinOf(m_database.GetWindowBin()); }
 
 // ---- One capability
 
-const char* CDrvReports::Find(const char* a_word, CDbDatum** a_datum)
+const char* CDrvReports::Find(const char* a_word, DbSetting* a_setting)
 {
-    *a_datum = nullptr;
+    *a_setting = {};
     const DbLookup2* const record = m_database.LookupDriverLexicon(a_word);
     if (record == nullptr) {
         OS_LOG_ERROR("there is no capability <%s>...", a_word);
@@ -48,70 +45,60 @@ const char* CDrvReports::Find(const char* a_word, CDbDatum** a_datum)
         COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_USE_NOT_AVAILABLE, 0) == 0
             ? "fail"
             : "notavailable";
-    CDbDatum* const datum = m_database.Find(record->id);
-    if (datum == nullptr) {
+    const DbSetting setting = DbAt(record->id);
+    if (!setting) {
         const EDBBIN bin = CurrentBin();
         const bool isElsewhere =
-            m_database.FindInBin(CDatabase::GetBinOtherSide(bin), record->id) != nullptr ||
-            m_database.FindInBin(CDatabase::GetBinOppositeImageSide(bin), record->id) != nullptr;
+            DbAt(record->id, DbOtherSide(bin)) || DbAt(record->id, DbOppositeImage(bin));
         return isElsewhere ? missing : "fail";
     }
-    const EDBACCESS access = m_database.GetAccess(datum);
+    const EDBACCESS access = setting->GetAccess();
     if (access == DB_ACCESS_HIDDEN) {
         return missing;
     }
-    *a_datum = datum;
+    *a_setting = setting;
     return access == DB_ACCESS_DISABLED ? "notavailable" : "success";
 }
 
-bool CDrvReports::GetValue(CDbDatum* a_datum, bool a_isDefault, std::string* a_text)
+bool CDrvReports::GetValue(const DbSetting& a_setting, DbOf a_which, std::string* a_text)
 {
-    switch (m_database.GetContainerType(a_datum)) {
-    case DB_CONTAINERTYPE_STRING:
-        *a_text = a_isDefault ? m_database.GetDefaultString(a_datum)
-                              : m_database.GetCurrentString(a_datum);
+    if (a_setting->GetContainerType() == DB_CONTAINERTYPE_STRING) {
+        *a_text = a_setting.Text(a_which);
         return true;
-    case DB_CONTAINERTYPE_RANGE:
-        *a_text = std::to_string(a_isDefault ? m_database.GetDefaultLong(a_datum)
-                                             : m_database.GetCurrentLong(a_datum));
-        return true;
-    case DB_CONTAINERTYPE_ENUM: {
-        const int value =
-            a_isDefault ? m_database.GetDefaultLong(a_datum) : m_database.GetCurrentLong(a_datum);
-        const DbLookupEnum* const word =
-            m_database.LookupDbEnum(m_database.LookupGet(a_datum), value);
-        if (word != nullptr) {
-            *a_text = word->lexicon;
-            return true;
-        }
-        OS_LOG_SEVERE("pdblookupenum is NULL id=%d bin=%d value=%d", m_database.GetId(a_datum),
-                      m_database.GetBin(a_datum), value);
-        if (!a_isDefault) {
-            std::ignore = m_database.Dump("DbProblem.txt"); // the line above stands either way
-            m_database.LookupDump("DbLookupProblem.txt");
-        }
-        return false;
     }
+    const int value = a_setting.Number(a_which);
+    if (a_setting->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+        *a_text = std::to_string(value);
+        return true;
+    }
+    if (const DbLookupEnum* const word = a_setting.Word(value)) {
+        *a_text = word->lexicon;
+        return true;
+    }
+    OS_LOG_SEVERE("pdblookupenum is NULL id=%d bin=%d value=%d", a_setting->GetId(),
+                  a_setting->GetBin(), value);
+    if (a_which == DbOf::NOW) {
+        std::ignore = m_database.Dump("DbProblem.txt"); // the line above stands either way
+        m_database.LookupDump("DbLookupProblem.txt");
     }
     return false;
 }
 
 // What stands in front of each report. Under another id the capability stands for several, and no
 // value is its.
-bool CDrvReports::AddLexiconInfo(CDbDatum* a_datum, bool a_isDefault, const char* a_id)
+bool CDrvReports::AddLexiconInfo(const DbSetting& a_setting, DbOf a_which, const char* a_id)
 {
-    const DbLookup2* const record = m_database.LookupGet(a_datum);
+    const DbLookup2* const record = a_setting->GetLookup();
     if (record == nullptr) {
         OS_LOG_ERROR("pdblookup2 is NULL");
         return false;
     }
     m_document.AddArgument("id", a_id == nullptr ? record->driverLexicon : a_id);
 
-    const EDBBIN bin = m_database.GetBin(a_datum);
+    const EDBBIN bin = a_setting->GetBin();
     if (bin != DB_BIN_MACHINE) {
-        const DbLookupEnum* const window = m_database.LookupDbEnum(
-            m_database.LookupEdbid(DB_ID_WINDOWBIN),
-            CDatabase::ComposeWindowBin(m_database.GetWindow(a_datum), bin));
+        const DbLookupEnum* const window =
+            DbAt(DB_ID_WINDOWBIN).Word(DbWindowBin(a_setting->GetWindow(), bin));
         if (window == nullptr) {
             OS_LOG_ERROR("pdblookupenum is NULL");
             return false;
@@ -119,14 +106,14 @@ bool CDrvReports::AddLexiconInfo(CDbDatum* a_datum, bool a_isDefault, const char
         m_document.AddArgument("windowtag", window->lexicon);
     }
 
-    const EDBACCESS access = m_database.GetAccess(a_datum);
+    const EDBACCESS access = a_setting->GetAccess();
     const bool isWritable = access == DB_ACCESS_READWRITE ||
                             access == DB_ACCESS_READWRITEDISABLED ||
                             access == DB_ACCESS_READWRITEHIDDEN || access == DB_ACCESS_ENABLED;
     m_document.AddArgument("readonly", isWritable ? "false" : "true");
     if (a_id == nullptr) {
         std::string value;
-        if (!GetValue(a_datum, a_isDefault, &value)) {
+        if (!GetValue(a_setting, a_which, &value)) {
             return false;
         }
         m_document.AddArgumentCheck("valuecurrent", value.c_str());
@@ -134,7 +121,7 @@ bool CDrvReports::AddLexiconInfo(CDbDatum* a_datum, bool a_isDefault, const char
     m_document.AddArgument("context", bin == DB_BIN_MACHINE ? s_machine
                                       : DbIsColorBin(bin)   ? s_color
                                                             : s_bitonal);
-    if (a_isDefault) {
+    if (a_which == DbOf::DEFAULT) {
         return true;
     }
     if (bin == DB_BIN_MACHINE) {
@@ -149,41 +136,28 @@ bool CDrvReports::AddLexiconInfo(CDbDatum* a_datum, bool a_isDefault, const char
     return true;
 }
 
-void CDrvReports::AddRange(CDbDatum* a_datum, bool a_isDefault, int a_depth)
+void CDrvReports::AddRange(const DbSetting& a_setting, DbOf a_which, int a_depth)
 {
+    const DbLimits limits = a_setting.Limits(a_which);
     m_document.StartCommand("range", a_depth);
-    m_document.AddArgument("rangemin", a_isDefault ? m_database.RangeGetDefaultMin(a_datum)
-                                                   : m_database.RangeGetCurrentMin(a_datum));
-    m_document.AddArgument("rangemax", a_isDefault ? m_database.RangeGetDefaultMax(a_datum)
-                                                   : m_database.RangeGetCurrentMax(a_datum));
-    m_document.AddArgument("rangestep", a_isDefault ? m_database.RangeGetDefaultStep(a_datum)
-                                                    : m_database.RangeGetCurrentStep(a_datum));
+    m_document.AddArgument("rangemin", limits.min);
+    m_document.AddArgument("rangemax", limits.max);
+    m_document.AddArgument("rangestep", limits.step);
     m_document.FinalizeCommand("range");
 }
 
-void CDrvReports::AddValue(const char* a_word, const char* a_label)
+void CDrvReports::AddList(const DbSetting& a_setting, DbOf a_which)
 {
-    m_document.AddArgument("value", a_word);
-    m_document.AddArgumentSafe("text", a_label);
-}
-
-void CDrvReports::AddList(CDbDatum* a_datum, bool a_isDefault)
-{
-    DbLookup2* const record = m_database.LookupGet(a_datum);
-    const int count = a_isDefault ? m_database.EnumGetDefaultItemCount(a_datum)
-                                  : m_database.EnumGetItemCount(a_datum);
-    m_document.StartCommand("enum", 2);
-    for (int index = 0; index < count; ++index) {
-        const int value = a_isDefault ? m_database.EnumGetDefaultItem(a_datum, index)
-                                      : m_database.EnumGetItem(a_datum, index);
-        if (const DbLookupEnum* const word = m_database.LookupDbEnum(record, value)) {
-            AddValue(word->lexicon, word->label);
+    const OsGuard guard(g_dbLock);
+    for (const int value : a_setting.List(a_which)) {
+        if (const DbLookupEnum* const word = a_setting.Word(value)) {
+            m_document.AddArgument("value", word->lexicon);
+            m_document.AddArgumentSafe("text", word->label);
         }
     }
-    m_document.FinalizeCommand("enum");
 }
 
-bool CDrvReports::AddCapability(CDbDatum* a_datum)
+bool CDrvReports::AddCapability(const DbSetting& a_setting)
 {
     static constexpr const char* s_reports[][2] = {
         {},
@@ -191,19 +165,22 @@ bool CDrvReports::AddCapability(CDbDatum* a_datum)
         {"reportenum", "reportenumdefault"},
         {"reportstring", "reportstringdefault"},
     };
-    const EDBCONTAINERTYPE container = m_database.GetContainerType(a_datum);
-    for (const bool isDefault : {false, true}) {
-        const char* const report = s_reports[container][isDefault];
+    const EDBCONTAINERTYPE container = a_setting->GetContainerType();
+    for (const DbOf which : {DbOf::NOW, DbOf::DEFAULT}) {
+        const char* const report = s_reports[container][which == DbOf::DEFAULT];
         m_document.StartCommand(report, 1);
-        if (!AddLexiconInfo(a_datum, isDefault)) {
+        if (!AddLexiconInfo(a_setting, which)) {
             return false;
         }
         if (container == DB_CONTAINERTYPE_RANGE) {
-            AddRange(a_datum, isDefault, 2);
+            AddRange(a_setting, which, 2);
         } else if (container == DB_CONTAINERTYPE_ENUM) {
-            AddList(a_datum, isDefault);
+            m_document.StartCommand("enum", 2);
+            AddList(a_setting, which);
+            m_document.FinalizeCommand("enum");
         } else {
-            m_document.AddArgument("stringmaxlength", m_database.StringGetMaxLength(a_datum));
+            m_document.AddArgument("stringmaxlength",
+                                   static_cast<int>(a_setting->GetSizetMaxString()));
         }
         m_document.FinalizeCommand(report);
     }
@@ -214,25 +191,24 @@ bool CDrvReports::AddCapability(CDbDatum* a_datum)
 
 bool CDrvReports::AddChanges(bool a_isOfCurrentBin)
 {
-    if (CDbDatum* const format = m_database.Find(DB_ID_IMAGEFORMAT);
-        format != nullptr && !AddCapability(format)) {
+    if (const DbSetting format = DbAt(DB_ID_IMAGEFORMAT); format && !AddCapability(format)) {
         return false;
     }
     std::bitset<DB_ID_LAST> reported;
     const EDBBIN current = CurrentBin();
-    for (const unsigned kind : {DB_NOTIFY_VALUE, DB_NOTIFY_CONSTRAINT}) {
+    for (const EDBNOTIFY kind : {DB_NOTIFY_VALUE, DB_NOTIFY_CONSTRAINT}) {
         const std::bitset<DB_ID_LAST> before = reported;
-        for (CDbDatum* datum = m_database.NotifyGetFirst(kind); datum != nullptr;
-             datum = m_database.NotifyGetNext(kind, datum)) {
-            const DbLookup2* const record = m_database.LookupGet(datum);
-            const EDBBIN bin = m_database.GetBin(datum);
+        for (DbSetting setting = m_database.NotifyGetFirst(kind); setting;
+             setting = m_database.NotifyGetNext(kind, setting)) {
+            const DbLookup2* const record = setting->GetLookup();
+            const EDBBIN bin = setting->GetBin();
             if (record == nullptr || *record->driverLexicon == '\0' || before[record->id] ||
-                m_database.GetAccess(datum) == DB_ACCESS_HIDDEN ||
+                setting->GetAccess() == DB_ACCESS_HIDDEN ||
                 (a_isOfCurrentBin && bin != DB_BIN_MACHINE && bin != current)) {
                 continue;
             }
             reported.set(record->id);
-            if (!AddCapability(datum)) {
+            if (!AddCapability(setting)) {
                 return false;
             }
         }
@@ -242,22 +218,22 @@ bool CDrvReports::AddChanges(bool a_isOfCurrentBin)
 
 // ---- Frames
 
-bool CDrvReports::AddRegionValues(const DrvRegion& a_region, bool a_isDefault)
+bool CDrvReports::AddRegionValues(const DrvRegion& a_region, DbOf a_which)
 {
     m_document.StartCommand("region", 2);
     for (size_t index = 0; index < a_region.ids.size(); ++index) {
         if (a_region.ids[index] == DB_ID_UNDEFINED) {
             continue;
         }
-        CDbDatum* const datum = m_database.Find(a_region.ids[index]);
+        const DbSetting setting = DbAt(a_region.ids[index]);
         std::string value;
-        if (datum == nullptr || m_database.GetContainerType(datum) != DB_CONTAINERTYPE_RANGE ||
-            !GetValue(datum, a_isDefault, &value)) {
+        if (!setting || setting->GetContainerType() != DB_CONTAINERTYPE_RANGE ||
+            !GetValue(setting, a_which, &value)) {
             OS_LOG_SEVERE("%s has no range %d...", a_region.name, a_region.ids[index]);
             return false;
         }
         m_document.AddArgument(g_drvRegionElements[index], value.c_str());
-        AddRange(datum, a_isDefault, 3);
+        AddRange(setting, a_which, 3);
     }
     m_document.FinalizeCommand("region");
     return true;
@@ -265,16 +241,15 @@ bool CDrvReports::AddRegionValues(const DrvRegion& a_region, bool a_isDefault)
 
 bool CDrvReports::AddRegion(const DrvRegion& a_region)
 {
-    CDbDatum* const first = m_database.Find(a_region.ids.front());
-    if (first == nullptr) {
+    const DbSetting first = DbAt(a_region.ids.front());
+    if (!first) {
         OS_LOG_DEBUG("Find failed...%d", a_region.ids.front());
         return false;
     }
-    for (const bool isDefault : {false, true}) {
-        const char* const report = isDefault ? "reportregiondefault" : "reportregion";
+    for (const DbOf which : {DbOf::NOW, DbOf::DEFAULT}) {
+        const char* const report = which == DbOf::DEFAULT ? "reportregiondefault" : "reportregion";
         m_document.StartCommand(report, 1);
-        if (!AddLexiconInfo(first, isDefault, a_region.name) ||
-            !AddRegionValues(a_region, isDefault)) {
+        if (!AddLexiconInfo(first, which, a_region.name) || !AddRegionValues(a_region, which)) {
             return false;
         }
         m_document.FinalizeCommand(report);
@@ -286,44 +261,34 @@ bool CDrvReports::AddRegion(const DrvRegion& a_region)
 
 bool CDrvReports::AddWindowList()
 {
-    CDbDatum* const windows = m_database.Find(DB_ID_WINDOWBIN);
-    DbLookup2* const tags = m_database.LookupEdbid(DB_ID_WINDOWBIN);
-    DbLookup2* const formats = m_database.LookupEdbid(DB_ID_IMAGEFORMAT);
+    const DbSetting windows = DbAt(DB_ID_WINDOWBIN);
     m_document.StartCommand("reportwindowlist", 1);
-    const int count = windows == nullptr ? 0 : m_database.EnumGetItemCount(windows);
-    for (int index = 0; index < count; ++index) {
-        const int windowBin = m_database.EnumGetItem(windows, index);
-        const DbLookupEnum* const tag = m_database.LookupDbEnum(tags, windowBin);
+    const OsGuard guard(g_dbLock);
+    for (const int windowBin : windows.List()) {
+        const DbLookupEnum* const tag = windows.Word(windowBin);
         if (tag == nullptr) {
             OS_LOG_SEVERE("pdblookupenum is NULL");
             return false;
         }
-        CDbDatum* const format = m_database.FindInWindowBin(windowBin, DB_ID_IMAGEFORMAT);
-        CDbDatum* const enable = m_database.FindInWindowBin(windowBin, DB_ID_CAMERAENABLE);
-        const bool isEnabled = enable != nullptr &&
-                               m_database.GetAccess(enable) != DB_ACCESS_UNDEFINED &&
-                               m_database.GetCurrentLong(enable) == DB_ID_CAMERAENABLE_ENUM_TRUE;
+        const EDBBIN bin = DbBinOf(windowBin);
+        const EDBID_WINDOW window = DbWindowOf(windowBin);
+        const DbSetting format = DbAt(DB_ID_IMAGEFORMAT, bin, window);
+        const bool isEnabled =
+            DbAt(DB_ID_CAMERAENABLE, bin, window).Number() == DB_ID_CAMERAENABLE_ENUM_TRUE;
         std::string value;
-        if (format == nullptr || !GetValue(format, false, &value)) {
+        if (!format || !GetValue(format, DbOf::NOW, &value)) {
             return false;
         }
         m_document.StartCommand("windowitem", 2);
         m_document.AddArgument("windowtag", tag->lexicon);
-        m_document.AddArgument("cameratype", DbIsRearBin(CDatabase::GetBinFromWindowBin(windowBin))
-                                                 ? "rear"
-                                                 : "front");
+        m_document.AddArgument("cameratype", DbIsRearBin(bin) ? "rear" : "front");
         m_document.AddArgument("imageformat", value.c_str());
         m_document.AddArgument("windowenabled", isEnabled ? "true" : "false");
         m_document.AddArgument("link", "");
         m_document.AddArgument("override", "");
         m_document.StartCommand("enum", 3);
-        m_document.AddArgument("id", formats->driverLexicon);
-        for (int each = 0; each < m_database.EnumGetItemCount(format); ++each) {
-            if (const DbLookupEnum* const word =
-                    m_database.LookupDbEnum(formats, m_database.EnumGetItem(format, each))) {
-                AddValue(word->lexicon, word->label);
-            }
-        }
+        m_document.AddArgument("id", format->GetLookup()->driverLexicon);
+        AddList(format, DbOf::NOW);
         m_document.FinalizeCommand("enum");
         m_document.FinalizeCommand("windowitem");
     }

@@ -5,10 +5,9 @@
 #include <array>
 #include <string>
 
-#include "db/core/db_types.h"
+#include "db/values/db_setting.h"
 
 class CDatabase;
-class CDbDatum;
 class COsXmlTask;
 
 // Capabilities that callers set as one frame: where it begins, its size, and its angle, which may
@@ -32,21 +31,20 @@ public:
 
     // The status word with which a capability is reported, and the capability; null when the word
     // is all that there is to say.
-    const char* Find(const char* a_word, CDbDatum** a_datum);
+    const char* Find(const char* a_word, DbSetting* a_setting);
 
-    bool AddCapability(CDbDatum* a_datum);
+    bool AddCapability(const DbSetting& a_setting);
     // All that has changed; a caller that only knows the current camera's settings gets no others.
     bool AddChanges(bool a_isOfCurrentBin = false);
     bool AddRegion(const DrvRegion& a_region);
     bool AddWindowList();
 
 private:
-    bool AddLexiconInfo(CDbDatum* a_datum, bool a_isDefault, const char* a_id = nullptr);
-    bool AddRegionValues(const DrvRegion& a_region, bool a_isDefault);
-    void AddRange(CDbDatum* a_datum, bool a_isDefault, int a_depth);
-    void AddList(CDbDatum* a_datum, bool a_isDefault);
-    void AddValue(const char* a_word, const char* a_label);
-    bool GetValue(CDbDatum* a_datum, bool a_isDefault, std::string* a_text);
+    bool AddLexiconInfo(const DbSetting& a_setting, DbOf a_which, const char* a_id = nullptr);
+    bool AddRegionValues(const DrvRegion& a_region, DbOf a_which);
+    void AddRange(const DbSetting& a_setting, DbOf a_which, int a_depth);
+    void AddList(const DbSetting& a_setting, DbOf a_which);
+    bool GetValue(const DbSetting& a_setting, DbOf a_which, std::string* a_text);
     EDBBIN CurrentBin();
 
     CDatabase& m_database;

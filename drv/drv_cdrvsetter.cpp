@@ -6,7 +6,7 @@
 #include <set>
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cfgtags.h"
+#include "db/model/db_cfgtags.h"
 #include "drv/drv_cdrvreports.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
@@ -41,22 +41,19 @@ CDrvSetter::CDrvSetter(CDatabase& a_database, const DrvSetRecord& a_record)
 
 // The capability that is set. While the sides are the same that is the front's, and the rear
 // follows it.
-CDbDatum* CDrvSetter::FindTarget(EDBID a_id, CDbDatum** a_linkedSide)
+DbSetting CDrvSetter::FindTarget(EDBID a_id, DbSetting* a_linkedSide)
 {
-    CDbDatum* datum = nullptr;
+    DbSetting setting;
     for (const EDBBIN bin : m_bins) {
-        datum = datum == nullptr ? m_database.FindInBin(bin, a_id) : datum;
+        setting = setting ? setting : DbAt(a_id, bin);
     }
-    m_isBinned = datum != nullptr;
-    datum = m_isBinned ? datum : m_database.Find(a_id);
-    if (datum == nullptr) {
-        return nullptr;
+    m_isBinned = bool(setting);
+    setting = m_isBinned ? setting : DbAt(a_id);
+    *a_linkedSide = m_database.GetLinkedSide(setting);
+    if (*a_linkedSide && DbIsRearBin(setting->GetBin())) {
+        std::swap(setting, *a_linkedSide);
     }
-    *a_linkedSide = m_database.GetLinkedSide(datum);
-    if (*a_linkedSide != nullptr && DbIsRearBin(m_database.GetBin(datum))) {
-        std::swap(datum, *a_linkedSide);
-    }
-    return datum;
+    return setting;
 }
 
 // ---- A value
@@ -64,14 +61,14 @@ CDbDatum* CDrvSetter::FindTarget(EDBID a_id, CDbDatum** a_linkedSide)
 const char* CDrvSetter::SetCurrentLexicon()
 {
     DbLookup2* const lookup = m_database.LookupDriverLexicon(m_record.id.c_str());
-    CDbDatum* linkedSide = nullptr;
-    CDbDatum* const datum = lookup == nullptr || m_record.id == "outputimagecount"
-                                ? nullptr
-                                : FindTarget(lookup->id, &linkedSide);
-    if (datum == nullptr) {
+    DbSetting linkedSide;
+    const DbSetting setting = lookup == nullptr || m_record.id == "outputimagecount"
+                                  ? DbSetting()
+                                  : FindTarget(lookup->id, &linkedSide);
+    if (!setting) {
         return "fail";
     }
-    const char* const status = SetValue(datum);
+    const char* const status = SetValue(setting);
     if (std::string_view(status) != "success") {
         return status;
     }
@@ -80,14 +77,14 @@ const char* CDrvSetter::SetCurrentLexicon()
             0) {
         m_database.CopySidesDifferent();
     } else {
-        CopyToOthers(datum, linkedSide);
+        CopyToOthers(setting, linkedSide);
     }
     return "success";
 }
 
-const char* CDrvSetter::SetValue(CDbDatum* a_datum)
+const char* CDrvSetter::SetValue(const DbSetting& a_setting)
 {
-    switch (m_database.GetAccess(a_datum)) {
+    switch (a_setting->GetAccess()) {
     case DB_ACCESS_DISABLED:
         return "notavailable";
     case DB_ACCESS_HIDDEN:
@@ -101,20 +98,20 @@ const char* CDrvSetter::SetValue(CDbDatum* a_datum)
     const unsigned form = m_record.type & (DRV_SET_ENUM | DRV_SET_RANGE);
     const int number = atoi(m_record.value.c_str());
     EDBSTS status = DB_STS_FAILED;
-    switch (m_database.GetContainerType(a_datum)) {
+    switch (a_setting->GetContainerType()) {
     case DB_CONTAINERTYPE_ENUM:
-        status = form == DRV_SET_RANGE ? DB_STS_FAILED : SetCurrentLexiconEnum(a_datum);
+        status = form == DRV_SET_RANGE ? DB_STS_FAILED : SetCurrentLexiconEnum(a_setting);
         break;
     case DB_CONTAINERTYPE_STRING:
-        status = m_database.SetCurrentString(a_datum, m_record.value.c_str());
+        status = a_setting.Set(m_record.value);
         break;
     case DB_CONTAINERTYPE_RANGE:
         if (form == 0) {
-            status = m_database.SetCurrentLong(a_datum, number);
+            status = a_setting.Set(number);
         } else if (form == DRV_SET_RANGE) {
-            status = m_database.RangeSetCurrent(a_datum, number, m_record.Number("rangemin"),
-                                                m_record.Number("rangemax"),
-                                                m_record.Number("rangestep"));
+            status = a_setting.SetLimits(number,
+                                         {m_record.Number("rangemin"), m_record.Number("rangemax"),
+                                          m_record.Number("rangestep")});
         }
         break;
     }
@@ -124,22 +121,12 @@ const char* CDrvSetter::SetValue(CDbDatum* a_datum)
                                                                        : "fail";
 }
 
-EDBSTS CDrvSetter::ReplaceList(CDbDatum* a_datum, const std::vector<int>& a_values)
-{
-    EDBSTS status = m_database.EnumDeleteAllItems(a_datum);
-    for (const int value : a_values) {
-        status = status == DB_STS_SUCCESS ? m_database.EnumAddItem(a_datum, value) : status;
-    }
-    return status;
-}
-
 // A list that can't be had, or a value that isn't in it, changes nothing.
-EDBSTS CDrvSetter::SetCurrentLexiconEnum(CDbDatum* a_datum)
+EDBSTS CDrvSetter::SetCurrentLexiconEnum(const DbSetting& a_setting)
 {
-    const DbLookupEnum* const word =
-        m_database.LookupLexiconEnum(m_database.LookupGet(a_datum), m_record.value.c_str());
+    const DbLookupEnum* const word = a_setting.Word(m_record.value);
     const auto isOffered = [&](int a_value) {
-        const bool isThere = m_database.EnumHasDefaultItem(a_datum, a_value);
+        const bool isThere = a_setting.Offers(a_value, DbOf::DEFAULT);
         if (!isThere) {
             OS_LOG_ERROR("App asked to add unsupported enum...%d", a_value);
         }
@@ -149,21 +136,18 @@ EDBSTS CDrvSetter::SetCurrentLexiconEnum(CDbDatum* a_datum)
         return DB_STS_BADVALUE;
     }
     std::vector<int> before;
-    EDBSTS status = DB_STS_SUCCESS;
     const bool isListed = (m_record.type & DRV_SET_ENUM) != 0;
     if (isListed) {
-        for (int index = 0; index < m_database.EnumGetItemCount(a_datum); ++index) {
-            before.push_back(m_database.EnumGetItem(a_datum, index));
-        }
-        status = ReplaceList(a_datum, m_record.values);
+        const OsGuard guard(g_dbLock);
+        const std::span<const int> list = a_setting.List();
+        before.assign(list.begin(), list.end());
     }
+    EDBSTS status = isListed ? a_setting.SetList(m_record.values) : DB_STS_SUCCESS;
     if (status == DB_STS_SUCCESS) {
-        status = m_database.EnumHasCurrentItem(a_datum, word->value)
-                     ? m_database.SetCurrentLong(a_datum, word->value)
-                     : DB_STS_BADVALUE;
+        status = a_setting.Offers(word->value) ? a_setting.Set(word->value) : DB_STS_BADVALUE;
     }
     if (isListed && status != DB_STS_SUCCESS) {
-        std::ignore = ReplaceList(a_datum, before); // it was there a moment ago
+        std::ignore = a_setting.SetList(before); // it was there a moment ago
     }
     return status;
 }
@@ -171,42 +155,41 @@ EDBSTS CDrvSetter::SetCurrentLexiconEnum(CDbDatum* a_datum)
 // ---- Cameras that share it
 
 // What can't be the same on the other side, or in the other image, stays as it is.
-void CDrvSetter::Copy(EDBSTS (CDatabase::*a_copy)(CDbDatum*, CDbDatum*), CDbDatum* a_target,
-                      CDbDatum* a_source)
+void CDrvSetter::Copy(EDBSTS (CDatabase::*a_copy)(const DbSetting&, const DbSetting&),
+                      const DbSetting& a_target, const DbSetting& a_source)
 {
-    if (a_target != nullptr && a_source != nullptr) {
+    if (a_target && a_source) {
         std::ignore = (m_database.*a_copy)(a_target, a_source);
     }
 }
 
-void CDrvSetter::CopyDataContainer(CDbDatum* a_target, CDbDatum* a_source)
+void CDrvSetter::CopyDataContainer(const DbSetting& a_target, const DbSetting& a_source)
 {
-    if (a_target == nullptr || a_source == nullptr ||
-        m_database.GetBin(a_target) == m_database.GetBin(a_source)) {
+    if (!a_target || !a_source || a_target->GetBin() == a_source->GetBin()) {
         return;
     }
-    const EDBBIN target = m_database.GetBin(a_target);
-    const EDBBIN source = m_database.GetBin(a_source);
-    if (source == CDatabase::GetBinOtherSide(target)) {
+    const EDBBIN target = a_target->GetBin();
+    const EDBBIN source = a_source->GetBin();
+    if (source == DbOtherSide(target)) {
         Copy(&CDatabase::CopySideToSide, a_target, a_source);
-    } else if (source == CDatabase::GetBinSameSide(target)) {
+    } else if (source == DbSameSide(target)) {
         Copy(&CDatabase::CopyImageToImage, a_target, a_source);
     } else {
-        Copy(&CDatabase::CopyImageToImage, a_target, m_database.GetDatumOtherSide(a_source));
+        Copy(&CDatabase::CopyImageToImage, a_target, DbAt(a_source->GetId(), DbOtherSide(source)));
     }
 }
 
-void CDrvSetter::CopyToOthers(CDbDatum* a_datum, CDbDatum* a_linkedSide)
+void CDrvSetter::CopyToOthers(const DbSetting& a_setting, const DbSetting& a_linkedSide)
 {
     if (m_isBinned) {
         for (const EDBBIN bin : m_bins) {
-            CopyDataContainer(m_database.FindInBin(bin, m_database.GetId(a_datum)), a_datum);
+            CopyDataContainer(DbAt(a_setting->GetId(), bin), a_setting);
         }
         return;
     }
-    Copy(&CDatabase::CopySideToSide, a_linkedSide, a_datum);
-    Copy(&CDatabase::CopyImageToImage, m_database.GetLinkedImage(a_datum), a_datum);
-    if (a_linkedSide != nullptr) {
+    Copy(&CDatabase::CopySideToSide, a_linkedSide, a_setting);
+    Copy(&CDatabase::CopyImageToImage, m_database.GetLinkedImage(a_setting), a_setting);
+    if (a_linkedSide) {
         Copy(&CDatabase::CopyImageToImage, m_database.GetLinkedImage(a_linkedSide), a_linkedSide);
     }
 }
@@ -234,15 +217,16 @@ EDBSTS CDrvSetter::SetRegionRanges(EDBBIN a_bin)
     const std::array<EDBID, 5>& ids = DrvRegionOf(m_record.id).ids;
     for (size_t index = 0; index < ids.size(); ++index) {
         const std::string name = g_drvRegionElements[index];
-        CDbDatum* const datum = m_database.FindInBin(a_bin, ids[index]);
-        const EDBSTS status = m_database.RangeSetCurrent(
-            datum, m_record.Number(name), m_record.Number(name + ".rangemin"),
-            m_record.Number(name + ".rangemax"), m_record.Number(name + ".rangestep"));
+        const DbSetting setting = DbAt(ids[index], a_bin);
+        const EDBSTS status =
+            setting.SetLimits(m_record.Number(name), {m_record.Number(name + ".rangemin"),
+                                                      m_record.Number(name + ".rangemax"),
+                                                      m_record.Number(name + ".rangestep")});
         if (status != DB_STS_SUCCESS) {
             OS_LOG_DEBUG("Failed to set range %d...", ids[index]);
             return DB_STS_BADVALUE;
         }
-        Copy(&CDatabase::CopySideToSide, m_database.GetLinkedSide(datum), datum);
+        Copy(&CDatabase::CopySideToSide, m_database.GetLinkedSide(setting), setting);
     }
     return DB_STS_SUCCESS;
 }
@@ -252,25 +236,25 @@ const char* CDrvSetter::SetRegion()
     const DrvRegion& region = DrvRegionOf(m_record.id);
     const bool isFrame = region.ids.back() != DB_ID_UNDEFINED;
     const bool hasRanges = isFrame && (m_record.type & DRV_SET_REGIONRANGES) != 0;
-    CDbDatum* linkedSide = nullptr;
-    CDbDatum* const width = FindTarget(region.ids[2], &linkedSide);
-    if (width == nullptr) {
+    DbSetting linkedSide;
+    const DbSetting width = FindTarget(region.ids[2], &linkedSide);
+    if (!width) {
         return "fail";
     }
-    const EDBBIN bin = m_database.GetBin(width);
-    CDbDatum* const height = m_database.FindInBin(bin, region.ids[3]);
-    const auto limit = [&](const char* a_given, int (CDatabase::*a_current)(const CDbDatum*),
-                           const CDbDatum* a_datum) {
-        return hasRanges ? m_record.Number(a_given) : (m_database.*a_current)(a_datum);
+    const EDBBIN bin = width->GetBin();
+    const DbSetting height = DbAt(region.ids[3], bin);
+    const auto limits = [&](const std::string& a_given, const DbSetting& a_current) {
+        return hasRanges ? DbLimits{m_record.Number(a_given + ".rangemin"),
+                                    m_record.Number(a_given + ".rangemax")}
+                         : a_current.Limits();
     };
-    if (isFrame && !m_database.IsValidFrame(
-                       m_record.Number("imageoffsetx"), m_record.Number("imageoffsety"),
-                       m_record.Number("imagewidth"), m_record.Number("imageheight"),
-                       m_record.Number("imageskewangle"),
-                       limit("imagewidth.rangemin", &CDatabase::RangeGetCurrentMin, width),
-                       limit("imageheight.rangemin", &CDatabase::RangeGetCurrentMin, height),
-                       limit("imagewidth.rangemax", &CDatabase::RangeGetCurrentMax, width),
-                       limit("imageheight.rangemax", &CDatabase::RangeGetCurrentMax, height))) {
+    const DbLimits widths = limits("imagewidth", width);
+    const DbLimits heights = limits("imageheight", height);
+    if (isFrame &&
+        !m_database.IsValidFrame(m_record.Number("imageoffsetx"), m_record.Number("imageoffsety"),
+                                 m_record.Number("imagewidth"), m_record.Number("imageheight"),
+                                 m_record.Number("imageskewangle"), widths.min, heights.min,
+                                 widths.max, heights.max)) {
         OS_LOG_DEBUG("Invalid frame...");
         return "badvalue";
     }
@@ -281,17 +265,17 @@ const char* CDrvSetter::SetRegion()
         }
     } else {
         PlaceRegion(bin);
-        if (linkedSide != nullptr) {
-            PlaceRegion(m_database.GetBin(linkedSide));
+        if (linkedSide) {
+            PlaceRegion(linkedSide->GetBin());
         }
     }
     for (const EDBBIN other : m_isBinned ? m_bins : std::vector<EDBBIN>()) {
-        if (m_database.FindInBin(other, region.ids.front()) == nullptr) {
+        if (!DbAt(region.ids.front(), other)) {
             continue;
         }
         PlaceRegion(other);
         for (const EDBID id : region.ids) {
-            CopyDataContainer(m_database.FindInBin(other, id), m_database.FindInBin(bin, id));
+            CopyDataContainer(DbAt(id, other), DbAt(id, bin));
         }
     }
     return "success";
@@ -302,14 +286,14 @@ const char* CDrvSetter::SetRegion()
 // Those of the list are on, and no others.
 const char* CDrvSetter::SetWindowEnabledList()
 {
-    DbLookup2* const tags = m_database.LookupEdbid(DB_ID_WINDOWBIN);
-    const auto camera = [this](int a_window) {
-        return m_database.FindInWindowBin(a_window, DB_ID_CAMERAENABLE);
+    const DbSetting windows = DbAt(DB_ID_WINDOWBIN);
+    const auto camera = [](int a_window) {
+        return DbAt(DB_ID_CAMERAENABLE, DbBinOf(a_window), DbWindowOf(a_window));
     };
     std::set<int> wanted;
     for (const std::string& tag : m_record.list) {
-        const DbLookupEnum* const window = m_database.LookupLexiconEnum(tags, tag.c_str());
-        if (window == nullptr || camera(window->value) == nullptr) {
+        const DbLookupEnum* const window = windows.Word(tag);
+        if (window == nullptr || !camera(window->value)) {
             OS_LOG_SEVERE("unrecognized windowtag...%zu %s", wanted.size(), tag.c_str());
             return "fail";
         }
@@ -318,9 +302,8 @@ const char* CDrvSetter::SetWindowEnabledList()
     for (const bool isOn : {true, false}) {
         const int value = isOn ? DB_ID_CAMERAENABLE_ENUM_TRUE : DB_ID_CAMERAENABLE_ENUM_FALSE;
         for (int window = 0; window <= DB_ID_WINDOWBIN_ENUM_REARCOLOR_10; ++window) {
-            if (wanted.contains(window) == isOn && camera(window) != nullptr &&
-                m_database.GetCurrentLong(camera(window)) != value &&
-                m_database.SetCurrentLong(camera(window), value) != DB_STS_SUCCESS) {
+            if (wanted.contains(window) == isOn && camera(window) &&
+                camera(window).Number() != value && camera(window).Set(value) != DB_STS_SUCCESS) {
                 OS_LOG_ERROR("camera %d can't be turned %s", window, isOn ? "on" : "off");
             }
         }
@@ -328,11 +311,11 @@ const char* CDrvSetter::SetWindowEnabledList()
     const auto differ = [this](EDBBIN a_front, EDBBIN a_rear) {
         return m_database.GetCameraEnable(a_front) != m_database.GetCameraEnable(a_rear);
     };
-    if (m_database.GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) == DB_ID_SIDESDIFFERENT_ENUM_FALSE &&
+    if (DbAt(DB_ID_SIDESDIFFERENT).Number() == DB_ID_SIDESDIFFERENT_ENUM_FALSE &&
         (differ(DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR) ||
          differ(DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR))) {
-        std::ignore = m_database.SetCurrentLongFromId(
-            DB_ID_SIDESDIFFERENT, DB_ID_SIDESDIFFERENT_ENUM_TRUE); // as the cameras already do
+        std::ignore = DbAt(DB_ID_SIDESDIFFERENT)
+                          .Set(DB_ID_SIDESDIFFERENT_ENUM_TRUE); // as the cameras already do
     }
     return "success";
 }

@@ -6,10 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "db/core/db_types.h"
+#include "db/values/db_setting.h"
 
 class CDatabase;
-class CDbDatum;
 
 // What a <set> has given; together they say what it is about.
 enum EDRIVERSETTYPE : unsigned {
@@ -53,14 +52,13 @@ public:
     const char* SetWindowEnabledList();
 
 private:
-    CDbDatum* FindTarget(EDBID a_id, CDbDatum** a_linkedSide);
-    const char* SetValue(CDbDatum* a_datum);
-    EDBSTS SetCurrentLexiconEnum(CDbDatum* a_datum);
-    EDBSTS ReplaceList(CDbDatum* a_datum, const std::vector<int>& a_values);
-    void CopyToOthers(CDbDatum* a_datum, CDbDatum* a_linkedSide);
-    void CopyDataContainer(CDbDatum* a_target, CDbDatum* a_source);
-    void Copy(EDBSTS (CDatabase::*a_copy)(CDbDatum*, CDbDatum*), CDbDatum* a_target,
-              CDbDatum* a_source);
+    DbSetting FindTarget(EDBID a_id, DbSetting* a_linkedSide);
+    const char* SetValue(const DbSetting& a_setting);
+    EDBSTS SetCurrentLexiconEnum(const DbSetting& a_setting);
+    void CopyToOthers(const DbSetting& a_setting, const DbSetting& a_linkedSide);
+    void CopyDataContainer(const DbSetting& a_target, const DbSetting& a_source);
+    void Copy(EDBSTS (CDatabase::*a_copy)(const DbSetting&, const DbSetting&),
+              const DbSetting& a_target, const DbSetting& a_source);
     EDBSTS SetRegionRanges(EDBBIN a_bin);
     void PlaceRegion(EDBBIN a_bin);
 

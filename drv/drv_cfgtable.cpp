@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <iterator>
 
-#include "db/core/db_cfgtags.h"
+#include "db/model/db_cfgtags.h"
 #include "os/config/os_coscfg.h"
 
 static constexpr unsigned s_base = 1000; // the number of the rows that end the lists
@@ -19,7 +19,7 @@ static constexpr OsCfgName s_sections[] = {
 
 static constexpr OsCfgName s_tags[] = {
 #define DB_CFGTAG(a_section, a_number, a_tag, a_name, a_value) {a_name, a_number},
-#include "db/core/db_cfgtags.inc"
+#include "db/model/db_cfgtags.inc"
 #undef DB_CFGTAG
     {nullptr, s_base},
 };
@@ -44,7 +44,7 @@ struct Values {
     {
 #define DB_CFGTAG(a_section, a_number, a_tag, a_name, a_value)                                     \
     text[DB_CFGSECTION_##a_section - s_base][a_number - s_base] = a_value;
-#include "db/core/db_cfgtags.inc"
+#include "db/model/db_cfgtags.inc"
 #undef DB_CFGTAG
     }
 };

@@ -11,7 +11,7 @@ static const char* Word(const CDbDatum& a_datum)
 
 static constexpr DbRules s_test = {
     .access = [](CDbDatum& a_datum,
-                 const CDbDatum*) { std::ignore = Db().SetAccessDiag(&a_datum, Word(a_datum)); },
+                 const CDbDatum*) { Db().SetAccessDiag(a_datum, Word(a_datum)); },
     .triggers = {DB_ID_FIRMWARE}};
 
 DB_RULES(DIAGBACKGROUNDFRONT, s_test)
@@ -32,7 +32,7 @@ DB_RULES(DIAGTRAY, s_test)
 template <bool isFeederOnly>
 static void FixMeter(CDbDatum& a_datum, const CDbDatum*)
 {
-    std::ignore = Db().SetAccessMeters(&a_datum, Word(a_datum), isFeederOnly);
+    Db().SetAccessMeters(a_datum, Word(a_datum), isFeederOnly);
 }
 static constexpr DbRules s_meter = {.access = FixMeter<false>, .triggers = {DB_ID_FIRMWARE}};
 static constexpr DbRules s_feederMeter = {.access = FixMeter<true>, .triggers = {DB_ID_FIRMWARE}};
@@ -51,8 +51,8 @@ DB_RULES(METERTRAY, s_feederMeter)
 template <bool isRear>
 static void FixMagnification(CDbDatum& a_datum, const CDbDatum*)
 {
-    std::ignore = Db().SetAccessMetersAndCals(&a_datum, "magnification", false,
-                                              "calibrationtypeenabled", "calibrationtype");
+    Db().SetAccessMetersAndCals(a_datum, "magnification", false, "calibrationtypeenabled",
+                                "calibrationtype");
     if (isRear && a_datum.GetAccess() != DB_ACCESS_HIDDEN &&
         DbIs(DB_ID_FIRMWARE, Is(DB_ID_FIRMWARE_ENUM_FLATBED))) {
         a_datum.SetAccess(DB_ACCESS_DISABLED);

@@ -40,7 +40,7 @@ public:
             return; // it has said so; everything stays as it was
         }
         if (GetCurrentLong() == DB_ID_LANGUAGE_ENUM_AUTO) {
-            SetCurrentLong(g_poslocale->GetLanguageId(nullptr));
+            Put(g_poslocale->GetLanguageId(nullptr));
         }
         if (before != g_poslocale->GetLanguageName()) {
             Db().UpdateLabels();

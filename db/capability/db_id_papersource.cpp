@@ -43,12 +43,12 @@ public:
         int wanted = WantedDefault(isPaired);
         int before = GetDefaultLong();
         if (!hasFlatbed) {
-            Db().FixDefaultEnumFromDbConfig(this, DB_CONFIGTARGET_COMMON);
+            Db().FixDefaultEnumFromDbConfig(*this, DB_CONFIGTARGET_COMMON);
             RemoveFlatbed();
             wanted = WithoutFlatbed(wanted);
             before = WithoutFlatbed(before);
         } else if (Db().ConfigEnumExists("papersource", "adf", DB_CONFIGTARGET_COMMON)) {
-            Db().FixDefaultEnumFromDbConfig(this, DB_CONFIGTARGET_COMMON);
+            Db().FixDefaultEnumFromDbConfig(*this, DB_CONFIGTARGET_COMMON);
             AddFlatbed();
         } else {
             RemoveFeeder();
@@ -69,9 +69,9 @@ public:
         constexpr DbWhen longPaper = {DB_ID_CROPPINGMODE, Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)};
         constexpr DbWhen toggling = {DB_ID_TOGGLEPATCH, Not(DB_ID_TOGGLEPATCH_ENUM_NONE)};
         const int source = GetCurrentLong();
-        if (source == FLATBED && longPaper.Holds(&a_changed)) {
-            SetCurrentLong(ADF);
-        } else if (source == FLATBED && toggling.Holds(&a_changed)) {
+        if (source == FLATBED && longPaper.Holds(a_changed)) {
+            Put(ADF);
+        } else if (source == FLATBED && toggling.Holds(a_changed)) {
             TakeFirst({BOTH, ADF});
         } else if (source == BOTH && a_changed.GetId() == DB_ID_CAMERAENABLE &&
                    IsOff(DB_BIN_COLOR_FRONT) && IsOff(DB_BIN_BITONAL_FRONT)) {
@@ -137,7 +137,7 @@ private:
         for (const int value : a_candidates) {
             if (HasDefaultItem(value)) {
                 SetDefaultLong(value);
-                SetCurrentLong(value);
+                Put(value);
                 return;
             }
         }
@@ -147,7 +147,7 @@ private:
     {
         for (const int value : a_values) {
             if (HasCurrentItem(value)) {
-                SetCurrentLong(value);
+                Put(value);
                 return;
             }
         }
@@ -165,8 +165,7 @@ private:
 
     static bool IsOff(EDBBIN a_bin)
     {
-        return DbWhen{DB_ID_CAMERAENABLE, Is(DB_ID_CAMERAENABLE_ENUM_FALSE)}.Holds(
-            g_dbTable.Get(0, DB_ID_CAMERAENABLE, a_bin));
+        return DbAt(DB_ID_CAMERAENABLE, a_bin, 0).Number() == DB_ID_CAMERAENABLE_ENUM_FALSE;
     }
 };
 DB_CLASS(PAPERSOURCE)

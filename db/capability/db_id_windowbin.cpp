@@ -13,10 +13,7 @@ public:
     std::vector<EDBID> Triggers() const override { return {DB_ID_WINDOWBIN}; }
     void React(const CDbDatum& a_changed) override
     {
-        EDBID_WINDOW window;
-        EDBBIN bin;
-        CDatabase::DecomposeWindowBin(a_changed.GetCurrentLongNoCallback(), &window, &bin);
-        SetCurrentLong(window);
+        Put(DbWindowOf(a_changed.GetCurrentLongNoCallback()));
     }
 };
 DB_CLASS(WINDOW)
@@ -26,7 +23,7 @@ public:
     void FixDefault() override
     {
         for (const int item : std::vector<int>(DefaultList())) {
-            if (!g_dbTable.bins[CDatabase::GetBinFromWindowBin(item)]) {
+            if (!g_dbTable.bins[DbBinOf(item)]) {
                 DeleteDefaultItem(item);
             }
         }
@@ -49,11 +46,10 @@ public:
             FollowSleeve(value);
             break;
         case DB_ID_WINDOW:
-            SetCurrentLong(CDatabase::ComposeWindowBin(
-                value, CDatabase::GetBinFromWindowBin(GetCurrentLong())));
+            Put(DbWindowBin(value, DbBinOf(GetCurrentLong())));
             break;
         default:
-            Db().CompareProfileContainer(this);
+            CompareWithProfile();
             break;
         }
     }
@@ -63,7 +59,7 @@ private:
     void Turn(bool a_isToRear)
     {
         const int current = GetCurrentLong();
-        SetCurrentLong(a_isToRear ? current | 1 : current & ~1);
+        Put(a_isToRear ? current | 1 : current & ~1);
     }
 
     void FollowSleeve(int a_sleeve)

@@ -2,8 +2,8 @@
 // rules, on models that can index; on others there are none of them.
 
 #include "db/capability/db_rules.h"
-#include "db/core/db_cdbia.h"
-#include "db/core/db_cfgtags.h"
+#include "db/indexing/db_cdbia.h"
+#include "db/model/db_cfgtags.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
@@ -138,7 +138,7 @@ public:
             COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_PATCH_CODE_DETECTION_ENABLED,
                             0) != 0) {
             SetDefaultLong(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE);
-            SetCurrentLong(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE);
+            Put(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE);
         }
         CDbIndexed::FixDefault();
     }
@@ -171,7 +171,7 @@ public:
                       a_changed.GetCurrentStringNoCallback()
                 : a_changed.GetPreviousLong() != a_changed.GetCurrentLongNoCallback();
         if (isWanted) {
-            SetCurrentLong(DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
+            Put(DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
         }
     }
 

@@ -2,7 +2,7 @@
 
 #include "db/capability/db_registry.h"
 
-#include "db/core/db_cdbtable.h"
+#include "db/values/db_cdbtable.h"
 
 // Each is defined once, by a row or a class in this folder: a forgotten one doesn't link.
 #define DB_CAPABILITY(a_scope, a_base, a_name) OsPtr<CDbDatum> DbNew##a_name();

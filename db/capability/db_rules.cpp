@@ -4,26 +4,14 @@
 
 #include <algorithm>
 
-bool DbWhen::Holds(const CDbDatum* a_datum) const
+bool DbWhen::Holds(const CDbDatum& a_datum) const
 {
-    return a_datum != nullptr && a_datum->GetId() == id && a_datum->IsSupported() &&
-           (values >> a_datum->GetCurrentLongNoCallback() & 1) != 0 &&
-           (!isUsable || a_datum->GetAccess() == DB_ACCESS_READWRITE);
+    return a_datum.GetId() == id && a_datum.IsSupported() &&
+           (values >> a_datum.GetCurrentLongNoCallback() & 1) != 0 &&
+           (!isUsable || a_datum.GetAccess() == DB_ACCESS_READWRITE);
 }
 
-CDbDatum* DbOther(const CDbDatum& a_asking, EDBID a_id)
-{
-    CDbDatum* const machine = g_dbTable.Get(0, a_id, DB_BIN_MACHINE);
-    CDbDatum* const other =
-        machine != nullptr ? machine
-                           : CDbDatum::DbDatumFind(a_asking.GetWindow(), a_id, a_asking.GetBin());
-    return other != nullptr && other->IsSupported() ? other : nullptr;
-}
-
-bool DbIs(EDBID a_id, uint64_t a_values)
-{
-    return DbWhen{a_id, a_values}.Holds(g_dbTable.Get(0, a_id, DB_BIN_MACHINE));
-}
+bool DbIs(EDBID a_id, uint64_t a_values) { return DbWhen{a_id, a_values}.Holds(*DbAt(a_id)); }
 
 bool DbHasKeys(CDbDatum& a_datum, const DbRules& a_rules)
 {
@@ -43,14 +31,14 @@ bool DbTakeList(CDbEnum& a_enum, const DbRules& a_rules)
         return true;
     }
     if (a_rules.list == DbList::CUT) {
-        Db().FixDefaultEnumFromDbConfig(&a_enum, a_rules.target);
+        Db().FixDefaultEnumFromDbConfig(a_enum, a_rules.target);
     } else {
         const std::vector<DbLookupEnum>& values = a_enum.GetLookup()->values;
         const int last =
             values.empty() ? 0 : std::ranges::max(values, {}, &DbLookupEnum::value).value;
         // There is a datum with its lookup record, so it can't fail.
         std::ignore = Db().BuildOrderedListFromDbConfig(
-            &a_enum, 1, last, a_enum.GetLookup()->lexicon, a_rules.target);
+            a_enum, 1, last, a_enum.GetLookup()->lexicon, a_rules.target);
     }
     if (a_enum.GetDefaultItemCount() < a_rules.least) {
         a_enum.SetAccess(a_enum.GetDefaultItemCount() == 0 ? DB_ACCESS_UNDEFINED : a_rules.tooFew);
@@ -77,7 +65,7 @@ bool DbTakeLimits(CDbRange& a_range, const char* a_name, EDBCONFIGTARGET a_targe
     const int max = static_cast<int>(Db().ConfigRangeGetMax(a_name, a_target));
     const int value = a_isFromMin ? min : std::min(std::max(a_range.GetDefaultLong(), min), max);
     // The range says what is wrong with a model's limits, and keeps its own.
-    std::ignore = a_range.SetDefault(value, min, max, a_range.GetDefaultStep());
+    std::ignore = a_range.SetDefault(value, min, max, a_range.GetDefaultLimits().step);
     a_range.FixDefaultReset();
     return true;
 }
@@ -89,11 +77,11 @@ void DbFixAccess(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum* a_ch
         return;
     }
     const auto holds = [&](const DbWhen& a_when) {
-        return a_when.Holds(DbOther(a_datum, a_when.id));
+        return a_when.Holds(*DbOther(a_datum, a_when.id));
     };
     if (std::ranges::any_of(a_rules.shut, holds)) {
         if (a_rules.idle != 0) {
-            a_datum.SetCurrentLong(a_rules.idle);
+            a_datum.Put(a_rules.idle);
         }
         a_datum.SetAccess(a_rules.closed);
     } else if (a_rules.open.size() + a_rules.shut.size() != 0) {
@@ -116,17 +104,17 @@ void DbReact(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum& a_change
         return;
     }
     if (id == a_datum.GetId()) {
-        if (a_rules.isTwin && a_changed.GetBin() == CDatabase::GetBinSameSide(a_datum.GetBin())) {
-            a_datum.SetCurrentLong(a_changed.GetCurrentLongNoCallback());
+        if (a_rules.isTwin && a_changed.GetBin() == DbSameSide(a_datum.GetBin())) {
+            a_datum.Put(a_changed.GetCurrentLongNoCallback());
         }
         return;
     }
     if (!Concerns(a_datum, a_changed)) {
         return;
     }
-    const auto holds = [&](const DbWhen& a_when) { return a_when.Holds(&a_changed); };
+    const auto holds = [&](const DbWhen& a_when) { return a_when.Holds(a_changed); };
     if (std::ranges::any_of(a_rules.yields, holds)) {
-        a_datum.SetCurrentLong(a_rules.idle);
+        a_datum.Put(a_rules.idle);
     }
     const auto isIn = [=](const auto& a_list) {
         return std::ranges::find(a_list, id, &DbWhen::id) != a_list.end();

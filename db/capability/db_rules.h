@@ -7,11 +7,11 @@
 #include <vector>
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbenum.h"
-#include "db/core/db_cdbrange.h"
-#include "db/core/db_cdbstring.h"
-#include "db/core/db_cdbtable.h"
-#include "db/core/db_values.h"
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_cdbrange.h"
+#include "db/values/db_cdbstring.h"
+#include "db/values/db_cdbtable.h"
+#include "db/values/db_values.h"
 
 // Some values of a capability; or all but these.
 constexpr uint64_t Is(auto... a_values) { return ((uint64_t{1} << a_values) | ...); }
@@ -23,7 +23,7 @@ struct DbWhen {
     uint64_t values;
     bool isUsable = false; // and can be set right now
 
-    bool Holds(const CDbDatum* a_datum) const;
+    bool Holds(const CDbDatum& a_datum) const;
 };
 
 // Which of its values an enumeration offers.
@@ -71,8 +71,11 @@ struct DbRules {
 
 // ---- For rows and for classes of their own
 
-// A capability of the machine, or of the camera of the one that asks. Null when the model lacks it.
-CDbDatum* DbOther(const CDbDatum& a_asking, EDBID a_id);
+// A capability of the machine, or of the camera of the one that asks.
+inline DbSetting DbOther(const CDbDatum& a_asking, EDBID a_id)
+{
+    return DbAt(a_id, a_asking.GetBin(), a_asking.GetWindow());
+}
 // Whether a capability of the machine has one of these values.
 bool DbIs(EDBID a_id, uint64_t a_values);
 

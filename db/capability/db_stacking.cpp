@@ -50,7 +50,7 @@ public:
             a_changed.GetId() == DB_ID_DUALSTACKINGLENGTHMODE) {
             FixAccess();
         } else if (a_changed.GetId() != GetId() && IsPassedBy(other)) {
-            SetCurrentLong(other);
+            Put(other);
         }
     }
 
@@ -63,7 +63,7 @@ public:
     void FixAccess() override
     {
         const bool isUsed =
-            s_stacking.Holds(DbOther(*this, DB_ID_DUALSTACKINGENABLED)) &&
+            s_stacking.Holds(*DbOther(*this, DB_ID_DUALSTACKINGENABLED)) &&
             DbIs(DB_ID_DUALSTACKINGLENGTHMODE, Not(DB_ID_DUALSTACKINGLENGTHMODE_ENUM_NONE));
         SetAccess(isUsed ? DB_ACCESS_READWRITE : DB_ACCESS_DISABLED);
     }
@@ -80,7 +80,7 @@ class CDUALSTACKINGLENGTH2 final : public CDbStackingLength {
 public:
     void FixAccess() override
     {
-        const bool isUsed = s_stacking.Holds(DbOther(*this, DB_ID_DUALSTACKINGENABLED));
+        const bool isUsed = s_stacking.Holds(*DbOther(*this, DB_ID_DUALSTACKINGENABLED));
         SetAccess(!DbIs(DB_ID_DUALSTACKINGLENGTHMODE, Is(DB_ID_DUALSTACKINGLENGTHMODE_ENUM_BETWEEN))
                       ? DB_ACCESS_HIDDEN
                   : isUsed ? DB_ACCESS_READWRITE

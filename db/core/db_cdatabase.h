@@ -7,14 +7,15 @@
 #include <string>
 #include <string_view>
 
-#include "db/core/db_cdbconfig.h"
-#include "db/core/db_cdbdatum.h"
-#include "db/core/db_cdblookup.h"
-#include "db/core/db_records.h"
+#include "db/model/db_cdbconfig.h"
+#include "db/model/db_cdblookup.h"
+#include "db/model/db_records.h"
+#include "db/values/db_bins.h"
+#include "db/values/db_setting.h"
 
+class CDbEnum;
 class CDbIa;
 class CDbLabel;
-class CDbNotify;
 class CDbProfileList;
 class CDbSorter;
 class CDbStamps;
@@ -24,9 +25,8 @@ class COsXmlTask;
 // One exists in a process. Any thread may call it: each operation takes the database's lock, and
 // lets go of it while it calls the device.
 //
-// A datum that a caller hands in may be null: the operation then fails with a line in the log.
-// Without a window or a bin an operation means the current ones. Above each group stands the
-// file that has it.
+// Settings are found, read and changed with db_setting.h; what concerns them all is here. Above
+// each group stands the file that has it.
 class CDatabase {
 public:
     // db_cdatabase.cpp: loading, replies, and what it keeps for others.
@@ -57,7 +57,6 @@ public:
     void SetScanSource(EDBSCANSOURCE a_source);
     EDBSCANSOURCE GetScanSource() const;
     void SetCopyImages(bool a_isWanted);
-    int GetWindowMax() const; // how many windows the model has
     static constexpr size_t SorterGetMaxBufferSize() { return 0x60000; }
 
     CDbConfig* GetDbConfig() { return m_config.get(); }
@@ -65,140 +64,47 @@ public:
     CDbSorter* GetDbSorter() { return m_sorter.get(); }
     CDbStamps* GetDbStamps() { return m_stamps.get(); }
     CDbVersion* GetDbVersion() { return m_version.get(); }
-    CDbNotify* GetDbNotify();
     DbOverride* GetOverride() { return &m_override; }
     DbEcdoCustomSettings* GetEcdoCustomSettings() { return &m_ecdoCustomSettings; }
     DbDebugSettings* GetDebugSettings() { return &m_debugSettings; }
     DbSimulation* GetSimulation() { return &m_simulation; }             // the caller's choice
     DbSimulation* GetDeviceSimulation() { return &m_deviceSimulation; } // the device's offer
 
-    // db_cdatabasefind.cpp: what a capability is, and whether the model has it. Finding gives null
-    // for what isn't supported.
-    CDbDatum* Find(int a_id); // the machine's, else the current camera's
-    CDbDatum* FindInBin(int a_bin, int a_id);
-    CDbDatum* FindMachineOrBin(int a_bin, int a_id);
-    CDbDatum* FindFromName(int a_bin, const char* a_name); // or its word in tasks
-    CDbDatum* FindDirect(int a_bin, int a_id);             // also what isn't supported
-    CDbDatum* IsAnyWasModified(int a_id);                  // in any camera
-    bool IsIdSupported(int a_id);
+    // db_cdatabasefind.cpp: what the model has, and its words. db_setting.h finds and changes it.
+    bool IsIdSupported(int a_id); // by the machine or any camera
     bool IsIdSupportedAndNotHidden(int a_id);
     bool IsIdColor(int a_id);
     bool IsIdBitonal(int a_id);
-    EDBID GetId(const CDbDatum* a_datum);
-    EDBBIN GetBin(const CDbDatum* a_datum);
-    EDBDATATYPE GetDataType(const CDbDatum* a_datum);
-    EDBCONTAINERTYPE GetContainerType(const CDbDatum* a_datum);
-    EDBCONTAINERTYPE GetContainerTypeFromId(int a_id);
-    const char* GetName(const CDbDatum* a_datum);
+    DbSetting FindFromName(int a_bin, const char* a_name); // or its word in tasks
+    EDBID_WINDOW GetWindow(); // that everybody talks about, with a camera in it
+    EDBID_WINDOWBIN GetWindowBin();
+    int GetWindowMax() const; // how many windows the model has
     static const char* GetAccessTag(EDBACCESS a_access);
-    static const char* GetContextTag(EDBBIN a_bin);
-    static bool IsSameList(std::span<const int> a_first, std::span<const int> a_second);
-    static int StringContains(std::string_view a_text, char a_character); // how often
-    bool IsValueMatch(CDbDatum* a_first, CDbDatum* a_second);
-
-    DbLookup2* LookupGet(const CDbDatum* a_datum);
     DbLookup2* LookupEdbid(int a_id);
     DbLookup2* LookupLexicon(const char* a_word);       // of tasks
     DbLookup2* LookupDriverLexicon(const char* a_word); // of profiles and commands
-    DbLookupEnum* LookupDbEnum(DbLookup2* a_record, int a_value);
-    DbLookupEnum* LookupDbEnumIndex(DbLookup2* a_record, int a_index);
-    DbLookupEnum* LookupLexiconEnum(DbLookup2* a_record, const char* a_word);
     CDbLookup* GetDbLookup() { return m_lookup.get(); }
     void LookupDump(const char* a_name);
+    EDBSTS RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbCallbackFunction a_function,
+                            void* a_context);
 
     // db_cdatabaselabel.cpp
     void UpdateLabels(); // to the language in force
     // With an index: that label's name and, behind the name's end, its text.
     std::string LabelGet(const char* a_name, const char* a_fallback, int a_index = -1);
 
-    // db_cdatabaseset.cpp: each change is followed by a pass in which all others react to it. With
-    // the flag a_isOwnOnly an unchanged value is stored, too, and only the capability itself
-    // reacts.
-    EDBSTS SetCurrentLong(CDbDatum* a_datum, int a_value, bool a_isOwnOnly = false);
-    EDBSTS SetCurrentLongFromId(int a_id, int a_value, bool a_isOwnOnly = false);
-    EDBSTS SetCurrentLongFromIdBin(int a_id, int a_bin, int a_value);
-    EDBSTS SetCurrentLongIgnoreAccess(CDbDatum* a_datum, int a_value);
-    EDBSTS ForceCurrentLong(CDbDatum* a_datum, int a_value); // stores although not modifiable
-    EDBSTS ForceCurrentLongFromId(int a_id, int a_value);
-    EDBSTS ValidateLongFromId(int a_id, int a_value);
-    EDBSTS SetCurrentString(CDbDatum* a_datum, const char* a_text);
-    EDBSTS SetCurrentStringFromId(int a_id, const char* a_text);
-    EDBSTS ForceCurrentString(CDbDatum* a_datum, const char* a_text);
-    EDBSTS ForceCurrentStringFromId(int a_id, const char* a_text);
-    EDBSTS ResetCurrent(CDbDatum* a_datum);
-    EDBSTS ResetCurrentFromId(int a_id);
-    void FixDefaultReset(CDbDatum* a_datum);
-    EDBSTS SetAccess(CDbDatum* a_datum, EDBACCESS a_access);
-    EDBSTS SetAccessFromId(int a_id, EDBACCESS a_access);
-    EDBACCESS GetAccess(const CDbDatum* a_datum);
-    EDBACCESS GetAccessFromId(int a_id, int a_bin); // any bin: DB_BIN_LAST
-    EDBSTS RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbCallbackFunction a_function,
-                            void* a_context);
-
     // db_cdatabasepass.cpp: the passes over all capabilities.
-    void FixCurrentAll(CDbDatum* a_changed);
     void FixAccessAll();
     void FixDefaultAll(); // once the model is known
-    void Remember(CDbDatum* a_datum);
     void RememberAll();
     void RestoreAll();
 
-    // db_cdatabaseget.cpp: values, lists and limits.
-    int GetCurrentLong(CDbDatum* a_datum);
-    int GetCurrentLongNoCallback(const CDbDatum* a_datum);
-    int GetPreviousLong(const CDbDatum* a_datum);
-    int GetRestoreLong(const CDbDatum* a_datum);
-    int GetProfileLong(const CDbDatum* a_datum);
-    int GetDefaultLong(const CDbDatum* a_datum);
-    int GetCurrentLongFromId(int a_id);
-    int GetCurrentLongFromIdBin(int a_id, int a_bin);
-    int GetDefaultLongFromId(int a_id);
-    int GetRestoreLongFromId(int a_id);
-    std::string GetCurrentString(CDbDatum* a_datum); // empty when there is none
-    std::string GetCurrentStringFromId(int a_id);
-    std::string GetCurrentStringNoCallback(int a_id);
-    std::string GetDefaultString(const CDbDatum* a_datum);
-    std::string GetProfilesString(const CDbDatum* a_datum);
-    int StringGetMaxLength(const CDbDatum* a_datum);
-    int StringGetMaxLengthFromId(int a_id);
-    int EnumGetItemCount(const CDbDatum* a_datum); // the current list
-    int EnumGetItem(const CDbDatum* a_datum, int a_index);
-    int EnumGetCurrentItemCount(const CDbDatum* a_datum) { return EnumGetItemCount(a_datum); }
-    int EnumGetCurrentItemCountFromId(int a_id);
-    int EnumGetCurrentItem(const CDbDatum* a_datum, int a_index);
-    bool EnumHasCurrentItem(const CDbDatum* a_datum, int a_value);
-    EDBSTS EnumAddItem(CDbDatum* a_datum, int a_value);
-    EDBSTS EnumDeleteItem(CDbDatum* a_datum, int a_value);
-    EDBSTS EnumDeleteAllItems(CDbDatum* a_datum);
-    int EnumGetDefaultItemCount(const CDbDatum* a_datum);
-    int EnumGetDefaultItem(const CDbDatum* a_datum, int a_index);
-    bool EnumHasDefaultItem(const CDbDatum* a_datum, int a_value);
-    EDBSTS EnumAddDefaultItem(CDbDatum* a_datum, int a_value);
-    EDBSTS EnumDeleteDefaultItem(CDbDatum* a_datum, int a_value);
-    EDBSTS EnumDeleteAllDefaultItems(CDbDatum* a_datum);
-    bool EnumIsSelectionList(const CDbDatum* a_datum);
-    bool EnumMatchAcrossBins(const CDbDatum* a_datum);
-    int RangeGetCurrentMin(const CDbDatum* a_datum);
-    int RangeGetCurrentMax(const CDbDatum* a_datum);
-    int RangeGetCurrentStep(const CDbDatum* a_datum);
-    int RangeGetDefaultMin(const CDbDatum* a_datum);
-    int RangeGetDefaultMax(const CDbDatum* a_datum);
-    int RangeGetDefaultStep(const CDbDatum* a_datum);
-    EDBSTS RangeSetCurrent(CDbDatum* a_datum, int a_value, int a_min, int a_max, int a_step);
-    EDBSTS RangeSetDefault(CDbDatum* a_datum, int a_value, int a_min, int a_max, int a_step);
-    bool RangeMatchAcrossBins(const CDbDatum* a_datum);
-    EDBSTS SetProfilesLong(CDbDatum* a_datum, int a_value);
-    EDBSTS UpdateProfilesString(CDbDatum* a_datum);
-    void CompareProfileContainer(CDbDatum* a_datum);
-
     // db_cdatabasenotify.cpp: what has changed since it was last asked and reset.
+    DbSetting NotifyGetFirst(EDBNOTIFY a_kind); // by window, then camera, then id
+    DbSetting NotifyGetNext(EDBNOTIFY a_kind, const DbSetting& a_setting);
     void NotifySet(unsigned a_kinds, CDbDatum* a_datum);
-    void NotifyReset(unsigned a_kinds, CDbDatum* a_datum);
     void NotifyResetAll(); // values, accesses and constraints
     void NotifyResetProfiles();
-    CDbDatum* NotifyGet(unsigned a_kind, EDBID_WINDOW a_window, EDBBIN a_bin, EDBID a_id);
-    CDbDatum* NotifyGetFirst(unsigned a_kind);
-    CDbDatum* NotifyGetNext(unsigned a_kind, const CDbDatum* a_datum);
     int NotifyGetSidesCount();
     int NotifyGetImagesCount();
 
@@ -221,10 +127,8 @@ public:
                                   EDBCONFIGTARGET a_target);
     uint64_t ConfigRangeGetMin(const char* a_key, EDBCONFIGTARGET a_target);
     uint64_t ConfigRangeGetMax(const char* a_key, EDBCONFIGTARGET a_target);
-    void ConfigRangeSetMin(const char* a_key, uint64_t a_value, EDBCONFIGTARGET a_target);
     void ConfigRangeSetMax(const char* a_key, uint64_t a_value, EDBCONFIGTARGET a_target);
     const char* ConfigUseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_part);
-    void ConfigDump();
     bool ConfigLoadReportInquiry(std::string_view a_report, bool a_isFromOpening,
                                  bool a_isFromImaging, EDBID_FIRMWARE a_part);
     bool ConfigProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
@@ -232,12 +136,11 @@ public:
                                        EDBID_FIRMWARE a_part);
 
     // db_cdatabasedefault.cpp: cuts a capability's list to what the model supports.
-    void BuildDefaultEnumFromDbConfig(CDbDatum* a_datum, const char* a_prefix,
-                                      bool a_isWithoutNone);
-    void FixDefaultEnumFromDbConfig(CDbDatum* a_datum, EDBCONFIGTARGET a_target,
+    void BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix, bool a_isWithoutNone);
+    void FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_target,
                                     const char* a_prefix = nullptr);
-    EDBSTS BuildOrderedListFromDbConfig(CDbDatum* a_datum, int a_first, int a_last,
-                                        const char* a_key, EDBCONFIGTARGET a_target);
+    EDBSTS BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int a_last, const char* a_key,
+                                        EDBCONFIGTARGET a_target);
     void ReloadEcdo();
     bool IsEcdoMultipleColor(int a_value);
 
@@ -258,10 +161,10 @@ public:
     std::vector<DbColorTable>& DeviceGetColorTableHeader() { return m_colorTables; }
     std::vector<DbEcdo>& DeviceGetEcdoHeader() { return m_ecdo; }
     std::vector<DbEcdo>& DeviceGetEcdoCustomHeader() { return m_ecdoCustom; }
-    EDBSTS SetAccessMetersAndCals(CDbDatum* a_datum, const char* a_word, bool a_isFeederOnly,
-                                  const char* a_key, const char* a_list);
-    EDBSTS SetAccessMeters(CDbDatum* a_datum, const char* a_word, bool a_isFeederOnly);
-    EDBSTS SetAccessDiag(CDbDatum* a_datum, const char* a_word);
+    void SetAccessMetersAndCals(CDbDatum& a_datum, const char* a_word, bool a_isFeederOnly,
+                                const char* a_key, const char* a_list);
+    void SetAccessMeters(CDbDatum& a_datum, const char* a_word, bool a_isFeederOnly);
+    void SetAccessDiag(CDbDatum& a_datum, const char* a_word);
     bool IsStampGraphicSizeValid(const char* a_path);
     EDBSTS StampGraphicAdd(const char* a_xml);
     EDBSTS StampGraphicDelete(const char* a_xml);
@@ -303,7 +206,6 @@ public:
     bool GetNeedSendWindowAdd(EDBBIN a_bin, EDBID_WINDOW a_window, const char** a_pixelType);
     const char* GetPatchToggleState(EDBBIN a_bin);
     void DeviceUpdateAll();
-    EDBDEVICEDATA GetDeviceData(const CDbDatum* a_datum);
 
     // db_cdatabaseprint.cpp: the texts of imprinter and stamps. Their present values are there to
     // have one replaced by a new one; their texts hold as long as the caller holds the lock.
@@ -331,17 +233,8 @@ public:
     bool KeepStampingPreviewImageRear();
 
     // db_cdatabasewindow.cpp: windows and their cameras.
-    static EDBID_WINDOWBIN ComposeWindowBin(int a_window, int a_bin);
-    static void DecomposeWindowBin(int a_windowBin, EDBID_WINDOW* a_window, EDBBIN* a_bin);
-    static EDBBIN GetBinFromWindowBin(int a_windowBin);
-    EDBID_WINDOW GetWindow();
-    EDBID_WINDOW GetWindow(const CDbDatum* a_datum);
-    EDBID_WINDOWBIN GetWindowBin();
-    CDbDatum* FindInWindowBin(int a_windowBin, int a_id);
-    CDbDatum* FindInWindowBin(int a_window, int a_bin, int a_id); // never null for a real place
     EDBSTS SetWindow(int a_window);
     EDBSTS SetCurrentWindowBin();
-    int GetCameraIndex();
     bool GetCameraEnable(int a_bin);
     int GetNumCameraEnable();
     EDBSTS DeleteCurrentWindow(int a_windowBin);
@@ -352,23 +245,17 @@ public:
                                 int a_height);
 
     // db_cdatabaseside.cpp: what front and rear, bitonal and color images share.
-    static EDBBIN GetBinOtherSide(EDBBIN a_bin);
-    static EDBBIN GetBinSameSide(EDBBIN a_bin);
-    static EDBBIN GetBinOppositeImageSide(EDBBIN a_bin);
-    CDbDatum* GetDatumOtherSide(CDbDatum* a_datum);
-    CDbDatum* GetDatumSameSide(CDbDatum* a_datum);
-    bool IsCurrentOtherSideMatch(CDbDatum* a_datum);
-    bool IsCurrentOtherStreamMatch(CDbDatum* a_datum);
-    CDbDatum* GetLinkedSide(CDbDatum* a_datum);
-    CDbDatum* GetLinkedImage(CDbDatum* a_datum);
+    // The one that follows it; empty while they may differ.
+    DbSetting GetLinkedSide(const DbSetting& a_setting);
+    DbSetting GetLinkedImage(const DbSetting& a_setting);
     EDBSTS FixImagesDifferent(bool a_isWithoutCopy);
     bool IsFrontAndRearIdentical(EDBBIN a_bin);
     EDBACCESS FixAccessEdgeFill(CDbDatum* a_datum);
     int GetOutputImageCountGivenPageCount(int a_pages);
 
     // db_cdatabasecopy.cpp
-    EDBSTS CopySideToSide(CDbDatum* a_target, CDbDatum* a_source);
-    EDBSTS CopyImageToImage(CDbDatum* a_target, CDbDatum* a_source);
+    EDBSTS CopySideToSide(const DbSetting& a_target, const DbSetting& a_source);
+    EDBSTS CopyImageToImage(const DbSetting& a_target, const DbSetting& a_source);
     void CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target);
     void CopySidesDifferent();
     void CopyImagesDifferent(bool a_isForced);
@@ -402,13 +289,10 @@ private:
         std::string wire;
     };
 
-    EDBSTS StoreString(int a_id, const char* a_text, EDBSTS (CDbDatum::*a_store)(const char*));
     void ListReacting();
     void FindCameras();
     void StartWindows();
     void FixDefaultHeight();
-
-    const bool m_isAlwaysSetting; // also what doesn't change
 
     OsPtr<COsXmlTask> m_reply;
     OsPtr<COsXmlTask> m_setup;
@@ -421,8 +305,7 @@ private:
     OsPtr<CDbSorter> m_sorter;
     OsPtr<CDbIa> m_ia;
     std::vector<OsPtr<CDbDatum>> m_datums; // in the order in which they come and go
-    // Who reacts to each capability, by id and camera.
-    std::array<std::vector<CDbDatum*>, DB_ID_LAST> m_reacting;
+    DbReactions m_reacting;
 
     int m_taskId OS_GUARDED_BY(g_dbLock) = 0;
     int64_t m_replyId OS_GUARDED_BY(g_dbLock) = 0;

@@ -72,10 +72,6 @@ uint64_t CDatabase::ConfigRangeGetMax(const char* a_key, EDBCONFIGTARGET a_targe
 {
     return Ask(*m_config, &CDbConfig::RangeGetMax, OsStrOr(a_key), a_target);
 }
-void CDatabase::ConfigRangeSetMin(const char* a_key, uint64_t a_value, EDBCONFIGTARGET a_target)
-{
-    Ask(*m_config, &CDbConfig::RangeSetMin, OsStrOr(a_key), a_value, a_target);
-}
 void CDatabase::ConfigRangeSetMax(const char* a_key, uint64_t a_value, EDBCONFIGTARGET a_target)
 {
     Ask(*m_config, &CDbConfig::RangeSetMax, OsStrOr(a_key), a_value, a_target);
@@ -83,22 +79,16 @@ void CDatabase::ConfigRangeSetMax(const char* a_key, uint64_t a_value, EDBCONFIG
 
 const char* CDatabase::ConfigUseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_part)
 {
-    const auto language = static_cast<EOSLANGUAGE>(GetCurrentLongFromId(DB_ID_LANGUAGE));
+    const auto language = static_cast<EOSLANGUAGE>(DbAt(DB_ID_LANGUAGE).Number());
     return Ask(*m_config, &CDbConfig::UseLanguage, g_poslocale->GetLanguageLexicon(language),
                a_isForDeviceLibrary, a_part);
 }
-void CDatabase::ConfigDump() { Ask(*m_config, &CDbConfig::Dump); }
 
 bool CDatabase::ConfigLoadReportInquiry(std::string_view a_report, bool a_isFromOpening,
                                         bool a_isFromImaging, EDBID_FIRMWARE a_part)
 {
     return Ask(*m_config, &CDbConfig::LoadReportInquiry, a_report, a_isFromOpening, a_isFromImaging,
                a_part);
-}
-bool CDatabase::ConfigProcessReportInquiry(const char* a_model, bool a_isDeviceOnline)
-{
-    return Ask(*m_config, &CDbConfig::ProcessReportInquiry, a_model, a_isDeviceOnline,
-               m_sorter.get());
 }
 bool CDatabase::ConfigProcessReportInquiryXml(const char* a_prefix, const char* a_text,
                                               EDBID_FIRMWARE a_part)

@@ -5,21 +5,17 @@
 #include <vector>
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbenum.h"
+#include "db/values/db_cdbenum.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
 
-// The lookup record of a list that is to be changed; null, with a line in the log, for any other.
-static DbLookup2* LookupOf(const CDbDatum* a_datum)
+// The lookup record of a list that is to be changed; null, with a line in the log, without one.
+static DbLookup2* LookupOf(const CDbEnum& a_enum)
 {
-    if (a_datum == nullptr) {
-        OS_LOG_SEVERE("a_hdbdatum is NULL");
-        return nullptr;
+    if (a_enum.GetLookup() == nullptr) {
+        OS_LOG_SEVERE("pdblookup2 is NULL (%d)", a_enum.GetId());
     }
-    if (a_datum->GetLookup() == nullptr) {
-        OS_LOG_SEVERE("pdblookup2 is NULL (%d)", a_datum->GetId());
-    }
-    return a_datum->GetLookup();
+    return a_enum.GetLookup();
 }
 
 // Under which name the model lists a capability's values.
@@ -30,15 +26,15 @@ static std::string KeyOf(const DbLookup2& a_lookup, const char* a_prefix)
     return a_prefix == nullptr ? name : std::string(a_prefix) + "_" + name;
 }
 
-void CDatabase::BuildDefaultEnumFromDbConfig(CDbDatum* a_datum, const char* a_prefix,
+void CDatabase::BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix,
                                              bool a_isWithoutNone)
 {
     const OsGuard guard(g_dbLock);
-    DbLookup2* const lookup = LookupOf(a_datum);
+    DbLookup2* const lookup = LookupOf(a_enum);
     if (lookup == nullptr) {
         return;
     }
-    std::ignore = EnumDeleteAllDefaultItems(a_datum);
+    a_enum.DeleteAllDefaultItems();
     const std::string key = KeyOf(*lookup, a_prefix);
     // The flatbed has to support the same.
     const bool hasFlatbed = ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
@@ -49,41 +45,40 @@ void CDatabase::BuildDefaultEnumFromDbConfig(CDbDatum* a_datum, const char* a_pr
             value != nullptr && !(a_isWithoutNone && std::string_view(word) == "none") &&
             (!hasFlatbed || ConfigEnumExists(key.c_str(), word, DB_CONFIGTARGET_FLATBED));
         if (isWanted) {
-            std::ignore = EnumAddDefaultItem(a_datum, value->value); // it is new
+            a_enum.AddDefaultItem(value->value);
         }
     }
-    if (EnumGetDefaultItemCount(a_datum) == 0) {
-        std::ignore = SetAccess(a_datum, DB_ACCESS_UNDEFINED);
+    if (a_enum.GetDefaultItemCount() == 0) {
+        a_enum.SetAccess(DB_ACCESS_UNDEFINED);
         return;
     }
-    FixDefaultReset(a_datum);
-    std::ignore = SetAccess(a_datum, DB_ACCESS_READWRITE);
-    const int first = EnumGetItem(a_datum, 0);
-    if (!EnumHasCurrentItem(a_datum, a_datum->GetDefaultLong())) {
-        a_datum->SetCurrentLong(first);
+    a_enum.FixDefaultReset();
+    a_enum.SetAccess(DB_ACCESS_READWRITE);
+    const int first = a_enum.GetCurrentItem(0);
+    if (!a_enum.HasCurrentItem(a_enum.GetDefaultLong())) {
+        a_enum.Put(first);
     }
-    if (!EnumHasDefaultItem(a_datum, a_datum->GetDefaultLong())) {
-        a_datum->Twin().SetDefaultLong(first);
+    if (!a_enum.HasDefaultItem(a_enum.GetDefaultLong())) {
+        a_enum.SetDefaultLong(first);
     }
 }
 
-void CDatabase::FixDefaultEnumFromDbConfig(CDbDatum* a_datum, EDBCONFIGTARGET a_target,
+void CDatabase::FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_target,
                                            const char* a_prefix)
 {
     const OsGuard guard(g_dbLock);
-    DbLookup2* const lookup = LookupOf(a_datum);
+    DbLookup2* const lookup = LookupOf(a_enum);
     if (lookup == nullptr) {
         return;
     }
     const bool isRearBackground =
-        a_datum->GetId() == DB_ID_BACKGROUND && DbIsRearBin(a_datum->GetBin());
+        a_enum.GetId() == DB_ID_BACKGROUND && DbIsRearBin(a_enum.GetBin());
     const std::string key = isRearBackground ? "backgroundrear" : KeyOf(*lookup, a_prefix);
     std::vector<int> unsupported;
-    for (int index = 0; index < EnumGetDefaultItemCount(a_datum); ++index) {
-        const int item = EnumGetDefaultItem(a_datum, index);
+    for (const int item : a_enum.DefaultList()) {
         const DbLookupEnum* const value = CDbLookup::FindDbEnum(lookup, item);
         if (value == nullptr) {
-            OS_LOG_SEVERE("pdblookupenum is NULL for the Id = %d; Value = %d", a_datum->GetId(),
+            OS_LOG_SEVERE("pdblookupenum is NULL for the Id = %d; Value = %d", a_enum.GetId(),
                           item);
             return;
         }
@@ -92,31 +87,30 @@ void CDatabase::FixDefaultEnumFromDbConfig(CDbDatum* a_datum, EDBCONFIGTARGET a_
         }
     }
     for (const int item : unsupported) {
-        std::ignore = EnumDeleteDefaultItem(a_datum, item); // it is there
+        a_enum.DeleteDefaultItem(item);
     }
-    FixDefaultReset(a_datum);
+    a_enum.FixDefaultReset();
 }
 
-EDBSTS CDatabase::BuildOrderedListFromDbConfig(CDbDatum* a_datum, int a_first, int a_last,
+EDBSTS CDatabase::BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int a_last,
                                                const char* a_key, EDBCONFIGTARGET a_target)
 {
     const OsGuard guard(g_dbLock);
-    DbLookup2* const lookup = LookupOf(a_datum);
+    DbLookup2* const lookup = LookupOf(a_enum);
     if (lookup == nullptr) {
         return DB_STS_FAILED;
     }
-    const int current = GetCurrentLong(a_datum);
-    std::ignore = EnumDeleteAllDefaultItems(a_datum);
+    const int current = a_enum.GetCurrentLong();
+    a_enum.DeleteAllDefaultItems();
     for (int item = a_first; item <= a_last; ++item) {
         const DbLookupEnum* const value = CDbLookup::FindDbEnum(lookup, item);
         if (value != nullptr && ConfigEnumExists(a_key, value->lexicon, a_target)) {
-            std::ignore = EnumAddDefaultItem(a_datum, item); // it is new
+            a_enum.AddDefaultItem(item);
         }
     }
-    FixDefaultReset(a_datum);
-    if (EnumGetItemCount(a_datum) > 0) {
-        a_datum->SetCurrentLong(EnumHasCurrentItem(a_datum, current) ? current
-                                                                     : EnumGetItem(a_datum, 0));
+    a_enum.FixDefaultReset();
+    if (a_enum.GetCurrentItemCount() > 0) {
+        a_enum.Put(a_enum.HasCurrentItem(current) ? current : a_enum.GetCurrentItem(0));
     }
     return DB_STS_SUCCESS;
 }
@@ -125,14 +119,14 @@ EDBSTS CDatabase::BuildOrderedListFromDbConfig(CDbDatum* a_datum, int a_first, i
 void CDatabase::ReloadEcdo()
 {
     const OsGuard guard(g_dbLock);
-    CDbDatum* const language = Find(DB_ID_LANGUAGE);
-    if (language == nullptr || !IsIdSupported(DB_ID_ECDO)) {
+    const DbSetting language = DbAt(DB_ID_LANGUAGE);
+    if (!language || !IsIdSupported(DB_ID_ECDO)) {
         return;
     }
-    const CDbPass pass(*language);
+    const CDbPass pass(*language.Datum());
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-        if (CDbDatum* const ecdo = FindInBin(bin, DB_ID_ECDO)) {
-            ecdo->React(*language);
+        if (const DbSetting ecdo = DbAt(DB_ID_ECDO, bin)) {
+            ecdo->React(*language.Datum());
         }
     }
 }

@@ -3,7 +3,6 @@
 #include <chrono>
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbstamps.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
 
@@ -55,7 +54,7 @@ void CDatabase::SetEdbidFirmwareForceDownload(EDBID_FIRMWARE a_part)
 EDBID_FIRMWARE CDatabase::GetFirmware()
 {
     constexpr int both = 3;
-    const int part = GetCurrentLongFromId(DB_ID_FIRMWARE);
+    const int part = DbAt(DB_ID_FIRMWARE).Number();
     if (part < DB_ID_FIRMWARE_ENUM_ADF || part > both) {
         OS_LOG_ERROR("Unrecognized firmware...%d", part);
     }
@@ -87,28 +86,26 @@ bool CDatabase::NeedScanFromFlatbed(bool a_isWithoutConfig)
         (!a_isWithoutConfig && !ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON))) {
         return false;
     }
-    if (GetCurrentLongFromId(DB_ID_PREVIEWMODE) == DB_ID_PREVIEWMODE_ENUM_TRUE) {
+    if (DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE) {
         const bool isAcquired =
-            GetCurrentLongFromId(DB_ID_PREVIEWIMAGEACQUIRE) == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
-        if (!isAcquired && DbIsRearBin(GetBinFromWindowBin(GetWindowBin()))) {
+            DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
+        if (!isAcquired && DbIsRearBin(DbBinOf(GetWindowBin()))) {
             return false; // a flatbed has one camera
         }
         if (isAcquired || TestDbState(DB_STATE_PREVIEWRESCAN)) {
             return m_scanSource == DB_SCANSOURCE_FLATBED;
         }
     }
-    if (IsIdSupported(DB_ID_INPUTDOCUMENT) &&
-        GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
+    if (DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
         return false;
     }
     return TestDbState(DB_STATE_FLATBEDSCAN) ||
-           (IsIdSupported(DB_ID_PAPERSOURCE) &&
-            GetCurrentLongFromId(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
+           DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_FLATBED;
 }
 
 bool CDatabase::IsPapersourceADFSpecific()
 {
-    switch (GetCurrentLongFromId(DB_ID_PAPERSOURCE)) {
+    switch (DbAt(DB_ID_PAPERSOURCE).Number()) {
     case DB_ID_PAPERSOURCE_ENUM_ADF:
     case DB_ID_PAPERSOURCE_ENUM_ELEVATOR100:
     case DB_ID_PAPERSOURCE_ENUM_ELEVATOR250:
@@ -139,7 +136,7 @@ int CDatabase::GetFeederLoaded()
     const int64_t now = duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
     const OsGuard guard(g_dbLock);
     if (m_feederTime == 0 || now >= m_feederTime + lifetime) {
-        m_feederLoaded = GetCurrentLongFromId(DB_ID_FEEDERLOADED);
+        m_feederLoaded = DbAt(DB_ID_FEEDERLOADED).Number();
         m_feederTime = now;
     }
     return m_feederLoaded;
@@ -170,41 +167,23 @@ static EDBCONFIGTARGET TargetOf(EDBID_FIRMWARE a_part)
 }
 
 // A device that doesn't list its meters or calibrations has all that any has.
-EDBSTS CDatabase::SetAccessMetersAndCals(CDbDatum* a_datum, const char* a_word, bool a_isFeederOnly,
-                                         const char* a_key, const char* a_list)
+void CDatabase::SetAccessMetersAndCals(CDbDatum& a_datum, const char* a_word, bool a_isFeederOnly,
+                                       const char* a_key, const char* a_list)
 {
     const EDBCONFIGTARGET target = TargetOf(GetFirmware());
     const bool isThere = ConfigExists(a_key, target)
                              ? ConfigEnumExists(a_list, a_word, target)
                              : !a_isFeederOnly || target != DB_CONFIGTARGET_FLATBED;
-    return SetAccess(a_datum, isThere ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
+    a_datum.SetAccess(isThere ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
 }
 
-EDBSTS CDatabase::SetAccessMeters(CDbDatum* a_datum, const char* a_word, bool a_isFeederOnly)
+void CDatabase::SetAccessMeters(CDbDatum& a_datum, const char* a_word, bool a_isFeederOnly)
 {
-    return SetAccessMetersAndCals(a_datum, a_word, a_isFeederOnly, "metertypeenabled", "metertype");
+    SetAccessMetersAndCals(a_datum, a_word, a_isFeederOnly, "metertypeenabled", "metertype");
 }
 
-EDBSTS CDatabase::SetAccessDiag(CDbDatum* a_datum, const char* a_word)
+void CDatabase::SetAccessDiag(CDbDatum& a_datum, const char* a_word)
 {
     const bool isThere = ConfigEnumExists("diagnostictype", a_word, TargetOf(GetFirmware()));
-    return SetAccess(a_datum, isThere ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
-}
-
-bool CDatabase::IsStampGraphicSizeValid(const char* a_path)
-{
-    const OsGuard guard(g_dbLock);
-    return m_stamps->IsStampGraphicSizeValid(a_path);
-}
-
-EDBSTS CDatabase::StampGraphicAdd(const char* a_xml)
-{
-    const OsGuard guard(g_dbLock);
-    return m_stamps->StampGraphicAdd(a_xml);
-}
-
-EDBSTS CDatabase::StampGraphicDelete(const char* a_xml)
-{
-    const OsGuard guard(g_dbLock);
-    return m_stamps->StampGraphicDelete(a_xml);
+    a_datum.SetAccess(isThere ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
 }

@@ -1,10 +1,10 @@
 // All capabilities as a text, for people.
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbenum.h"
-#include "db/core/db_cdbrange.h"
-#include "db/core/db_cdbtable.h"
-#include "db/core/db_dumptext.h"
+#include "db/model/db_dumptext.h"
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_cdbrange.h"
+#include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
 
@@ -76,11 +76,12 @@ static void DumpDatum(std::string* a_text, CDbDatum& a_datum)
     switch (a_datum.GetContainerType()) {
     case DB_CONTAINERTYPE_RANGE: {
         const auto& range = static_cast<const CDbRange&>(a_datum);
+        const DbLimits& now = range.GetLimits();
+        const DbLimits& defaults = range.GetDefaultLimits();
         DbDumpLine(a_text, "%4d %-32s range(%s,%s,%s): %d %d %d %d, %d %d %d %d (%s)\r\n",
                    a_datum.GetId(), a_datum.GetName(), access, type, device,
-                   a_datum.GetCurrentLong(), range.GetMin(), range.GetMax(), range.GetStep(),
-                   range.GetDefaultLong(), range.GetDefaultMin(), range.GetDefaultMax(),
-                   range.GetDefaultStep(), marks.c_str());
+                   a_datum.GetCurrentLong(), now.min, now.max, now.step, range.GetDefaultLong(),
+                   defaults.min, defaults.max, defaults.step, marks.c_str());
         break;
     }
     case DB_CONTAINERTYPE_ENUM: {

@@ -1,78 +1,18 @@
-// From ids, cameras and names to capabilities.
+// What the model has, and how it is called.
 
-#include <algorithm>
 #include <strings.h>
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbtable.h"
+#include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
-
-static bool IsId(int a_id)
-{
-    if (!DbIsId(a_id)) {
-        OS_LOG_ERROR("Bad a_edbid...%d", a_id);
-    }
-    return DbIsId(a_id);
-}
-
-static CDbDatum* IfSupported(CDbDatum* a_datum)
-{
-    return a_datum != nullptr && a_datum->IsSupported() ? a_datum : nullptr;
-}
-
-// The machine's own, else the camera's.
-static CDbDatum* FindEither(int a_window, int a_id, int a_bin)
-{
-    CDbDatum* const machine = IfSupported(CDbDatum::DbDatumFind(a_window, a_id, DB_BIN_MACHINE));
-    CDbDatum* const found =
-        machine != nullptr ? machine : IfSupported(CDbDatum::DbDatumFind(a_window, a_id, a_bin));
-    if (found == nullptr) {
-        OS_LOG(OS_LOGFLAG_FIND, "edbid not found...%d camera:%d", a_id, a_bin);
-    }
-    return found;
-}
-
-CDbDatum* CDatabase::Find(int a_id)
-{
-    const OsGuard guard(g_dbLock);
-    return IsId(a_id) ? FindEither(GetWindow(), a_id, GetBinFromWindowBin(GetWindowBin()))
-                      : nullptr;
-}
-
-CDbDatum* CDatabase::FindInBin(int a_bin, int a_id)
-{
-    if (a_bin < DB_BIN_MACHINE || a_bin >= DB_BIN_LAST) {
-        OS_LOG_ERROR("Bad a_edbbin...%d %d", a_bin, a_id);
-        return nullptr;
-    }
-    if (!IsId(a_id)) {
-        return nullptr;
-    }
-    const OsGuard guard(g_dbLock);
-    CDbDatum* const found = IfSupported(CDbDatum::DbDatumFind(GetWindow(), a_id, a_bin));
-    if (found == nullptr) {
-        OS_LOG(OS_LOGFLAG_FIND, "edbid not found...%d camera:%d", a_id, a_bin);
-    }
-    return found;
-}
-
-CDbDatum* CDatabase::FindMachineOrBin(int a_bin, int a_id)
-{
-    if (!DbIsCameraBin(a_bin)) {
-        OS_LOG_ERROR("Bad a_edbbin...%d %d", a_bin, a_id);
-        return nullptr;
-    }
-    const OsGuard guard(g_dbLock);
-    return IsId(a_id) ? FindEither(GetWindow(), a_id, a_bin) : nullptr;
-}
 
 // Programs ask for XRESOLUTION as well as for imageresolutionx. One word, "printer", is both: the
 // name counts first.
-CDbDatum* CDatabase::FindFromName(int a_bin, const char* a_name)
+DbSetting CDatabase::FindFromName(int a_bin, const char* a_name)
 {
     if (a_name == nullptr) {
         OS_LOG_ERROR("a_szName is NULL...");
-        return nullptr;
+        return {};
     }
     const OsGuard guard(g_dbLock);
     int id = DB_ID_UNDEFINED + 1;
@@ -83,30 +23,11 @@ CDbDatum* CDatabase::FindFromName(int a_bin, const char* a_name)
     if (id == DB_ID_LAST) {
         const DbLookup2* const record = m_lookup->FindLexicon(a_name);
         if (record == nullptr) {
-            return nullptr;
+            return {};
         }
         id = record->id;
     }
-    return a_bin == DB_BIN_SEARCH ? CDbDatum::DbDatumFind(0, id, a_bin)
-                                  : FindEither(GetWindow(), id, a_bin);
-}
-
-CDbDatum* CDatabase::FindDirect(int a_bin, int a_id)
-{
-    if (a_bin < DB_BIN_MACHINE || a_bin >= DB_BIN_LAST) {
-        OS_LOG_ERROR("Bad a_edbbin...%d", a_bin);
-        return nullptr;
-    }
-    return IsId(a_id) ? CDbDatum::DbDatumFind(0, a_id, a_bin) : nullptr;
-}
-
-CDbDatum* CDatabase::IsAnyWasModified(int a_id)
-{
-    CDbDatum* const modified = CDbDatum::GetModified();
-    return modified != nullptr && modified->GetId() == a_id && DbIsCameraBin(modified->GetBin()) &&
-                   FindInBin(modified->GetBin(), a_id) == modified
-               ? modified
-               : nullptr;
+    return DbAt(id, a_bin);
 }
 
 static bool IsSupportedFrom(int a_id, int a_firstBin, int a_lastBin, auto a_isWanted)
@@ -145,43 +66,20 @@ bool CDatabase::IsIdBitonal(int a_id)
     return IsSupportedFrom(a_id, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR, s_anyAccess);
 }
 
-static bool IsDatum(const CDbDatum* a_datum)
+EDBID_WINDOW CDatabase::GetWindow()
 {
-    if (a_datum == nullptr) {
-        OS_LOG_ERROR("Bad a_hdbdatum...");
-    }
-    return a_datum != nullptr;
+    return static_cast<EDBID_WINDOW>(DbAt(DB_ID_WINDOW).Number());
 }
 
-EDBID CDatabase::GetId(const CDbDatum* a_datum)
+EDBID_WINDOWBIN CDatabase::GetWindowBin()
 {
-    return IsDatum(a_datum) ? a_datum->GetId() : DB_ID_UNDEFINED;
+    return static_cast<EDBID_WINDOWBIN>(DbAt(DB_ID_WINDOWBIN).Number());
 }
 
-EDBBIN CDatabase::GetBin(const CDbDatum* a_datum)
+int CDatabase::GetWindowMax() const
 {
-    return IsDatum(a_datum) ? a_datum->GetBin() : DB_BIN_SEARCH;
-}
-
-EDBDATATYPE CDatabase::GetDataType(const CDbDatum* a_datum)
-{
-    return IsDatum(a_datum) ? a_datum->GetDataType() : EDBDATATYPE{};
-}
-
-EDBCONTAINERTYPE CDatabase::GetContainerType(const CDbDatum* a_datum)
-{
-    return IsDatum(a_datum) ? a_datum->GetContainerType() : EDBCONTAINERTYPE{};
-}
-
-EDBCONTAINERTYPE CDatabase::GetContainerTypeFromId(int a_id)
-{
-    const CDbDatum* const datum = a_id == DB_ID_UNDEFINED ? nullptr : Find(a_id);
-    return datum == nullptr ? EDBCONTAINERTYPE{} : datum->GetContainerType();
-}
-
-const char* CDatabase::GetName(const CDbDatum* a_datum)
-{
-    return IsDatum(a_datum) ? a_datum->GetName() : nullptr;
+    const OsGuard guard(g_dbLock);
+    return g_dbTable.windowCount;
 }
 
 const char* CDatabase::GetAccessTag(EDBACCESS a_access)
@@ -196,51 +94,6 @@ const char* CDatabase::GetAccessTag(EDBACCESS a_access)
     return s_words[0];
 }
 
-const char* CDatabase::GetContextTag(EDBBIN a_bin)
-{
-    static constexpr const char* s_words[] = {"bitonalfront", "bitonalrear", "colorfront",
-                                              "colorrear"};
-    if (DbIsCameraBin(a_bin)) {
-        return s_words[a_bin - DB_BIN_BITONAL_FRONT];
-    }
-    OS_LOG_ERROR("Unrecognized bin...%d", a_bin);
-    return "badcamera";
-}
-
-bool CDatabase::IsSameList(std::span<const int> a_first, std::span<const int> a_second)
-{
-    const auto isIn = [](std::span<const int> a_list) {
-        return [=](int a_value) { return std::ranges::find(a_list, a_value) != a_list.end(); };
-    };
-    return a_first.size() == a_second.size() && std::ranges::all_of(a_first, isIn(a_second)) &&
-           std::ranges::all_of(a_second, isIn(a_first));
-}
-
-int CDatabase::StringContains(std::string_view a_text, char a_character)
-{
-    return static_cast<int>(std::ranges::count(a_text, a_character));
-}
-
-bool CDatabase::IsValueMatch(CDbDatum* a_first, CDbDatum* a_second)
-{
-    if (!IsDatum(a_first) || !IsDatum(a_second) ||
-        a_first->GetDataType() != a_second->GetDataType()) {
-        return false;
-    }
-    return a_first->GetDataType() == DB_DATATYPE_LONG
-               ? GetCurrentLong(a_first) == GetCurrentLong(a_second)
-               : GetCurrentString(a_first) == GetCurrentString(a_second);
-}
-
-DbLookup2* CDatabase::LookupGet(const CDbDatum* a_datum)
-{
-    if (a_datum == nullptr) {
-        OS_LOG_ERROR("a_hdbdatum is NULL...");
-        return nullptr;
-    }
-    return a_datum->GetLookup();
-}
-
 DbLookup2* CDatabase::LookupEdbid(int a_id) { return m_lookup->FindEdbid(a_id); }
 
 DbLookup2* CDatabase::LookupLexicon(const char* a_word) { return m_lookup->FindLexicon(a_word); }
@@ -250,23 +103,30 @@ DbLookup2* CDatabase::LookupDriverLexicon(const char* a_word)
     return m_lookup->FindDriverLexicon(a_word);
 }
 
-DbLookupEnum* CDatabase::LookupDbEnum(DbLookup2* a_record, int a_value)
-{
-    return CDbLookup::FindDbEnum(a_record, a_value);
-}
-
-DbLookupEnum* CDatabase::LookupDbEnumIndex(DbLookup2* a_record, int a_index)
-{
-    return CDbLookup::FindDbEnumIndex(a_record, a_index);
-}
-
-DbLookupEnum* CDatabase::LookupLexiconEnum(DbLookup2* a_record, const char* a_word)
-{
-    return CDbLookup::FindLexiconEnum(a_record, a_word);
-}
-
 void CDatabase::LookupDump(const char* a_name)
 {
     const OsGuard guard(g_dbLock);
     m_lookup->Dump(a_name);
+}
+
+// What the model doesn't have needs no callback, which is no failure.
+EDBSTS CDatabase::RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin,
+                                   DbCallbackFunction a_function, void* a_context)
+{
+    const OsGuard guard(g_dbLock);
+    if (!IsIdSupported(a_id)) {
+        OS_LOG_DEBUG("Skipping RegisterCallback, %d not supported...", a_id);
+        return DB_STS_SUCCESS;
+    }
+    if (DbIsRearBin(a_bin) && !ConfigExists("duplex", DB_CONFIGTARGET_COMMON)) {
+        OS_LOG_DEBUG("Skipping RegisterCallback, %d asked for a rear on a simplex device", a_id);
+        return DB_STS_SUCCESS;
+    }
+    // Without a bin it is the machine's.
+    const DbSetting setting = DbAt(a_id, a_bin == DB_BIN_SEARCH ? DB_BIN_MACHINE : a_bin);
+    if (!setting) {
+        OS_LOG_ERROR("bad a_edbbin or a_edbid...%d %d", a_bin, a_id);
+        return DB_STS_BADARGUMENT;
+    }
+    return setting->RegisterCallback(a_kind, a_function, a_context);
 }

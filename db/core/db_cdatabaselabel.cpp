@@ -1,7 +1,7 @@
 // The texts that users read.
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdblabel.h"
+#include "db/model/db_cdblabel.h"
 #include "os/base/text/os_strgive.h"
 
 // What the device has brought has labels of its own. The lowest values are the same everywhere.

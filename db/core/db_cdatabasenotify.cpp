@@ -1,20 +1,35 @@
 // What has changed, for whoever reports it.
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbtable.h"
+#include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
+
+// Windows keep the marks of what the model no longer has.
+static DbSetting Supported(EDBNOTIFY a_kind, CDbDatum* a_datum)
+{
+    while (a_datum != nullptr && !a_datum->IsSupported()) {
+        a_datum = g_dbTable.notify.GetNext(a_kind, a_datum);
+    }
+    return a_datum;
+}
+
+DbSetting CDatabase::NotifyGetFirst(EDBNOTIFY a_kind)
+{
+    const OsGuard guard(g_dbLock);
+    return Supported(a_kind, g_dbTable.notify.GetFirst(a_kind));
+}
+
+DbSetting CDatabase::NotifyGetNext(EDBNOTIFY a_kind, const DbSetting& a_setting)
+{
+    const OsGuard guard(g_dbLock);
+    return Supported(a_kind, g_dbTable.notify.GetNext(a_kind, a_setting.Datum()));
+}
 
 void CDatabase::NotifySet(unsigned a_kinds, CDbDatum* a_datum)
 {
     const OsGuard guard(g_dbLock);
     OS_LOG_DEBUG("db>>> NotifySet <%s>", a_datum == nullptr ? "" : a_datum->GetName());
     g_dbTable.notify.Set(a_kinds, a_datum);
-}
-
-void CDatabase::NotifyReset(unsigned a_kinds, CDbDatum* a_datum)
-{
-    const OsGuard guard(g_dbLock);
-    g_dbTable.notify.Reset(a_kinds, a_datum);
 }
 
 void CDatabase::NotifyResetAll()
@@ -27,24 +42,6 @@ void CDatabase::NotifyResetProfiles()
 {
     const OsGuard guard(g_dbLock);
     g_dbTable.notify.ResetAll(DB_NOTIFY_PROFILES);
-}
-
-CDbDatum* CDatabase::NotifyGet(unsigned a_kind, EDBID_WINDOW a_window, EDBBIN a_bin, EDBID a_id)
-{
-    const OsGuard guard(g_dbLock);
-    return g_dbTable.notify.Get(a_kind, a_window, a_bin, a_id);
-}
-
-CDbDatum* CDatabase::NotifyGetFirst(unsigned a_kind)
-{
-    const OsGuard guard(g_dbLock);
-    return g_dbTable.notify.GetFirst(a_kind);
-}
-
-CDbDatum* CDatabase::NotifyGetNext(unsigned a_kind, const CDbDatum* a_datum)
-{
-    const OsGuard guard(g_dbLock);
-    return g_dbTable.notify.GetNext(a_kind, a_datum);
 }
 
 int CDatabase::NotifyGetSidesCount()

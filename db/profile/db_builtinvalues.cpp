@@ -6,11 +6,11 @@
 #include <string>
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbenum.h"
-#include "db/core/db_cdbrange.h"
-#include "db/core/db_cdbstring.h"
-#include "db/core/db_cdbtable.h"
-#include "db/core/db_cfgtags.h"
+#include "db/model/db_cfgtags.h"
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_cdbrange.h"
+#include "db/values/db_cdbstring.h"
+#include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
@@ -225,7 +225,7 @@ static bool IsCarriedOn(const CDbDatum& a_datum)
 void DbSettle()
 {
     const OsGuard guard(g_dbLock);
-    VisitSettings([](CDbDatum& a_datum) { Db().FixCurrentAll(&a_datum); });
+    VisitSettings([](CDbDatum& a_datum) { g_dbTable.FixCurrentAll(&a_datum); });
     Db().FixAccessAll();
 }
 

@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-#include "db/core/db_types.h"
+#include "db/model/db_types.h"
 
 // Gives all their access, values, lists and limits from the resource DATABASE, or from a text like
 // it. What comes before a mistake stays.

@@ -5,9 +5,9 @@
 #include <string_view>
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbtable.h"
-#include "db/core/db_cfgtags.h"
+#include "db/model/db_cfgtags.h"
 #include "db/profile/db_builtinvalues.h"
+#include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"

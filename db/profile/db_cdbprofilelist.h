@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "db/core/db_types.h"
+#include "db/model/db_types.h"
 
 // The texts are those of the profile whose turn it is; they are empty when there is none.
 class CDbProfileList {

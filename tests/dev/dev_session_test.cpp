@@ -107,12 +107,12 @@ TEST(DeviceSession, TheCacheFollowsTheSettings)
     for (const auto& [forced, isTwoSided, isPreview, count] : cases) {
         std::ignore =
             g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_IMAGE_CACHE_SIZE, forced);
-        std::ignore = session.database.SetCurrentLongFromId(
-            DB_ID_INPUTDOCUMENT, isTwoSided ? DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED
-                                            : DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
-        std::ignore = session.database.SetCurrentLongFromId(
-            DB_ID_PREVIEWMODE,
-            isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE : DB_ID_PREVIEWMODE_ENUM_FALSE);
+        std::ignore = DbAt(DB_ID_INPUTDOCUMENT)
+                          .Set(isTwoSided ? DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED
+                                          : DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
+        std::ignore =
+            DbAt(DB_ID_PREVIEWMODE)
+                .Set(isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE : DB_ID_PREVIEWMODE_ENUM_FALSE);
         ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
         DevOutput output;
         ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
@@ -219,8 +219,7 @@ TEST(DeviceSession, AScannerThatGoesEndsTheScanAndMayComeBack)
     session.Control("offline");
     EXPECT_EQ(session.Finish(), DEV_STS_DISCONNECTED);
     session.device.ApplyNews();
-    EXPECT_EQ(session.database.GetCurrentLongFromId(DB_ID_DEVICEONLINE),
-              DB_ID_DEVICEONLINE_ENUM_FALSE);
+    EXPECT_EQ(DbAt(DB_ID_DEVICEONLINE).Number(), DB_ID_DEVICEONLINE_ENUM_FALSE);
     session.device.ScanEnd();
     EXPECT_EQ(session.device.SetAttributes(false, false), DEV_STS_DISCONNECTED);
     EXPECT_EQ(session.Events(), "deviceoffline ");
@@ -253,8 +252,7 @@ TEST(DeviceSession, OpensWhenTheScannerComesLater)
     DeviceSession session({"on sessionbegin 1 answer notcomplete"});
     ASSERT_EQ(session.Open(), DEV_STS_NOTCOMPLETE);
     EXPECT_EQ(session.device.SetAttributes(false, false), DEV_STS_DISCONNECTED);
-    EXPECT_EQ(session.database.GetCurrentLongFromId(DB_ID_DEVICEONLINE),
-              DB_ID_DEVICEONLINE_ENUM_FALSE);
+    EXPECT_EQ(DbAt(DB_ID_DEVICEONLINE).Number(), DB_ID_DEVICEONLINE_ENUM_FALSE);
     session.Control("online");
     EXPECT_TRUE(WaitUntil([&] {
         session.device.ApplyNews();
@@ -289,9 +287,7 @@ TEST(DeviceSession, AFlatbedStandsBesideTheFeeder)
     DeviceSession session({"flatbed"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     EXPECT_TRUE(session.database.ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON));
-    ASSERT_EQ(
-        session.database.SetCurrentLongFromId(DB_ID_PAPERSOURCE, DB_ID_PAPERSOURCE_ENUM_FLATBED),
-        DB_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_PAPERSOURCE).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_STS_SUCCESS);
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
     EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
@@ -315,9 +311,8 @@ TEST(DeviceSession, BlankSidesAreLeftOut)
     DeviceSession session({"sheet 2 blank rear"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     for (const int bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}) {
-        std::ignore = session.database.SetCurrentLongFromIdBin(DB_ID_BLANKPAGEMODE, bin,
-                                                               DB_ID_BLANKPAGEMODE_ENUM_CONTENT);
-        std::ignore = session.database.SetCurrentLongFromIdBin(DB_ID_BLANKPAGECONTENT, bin, 1);
+        std::ignore = DbAt(DB_ID_BLANKPAGEMODE, bin).Set(DB_ID_BLANKPAGEMODE_ENUM_CONTENT);
+        std::ignore = DbAt(DB_ID_BLANKPAGECONTENT, bin).Set(1);
     }
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
@@ -421,16 +416,16 @@ TEST(DeviceSession, SomeCapabilitiesAreTheScannersOwn)
 {
     DeviceSession session({"config timedate 2026/01/31 09:05:00.000"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    EXPECT_EQ(session.database.GetCurrentStringFromId(DB_ID_TIMEDATE), "2026/01/31 09:05:00.000");
+    EXPECT_EQ(DbAt(DB_ID_TIMEDATE).Text(), "2026/01/31 09:05:00.000");
     EXPECT_EQ(CountOf(session.Log(), "<id>timedate</id>"), 1);
     EXPECT_EQ(CountOf(session.Log(), " setconfig "), 0); // nothing went back
 
-    ASSERT_EQ(session.database.SetCurrentLongFromId(DB_ID_ENERGYSTAR, 30), DB_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_ENERGYSTAR).Set(30), DB_STS_SUCCESS);
     EXPECT_EQ(CountOf(session.Log(), "<lowpowermodetimeout>30</lowpowermodetimeout>"), 1);
 
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS); // the scanner has no time now
     const int before = CountOf(session.Log(), "<id>timedate</id>");
-    session.database.GetCurrentStringFromId(DB_ID_TIMEDATE);
+    DbAt(DB_ID_TIMEDATE).Text();
     EXPECT_EQ(CountOf(session.Log(), "<id>timedate</id>"), before);
 }
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "db/core/db_cdbversion.h"
+#include "db/model/db_cdbversion.h"
 #include "dev/dp_cdispatch.h"
 #include "tests/support/loaded_database.h"
 
@@ -69,11 +69,11 @@ TEST_F(Reports, ConfigurationReachesTheCapabilities)
             return "<reportconfig><" + std::string(element) + ">" + a_text + "</" + element +
                    "></reportconfig>";
         };
-        ASSERT_NE(loaded.db.Find(id), nullptr);
+        ASSERT_NE(DbAt(id), nullptr);
         EXPECT_TRUE(Take(report(first)));
-        EXPECT_EQ(loaded.db.GetCurrentLongFromId(id), value);
+        EXPECT_EQ(DbAt(id).Number(), value);
         EXPECT_TRUE(other == nullptr || Take(report(other)));
-        EXPECT_EQ(loaded.db.GetCurrentLongFromId(id), value);
+        EXPECT_EQ(DbAt(id).Number(), value);
     }
 }
 
@@ -121,10 +121,10 @@ TEST_F(Reports, OthersReachTheirPlaces)
                      "</reportinterfaceopen>"));
     EXPECT_EQ(loaded.db.GetDeviceSimulation()->models, std::vector<std::string>{"one"});
 
-    CDbDatum* const cartridges = loaded.db.Find(DB_ID_CARTRIDGEDETECTED);
+    const DbSetting cartridges = DbAt(DB_ID_CARTRIDGEDETECTED);
     if (cartridges != nullptr) {
         EXPECT_TRUE(Take("<reportcartridgedetected></reportcartridgedetected>"));
-        EXPECT_EQ(loaded.db.EnumGetItemCount(cartridges), 1); // none
+        EXPECT_EQ(cartridges.List().size(), 1U); // none
         EXPECT_FALSE(Take("<reportcartridgedetected><printer><value>elsewhere</value></printer>"
                           "</reportcartridgedetected>"));
     }

@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbtable.h"
+#include "db/values/db_cdbtable.h"
 #include "drv/driverentry.h"
 #include "os/config/os_coscfg.h"
 #include "tests/support/other_model.h"

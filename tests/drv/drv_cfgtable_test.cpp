@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "db/core/db_cfgtags.h"
+#include "db/model/db_cfgtags.h"
 #include "drv/drv_cfgtable.h"
 #include "os/config/os_coscfg.h"
 #include "os/start/os_services.h"

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "db/core/db_cdbenum.h"
+#include "db/values/db_cdbenum.h"
 #include "tests/support/loaded_database.h"
 
 class PlacedValues : public LoadedDatabase {

@@ -1,6 +1,7 @@
 // What capabilities do when a model is known, and when another one changes.
 
-#include "db/core/db_cdbenum.h"
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_cdbtable.h"
 #include "os/base/text/os_coslocale.h"
 #include "os/document/os_cosxmltask.h"
 #include "tests/support/loaded_database.h"
@@ -17,7 +18,7 @@ protected:
 
     CDbEnum& Enum(EDBID a_id, EDBBIN a_bin = DB_BIN_MACHINE)
     {
-        return *static_cast<CDbEnum*>(db.FindDirect(a_bin, a_id));
+        return *static_cast<CDbEnum*>(CDbDatum::DbDatumFind(0, a_id, a_bin));
     }
 
     // Works the defaults out again, from a list and with other keys of the model.
@@ -62,9 +63,8 @@ TEST_F(Capabilities, PaperSourcesComeWithAndWithoutTheFlatbed)
     EXPECT_TRUE(source.HasCurrentItem(DB_ID_PAPERSOURCE_ENUM_ADFFLATBED));
 
     // Patches are read by the feeder.
-    ASSERT_EQ(db.SetCurrentLong(&source, DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_STS_SUCCESS);
-    ASSERT_EQ(db.SetCurrentLongFromId(DB_ID_TOGGLEPATCH, DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES),
-              DB_STS_SUCCESS);
+    ASSERT_EQ(DbSetting(&source).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_TOGGLEPATCH).Set(DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES), DB_STS_SUCCESS);
     EXPECT_EQ(source.GetCurrentLong(), DB_ID_PAPERSOURCE_ENUM_ADFFLATBED);
     // The feeder doesn't hear of the flatbed.
     EXPECT_THAT(Sent(source), HasSubstr("<papersource>adf</papersource>"));
@@ -75,43 +75,44 @@ TEST_F(Capabilities, PatchTogglingGivesWay)
     CDbEnum& toggle = Enum(DB_ID_TOGGLEPATCH);
     CDbEnum& split = Enum(DB_ID_SPLITDOCUMENTCOUNT);
     split.SetAccess(DB_ACCESS_READWRITE);
-    const auto start = [&] { toggle.SetCurrentLong(DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES); };
+    const auto start = [&] { toggle.Put(DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES); };
 
     start();
-    split.SetCurrentLong(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE);
-    db.FixCurrentAll(&split);
+    split.Put(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE);
+    g_dbTable.FixCurrentAll(&split);
     EXPECT_EQ(toggle.GetCurrentLong(), DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES);
-    split.SetCurrentLong(2);
+    split.Put(2);
     split.SetAccess(DB_ACCESS_READONLY);
-    db.FixCurrentAll(&split);
+    g_dbTable.FixCurrentAll(&split);
     EXPECT_EQ(toggle.GetCurrentLong(), DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES) << "split can't be set";
     split.SetAccess(DB_ACCESS_READWRITE);
-    db.FixCurrentAll(&split);
+    g_dbTable.FixCurrentAll(&split);
     EXPECT_EQ(toggle.GetCurrentLong(), DB_ID_TOGGLEPATCH_ENUM_NONE);
 
     start();
     CDbEnum& cropping = Enum(DB_ID_CROPPINGMODE, DB_BIN_BITONAL_REAR);
-    cropping.SetCurrentLong(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
-    db.FixCurrentAll(&cropping);
+    cropping.Put(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
+    g_dbTable.FixCurrentAll(&cropping);
     EXPECT_EQ(toggle.GetCurrentLong(), DB_ID_TOGGLEPATCH_ENUM_NONE) << "any camera counts";
 
     start();
     EXPECT_THAT(Sent(toggle), HasSubstr(">bothsides<"));
-    Enum(DB_ID_PREVIEWMODE).SetCurrentLong(DB_ID_PREVIEWMODE_ENUM_TRUE);
+    Enum(DB_ID_PREVIEWMODE).Put(DB_ID_PREVIEWMODE_ENUM_TRUE);
     EXPECT_THAT(Sent(toggle), HasSubstr(">none<"));
 }
 
 TEST_F(Capabilities, AFollowerCanBeSetWhileItsSwitchIsOn)
 {
-    CDbDatum* const thickness = db.FindDirect(DB_BIN_MACHINE, DB_ID_STAMPBORDERTHICKNESS);
+    CDbDatum* const thickness =
+        CDbDatum::DbDatumFind(0, DB_ID_STAMPBORDERTHICKNESS, DB_BIN_MACHINE);
     CDbEnum& border = Enum(DB_ID_STAMPBORDER);
     thickness->SetAccess(DB_ACCESS_READWRITE);
     border.SetAccess(DB_ACCESS_READWRITE);
     for (const auto& [value, access] :
          {std::pair(DB_ID_STAMPBORDER_ENUM_OFF, DB_ACCESS_DISABLED),
           std::pair(DB_ID_STAMPBORDER_ENUM_ON, DB_ACCESS_READWRITE)}) {
-        border.SetCurrentLong(value);
-        db.FixCurrentAll(&border);
+        border.Put(value);
+        g_dbTable.FixCurrentAll(&border);
         EXPECT_EQ(thickness->GetAccess(), access);
     }
     db.ConfigDelete("stamp", DB_CONFIGTARGET_COMMON);
@@ -122,16 +123,18 @@ TEST_F(Capabilities, AFollowerCanBeSetWhileItsSwitchIsOn)
 // One shared rule for all of a kind, by what the part in use lists.
 TEST_F(Capabilities, ServiceSeesWhatThePartInUseHas)
 {
-    const auto ask = [&](EDBID a_id) { return db.FindDirect(DB_BIN_MACHINE, a_id)->GetAccess(); };
+    const auto ask = [&](EDBID a_id) {
+        return CDbDatum::DbDatumFind(0, a_id, DB_BIN_MACHINE)->GetAccess();
+    };
     db.ConfigEnumAdd("diagnostictype", "diagflatbed", DB_CONFIGTARGET_FLATBED);
     db.ConfigEnumDelete("diagnostictype", "diagflatbed", DB_CONFIGTARGET_ADF);
     db.ConfigDelete("metertypeenabled", DB_CONFIGTARGET_FLATBED);
     Enum(DB_ID_FIRMWARE).AddCurrentItem(DB_ID_FIRMWARE_ENUM_FLATBED);
 
-    ASSERT_EQ(db.SetCurrentLongFromId(DB_ID_FIRMWARE, DB_ID_FIRMWARE_ENUM_ADF), DB_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_ADF), DB_STS_SUCCESS);
     db.FixAccessAll();
     EXPECT_EQ(ask(DB_ID_DIAGFLATBED), DB_ACCESS_HIDDEN);
-    ASSERT_EQ(db.SetCurrentLongFromId(DB_ID_FIRMWARE, DB_ID_FIRMWARE_ENUM_FLATBED), DB_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_FLATBED), DB_STS_SUCCESS);
     EXPECT_EQ(ask(DB_ID_DIAGFLATBED), DB_ACCESS_READWRITE);
     EXPECT_EQ(ask(DB_ID_METERPOWER), DB_ACCESS_HIDDEN);
     EXPECT_EQ(ask(DB_ID_METERPAGECOUNT), DB_ACCESS_READWRITE);
@@ -144,13 +147,13 @@ TEST_F(Capabilities, WhatIsShutAlsoStops)
     CDbEnum& locate = Enum(DB_ID_FLATBEDMULTIDOCLOCATE);
     CDbEnum& source = Enum(DB_ID_PAPERSOURCE);
     locate.SetAccess(DB_ACCESS_READWRITE);
-    locate.SetCurrentLong(DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON);
-    source.SetCurrentLong(DB_ID_PAPERSOURCE_ENUM_ADF);
-    db.FixCurrentAll(&source);
+    locate.Put(DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON);
+    source.Put(DB_ID_PAPERSOURCE_ENUM_ADF);
+    g_dbTable.FixCurrentAll(&source);
     EXPECT_EQ(locate.GetAccess(), DB_ACCESS_DISABLED);
     EXPECT_EQ(locate.GetCurrentLong(), DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_OFF);
-    source.SetCurrentLong(DB_ID_PAPERSOURCE_ENUM_FLATBED);
-    db.FixCurrentAll(&source);
+    source.Put(DB_ID_PAPERSOURCE_ENUM_FLATBED);
+    g_dbTable.FixCurrentAll(&source);
     EXPECT_EQ(locate.GetAccess(), DB_ACCESS_READWRITE);
     EXPECT_EQ(locate.GetCurrentLong(), DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_OFF);
 }
@@ -182,22 +185,20 @@ TEST_F(Capabilities, StackingLengthsKeepTheirOrder)
     db.ConfigAdd("dualstacking", DB_CONFIGTARGET_COMMON);
     db.ConfigDelete("dualstackingpatchtype10thru15", DB_CONFIGTARGET_COMMON);
     db.FixDefaultAll();
-    CDbDatum* const first = db.Find(DB_ID_DUALSTACKINGLENGTH1);
-    CDbDatum* const second = db.Find(DB_ID_DUALSTACKINGLENGTH2);
-    ASSERT_TRUE(first != nullptr && second != nullptr);
+    const DbSetting first = DbAt(DB_ID_DUALSTACKINGLENGTH1);
+    const DbSetting second = DbAt(DB_ID_DUALSTACKINGLENGTH2);
+    ASSERT_TRUE(first && second);
     EXPECT_EQ(first->GetAccess(), DB_ACCESS_DISABLED);
     EXPECT_EQ(second->GetAccess(), DB_ACCESS_HIDDEN);
-    ASSERT_EQ(
-        db.SetCurrentLongFromId(DB_ID_DUALSTACKINGENABLED, DB_ID_DUALSTACKINGENABLED_ENUM_TRUE),
-        DB_STS_SUCCESS);
-    ASSERT_EQ(db.SetCurrentLongFromId(DB_ID_DUALSTACKINGLENGTHMODE,
-                                      DB_ID_DUALSTACKINGLENGTHMODE_ENUM_BETWEEN),
+    ASSERT_EQ(DbAt(DB_ID_DUALSTACKINGENABLED).Set(DB_ID_DUALSTACKINGENABLED_ENUM_TRUE),
               DB_STS_SUCCESS);
-    ASSERT_EQ(db.SetCurrentLong(first, 5000), DB_STS_SUCCESS);
-    EXPECT_EQ(db.GetCurrentLong(second), 5000);
-    ASSERT_EQ(db.SetCurrentLong(second, 4000), DB_STS_SUCCESS);
-    EXPECT_EQ(db.GetCurrentLong(first), 4000);
-    EXPECT_EQ(db.FindInBin(DB_BIN_MACHINE, DB_ID_DUALSTACKINGPATCHTYPE12), nullptr)
+    ASSERT_EQ(DbAt(DB_ID_DUALSTACKINGLENGTHMODE).Set(DB_ID_DUALSTACKINGLENGTHMODE_ENUM_BETWEEN),
+              DB_STS_SUCCESS);
+    ASSERT_EQ(first.Set(5000), DB_STS_SUCCESS);
+    EXPECT_EQ(second.Number(), 5000);
+    ASSERT_EQ(second.Set(4000), DB_STS_SUCCESS);
+    EXPECT_EQ(first.Number(), 4000);
+    EXPECT_EQ(DbAt(DB_ID_DUALSTACKINGPATCHTYPE12, DB_BIN_MACHINE), nullptr)
         << "only some models have these";
 
     db.ConfigDelete("dualstacking", DB_CONFIGTARGET_COMMON);
@@ -209,7 +210,7 @@ TEST_F(Capabilities, StackingLengthsKeepTheirOrder)
 TEST_F(Capabilities, WindowAndCameraFollowEachOther)
 {
     const auto set = [&](EDBID a_id, int a_value) {
-        EXPECT_EQ(db.SetCurrentLongFromId(a_id, a_value), DB_STS_SUCCESS) << a_id << " " << a_value;
+        EXPECT_EQ(DbAt(a_id).Set(a_value), DB_STS_SUCCESS) << a_id << " " << a_value;
     };
     set(DB_ID_WINDOWBIN, DB_ID_WINDOWBIN_ENUM_REARCOLOR_00);
     set(DB_ID_WINDOW, DB_ID_WINDOW_ENUM_3);
@@ -223,10 +224,8 @@ TEST_F(Capabilities, WindowAndCameraFollowEachOther)
 
     db.ConfigDelete("duplex", DB_CONFIGTARGET_COMMON);
     db.FixDefaultAll();
-    EXPECT_FALSE(
-        db.EnumHasCurrentItem(db.Find(DB_ID_WINDOWBIN), DB_ID_WINDOWBIN_ENUM_REARCOLOR_00));
-    EXPECT_TRUE(
-        db.EnumHasCurrentItem(db.Find(DB_ID_WINDOWBIN), DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00));
+    EXPECT_FALSE(DbAt(DB_ID_WINDOWBIN).Offers(DB_ID_WINDOWBIN_ENUM_REARCOLOR_00));
+    EXPECT_TRUE(DbAt(DB_ID_WINDOWBIN).Offers(DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00));
 }
 
 TEST_F(Capabilities, WhoSetsImageAddressesWantsThem)
@@ -237,16 +236,15 @@ TEST_F(Capabilities, WhoSetsImageAddressesWantsThem)
     db.FixDefaultAll();
     CDbEnum& format = Enum(DB_ID_INDEXINGFORMAT);
     const auto start = [&] {
-        ASSERT_EQ(db.SetCurrentLong(&format, DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE), DB_STS_SUCCESS);
+        ASSERT_EQ(DbSetting(&format).Set(DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE), DB_STS_SUCCESS);
     };
     start();
-    EXPECT_EQ(db.FindDirect(DB_BIN_MACHINE, DB_ID_PATCHLEVEL2)->GetAccess(),
+    EXPECT_EQ(CDbDatum::DbDatumFind(0, DB_ID_PATCHLEVEL2, DB_BIN_MACHINE)->GetAccess(),
               DB_ACCESS_READWRITEDISABLED);
-    ASSERT_EQ(db.SetCurrentLongFromId(DB_ID_BATCHCOUNTENABLED, DB_ID_BATCHCOUNTENABLED_ENUM_TRUE),
-              DB_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_BATCHCOUNTENABLED).Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     EXPECT_EQ(format.GetCurrentLong(), DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
-    EXPECT_EQ(db.SetCurrentStringFromId(DB_ID_IMAGEADDRESS_B, ""), DB_STS_SUCCESS);
-    EXPECT_EQ(db.SetCurrentString(db.Find(DB_ID_IMAGEADDRESS_B), "12"), DB_STS_BADVALUE);
+    EXPECT_EQ(DbAt(DB_ID_IMAGEADDRESS_B).Force(""), DB_STS_SUCCESS);
+    EXPECT_EQ(DbAt(DB_ID_IMAGEADDRESS_B).Set("12"), DB_STS_BADVALUE);
 
     for (const char* word : {"none", "singlepage", "imageaddress"}) {
         db.ConfigEnumDelete("indexingformat", word, DB_CONFIGTARGET_COMMON);
@@ -275,20 +273,20 @@ TEST_F(Capabilities, CompressionIsTheSameForBothImagesInItsOwnWay)
 TEST_F(Capabilities, APreviewIsRough)
 {
     CDbEnum& resolution = Enum(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT);
-    resolution.SetCurrentLong(DB_ID_XRESOLUTION_ENUM_600_DPI);
+    resolution.Put(DB_ID_XRESOLUTION_ENUM_600_DPI);
     EXPECT_THAT(Sent(resolution), HasSubstr(">600_dpi<"));
-    Enum(DB_ID_PREVIEWMODE).SetCurrentLong(DB_ID_PREVIEWMODE_ENUM_TRUE);
-    Enum(DB_ID_PREVIEWQUALITY).SetCurrentLong(DB_ID_PREVIEWQUALITY_ENUM_NORMAL);
+    Enum(DB_ID_PREVIEWMODE).Put(DB_ID_PREVIEWMODE_ENUM_TRUE);
+    Enum(DB_ID_PREVIEWQUALITY).Put(DB_ID_PREVIEWQUALITY_ENUM_NORMAL);
     EXPECT_THAT(Sent(resolution), HasSubstr(">150_dpi<"));
-    Enum(DB_ID_PREVIEWQUALITY).SetCurrentLong(DB_ID_PREVIEWQUALITY_ENUM_HIGH);
+    Enum(DB_ID_PREVIEWQUALITY).Put(DB_ID_PREVIEWQUALITY_ENUM_HIGH);
     EXPECT_THAT(Sent(resolution), HasSubstr(">600_dpi<"));
 }
 
 TEST_F(Capabilities, TheLanguageIsTheLocales)
 {
-    CDbDatum* const language = db.Find(DB_ID_LANGUAGE);
-    ASSERT_EQ(db.SetCurrentLong(language, DB_ID_LANGUAGE_ENUM_DE_DEU, true), DB_STS_SUCCESS);
+    const DbSetting language = DbAt(DB_ID_LANGUAGE);
+    ASSERT_EQ(language.Set(DB_ID_LANGUAGE_ENUM_DE_DEU), DB_STS_SUCCESS);
     EXPECT_STREQ(g_poslocale->GetLanguageName(), "de_deu");
-    ASSERT_EQ(db.SetCurrentLong(language, DB_ID_LANGUAGE_ENUM_AUTO), DB_STS_SUCCESS);
-    EXPECT_EQ(db.GetCurrentLong(language), g_poslocale->GetLanguageId(nullptr));
+    ASSERT_EQ(language.Set(DB_ID_LANGUAGE_ENUM_AUTO), DB_STS_SUCCESS);
+    EXPECT_EQ(language.Number(), g_poslocale->GetLanguageId(nullptr));
 }

@@ -2,8 +2,8 @@
 
 #include "db/core/db_cdatabase.h"
 
-#include "db/core/db_cdbenum.h"
 #include "db/profile/db_builtinvalues.h"
+#include "db/values/db_cdbenum.h"
 #include "os/document/os_cosxmltask.h"
 #include "tests/support/loaded_database.h"
 
@@ -34,9 +34,9 @@ protected:
     std::vector<std::string> Marked(EDBNOTIFY a_kind)
     {
         std::vector<std::string> names;
-        for (CDbDatum* datum = db.NotifyGetFirst(a_kind); datum != nullptr;
-             datum = db.NotifyGetNext(a_kind, datum)) {
-            names.push_back(datum->GetName() + std::to_string(datum->GetBin()));
+        for (DbSetting setting = db.NotifyGetFirst(a_kind); setting;
+             setting = db.NotifyGetNext(a_kind, setting)) {
+            names.push_back(setting->GetName() + std::to_string(setting->GetBin()));
         }
         return names;
     }
@@ -44,51 +44,51 @@ protected:
 
 TEST_F(Database, AValueIsCheckedStoredAndTold)
 {
-    CDbDatum* const batch = db.Find(DB_ID_BATCHCOUNTENABLED);
-    ASSERT_NE(batch, nullptr);
+    const DbSetting batch = DbAt(DB_ID_BATCHCOUNTENABLED);
+    ASSERT_TRUE(batch);
     Calls calls;
     ASSERT_EQ(batch->RegisterCallback(DB_CALLBACK_SETLONG, Calls::Count, &calls), DB_STS_SUCCESS);
 
-    EXPECT_EQ(db.SetCurrentLong(batch, DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
-    EXPECT_EQ(db.GetCurrentLong(batch), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
+    EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
+    EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
     EXPECT_EQ(calls.count, 1);
     EXPECT_THAT(Marked(DB_NOTIFY_VALUE), testing::Contains("BATCHCOUNTENABLED1"));
 
-    EXPECT_EQ(db.SetCurrentLong(batch, DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
+    EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     EXPECT_EQ(calls.count, 1) << "an unchanged value isn't told again";
     CDatabase::SetDbState(DB_STATE_COMMAND);
-    EXPECT_EQ(db.ForceCurrentLong(batch, DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
+    EXPECT_EQ(batch.Force(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     CDatabase::ClearDbState(DB_STATE_COMMAND);
     EXPECT_EQ(calls.count, 2) << "unless a command wants it";
 
-    EXPECT_EQ(db.SetCurrentLong(batch, 77), DB_STS_BADVALUE);
-    ASSERT_EQ(db.SetAccess(batch, DB_ACCESS_READONLY), DB_STS_SUCCESS);
-    EXPECT_EQ(db.SetCurrentLong(batch, DB_ID_BATCHCOUNTENABLED_ENUM_FALSE), DB_STS_NOTMODIFIABLE);
-    EXPECT_EQ(db.GetCurrentLong(batch), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
-    EXPECT_EQ(db.ForceCurrentLong(batch, DB_ID_BATCHCOUNTENABLED_ENUM_FALSE), DB_STS_NOTMODIFIABLE);
-    EXPECT_EQ(db.GetCurrentLong(batch), DB_ID_BATCHCOUNTENABLED_ENUM_FALSE);
+    EXPECT_EQ(batch.Set(77), DB_STS_BADVALUE);
+    batch->SetAccess(DB_ACCESS_READONLY);
+    EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_FALSE), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
+    EXPECT_EQ(batch.Force(DB_ID_BATCHCOUNTENABLED_ENUM_FALSE), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_FALSE);
 
-    EXPECT_EQ(db.SetCurrentLong(nullptr, 1), DB_STS_FAILED);
-    EXPECT_EQ(db.SetCurrentLong(db.Find(DB_ID_PRINTERDATE), 1), DB_STS_BADCONTAINER);
+    EXPECT_EQ(DbSetting().Set(1), DB_STS_FAILED);
+    EXPECT_EQ(DbAt(DB_ID_PRINTERDATE).Set(1), DB_STS_BADCONTAINER);
 }
 
 TEST_F(Database, ATimeOutTakesTheNearestValueAndSaysSo)
 {
-    CDbDatum* const timeout = db.Find(DB_ID_POWEROFFTIMEOUT);
-    ASSERT_NE(timeout, nullptr);
-    const int max = db.RangeGetCurrentMax(timeout);
-    EXPECT_EQ(db.SetCurrentLong(timeout, max + 1000), DB_STS_BADVALUE);
-    EXPECT_EQ(db.GetCurrentLong(timeout), max);
+    const DbSetting timeout = DbAt(DB_ID_POWEROFFTIMEOUT);
+    ASSERT_TRUE(timeout);
+    const int max = timeout.Limits().max;
+    EXPECT_EQ(timeout.Set(max + 1000), DB_STS_BADVALUE);
+    EXPECT_EQ(timeout.Number(), max);
 }
 
 TEST_F(Database, TextsAreLimited)
 {
-    CDbDatum* const message = db.Find(DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
-    ASSERT_NE(message, nullptr);
-    const std::string longest(db.StringGetMaxLength(message), 'x');
-    EXPECT_EQ(db.SetCurrentString(message, longest.c_str()), DB_STS_SUCCESS);
-    EXPECT_EQ(db.SetCurrentString(message, (longest + "x").c_str()), DB_STS_BADVALUE);
-    EXPECT_EQ(db.GetCurrentString(message), longest);
+    const DbSetting message = DbAt(DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
+    ASSERT_TRUE(message);
+    const std::string longest(static_cast<int>(message->GetSizetMaxString()), 'x');
+    EXPECT_EQ(message.Set(longest), DB_STS_SUCCESS);
+    EXPECT_EQ(message.Set((longest + "x")), DB_STS_BADVALUE);
+    EXPECT_EQ(message.Text(), longest);
 
     // Characters count, and the bytes that a profile can hold.
     message->SetSizetMaxString(1000);
@@ -96,74 +96,75 @@ TEST_F(Database, TextsAreLimited)
     for (int i = 0; i < 600; ++i) {
         umlauts += "ä";
     }
-    EXPECT_EQ(db.SetCurrentString(message, umlauts.substr(0, 1000).c_str()), DB_STS_SUCCESS);
-    EXPECT_EQ(db.SetCurrentString(message, umlauts.c_str()), DB_STS_BADVALUE);
+    EXPECT_EQ(message.Set(umlauts.substr(0, 1000)), DB_STS_SUCCESS);
+    EXPECT_EQ(message.Set(umlauts), DB_STS_BADVALUE);
 
-    ASSERT_EQ(db.SetAccess(message, DB_ACCESS_READONLY), DB_STS_SUCCESS);
-    EXPECT_EQ(db.SetCurrentString(message, "no"), DB_STS_SUCCESS);
-    EXPECT_EQ(db.GetCurrentString(message), umlauts.substr(0, 1000));
-    EXPECT_EQ(db.SetCurrentStringFromId(DB_ID_PRINTERWRITESEQUENCEMESSAGE1, "by the device"),
-              DB_STS_SUCCESS);
-    EXPECT_EQ(db.GetCurrentString(message), "by the device");
+    message->SetAccess(DB_ACCESS_READONLY);
+    EXPECT_EQ(message.Set("no"), DB_STS_SUCCESS);
+    EXPECT_EQ(message.Text(), umlauts.substr(0, 1000));
+    EXPECT_EQ(DbAt(DB_ID_PRINTERWRITESEQUENCEMESSAGE1).Force("by the device"), DB_STS_SUCCESS);
+    EXPECT_EQ(message.Text(), "by the device");
 }
 
 TEST_F(Database, FindsTheMachinesCapabilityBeforeTheCameras)
 {
-    EXPECT_EQ(db.Find(DB_ID_PAPERSOURCE)->GetBin(), DB_BIN_MACHINE);
-    EXPECT_EQ(db.FindInBin(DB_BIN_COLOR_FRONT, DB_ID_XRESOLUTION)->GetBin(), DB_BIN_COLOR_FRONT);
-    EXPECT_EQ(db.FindMachineOrBin(DB_BIN_COLOR_REAR, DB_ID_PAPERSOURCE)->GetBin(), DB_BIN_MACHINE);
+    EXPECT_EQ(DbAt(DB_ID_PAPERSOURCE)->GetBin(), DB_BIN_MACHINE);
+    EXPECT_EQ(DbAt(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT)->GetBin(), DB_BIN_COLOR_FRONT);
+    EXPECT_EQ(DbAt(DB_ID_PAPERSOURCE, DB_BIN_COLOR_REAR)->GetBin(), DB_BIN_MACHINE);
     for (const char* name : {"xresolution", "imageresolutionx"}) {
-        CDbDatum* const found = db.FindFromName(DB_BIN_BITONAL_REAR, name);
-        ASSERT_NE(found, nullptr) << name;
+        const DbSetting found = db.FindFromName(DB_BIN_BITONAL_REAR, name);
+        ASSERT_TRUE(found) << name;
         EXPECT_EQ(found->GetId(), DB_ID_XRESOLUTION);
         EXPECT_EQ(found->GetBin(), DB_BIN_BITONAL_REAR);
     }
     EXPECT_EQ(db.FindFromName(DB_BIN_MACHINE, "printer")->GetId(), DB_ID_PRINTER);
     EXPECT_EQ(db.FindFromName(DB_BIN_MACHINE, "nonsense"), nullptr);
 
-    CDbDatum* const source = db.Find(DB_ID_PAPERSOURCE);
-    ASSERT_EQ(db.SetAccess(source, DB_ACCESS_HIDDEN), DB_STS_SUCCESS);
+    const DbSetting source = DbAt(DB_ID_PAPERSOURCE);
+    source->SetAccess(DB_ACCESS_HIDDEN);
     EXPECT_TRUE(db.IsIdSupported(DB_ID_PAPERSOURCE));
     EXPECT_FALSE(db.IsIdSupportedAndNotHidden(DB_ID_PAPERSOURCE));
-    ASSERT_EQ(db.SetAccess(source, DB_ACCESS_UNDEFINED), DB_STS_SUCCESS);
-    EXPECT_EQ(db.Find(DB_ID_PAPERSOURCE), nullptr);
-    EXPECT_EQ(db.FindDirect(DB_BIN_MACHINE, DB_ID_PAPERSOURCE), source);
+    source->SetAccess(DB_ACCESS_UNDEFINED);
+    EXPECT_EQ(DbAt(DB_ID_PAPERSOURCE), nullptr);
+    EXPECT_EQ(CDbDatum::DbDatumFind(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE), source.Datum());
     for (const int id : {-1, 0, 157, int(DB_ID_LAST), 5000}) {
-        EXPECT_EQ(db.Find(id), nullptr) << id;
+        EXPECT_EQ(DbAt(id), nullptr) << id;
         EXPECT_FALSE(db.IsIdSupported(id)) << id;
     }
-    EXPECT_EQ(db.FindInBin(DB_BIN_SEARCH, DB_ID_PAPERSOURCE), nullptr);
+    EXPECT_EQ(DbAt(DB_ID_PAPERSOURCE, DB_BIN_SEARCH), nullptr);
 }
 
 TEST_F(Database, ListsFollowTheirValuesAndDefaults)
 {
-    auto* const source = static_cast<CDbEnum*>(db.Find(DB_ID_PAPERSOURCE));
-    source->InitEnumLong(DB_ACCESS_READWRITE, DB_DEVICEDATA_NONE, 5);
+    const DbSetting source = DbAt(DB_ID_PAPERSOURCE);
+    auto& sourceList = static_cast<CDbEnum&>(*source.Datum());
+    sourceList.InitEnumLong(DB_ACCESS_READWRITE, DB_DEVICEDATA_NONE, 5);
     for (const int value : {5, 7, 7, 6}) {
-        source->AddDefaultItem(value);
-        source->AddCurrentItem(value);
+        sourceList.AddDefaultItem(value);
+        sourceList.AddCurrentItem(value);
     }
-    EXPECT_THAT(source->CurrentList(), ElementsAre(5, 7, 6));
-    EXPECT_EQ(db.EnumDeleteItem(source, 5), DB_STS_SUCCESS);
-    EXPECT_EQ(db.GetCurrentLong(source), 7);
-    EXPECT_EQ(db.EnumDeleteDefaultItem(source, 5), DB_STS_SUCCESS);
-    EXPECT_EQ(db.GetDefaultLong(source), 7);
-    EXPECT_EQ(db.EnumGetItem(source, 2), 3) << "what callers get behind the end";
-    EXPECT_TRUE(source->Compare(5, 6));
-    EXPECT_FALSE(source->Compare(6, 5)) << "a value that can't be chosen here makes no difference";
+    EXPECT_THAT(sourceList.CurrentList(), ElementsAre(5, 7, 6));
+    sourceList.DeleteCurrentItem(5);
+    EXPECT_EQ(source.Number(), 7);
+    sourceList.DeleteDefaultItem(5);
+    EXPECT_EQ(source.Number(DbOf::DEFAULT), 7);
+    EXPECT_EQ(sourceList.GetCurrentItem(2), 3) << "what callers get behind the end";
+    EXPECT_TRUE(sourceList.Compare(5, 6));
+    EXPECT_FALSE(sourceList.Compare(6, 5))
+        << "a value that can't be chosen here makes no difference";
 
-    EXPECT_EQ(db.SetCurrentLong(source, 6), DB_STS_SUCCESS);
-    EXPECT_EQ(db.EnumAddItem(source, 9), DB_STS_SUCCESS);
-    EXPECT_EQ(db.ResetCurrent(source), DB_STS_SUCCESS);
-    EXPECT_EQ(db.GetCurrentLong(source), 7);
-    EXPECT_THAT(source->CurrentList(), ElementsAre(7, 6));
-    EXPECT_EQ(db.EnumAddItem(db.Find(DB_ID_POWEROFFTIMEOUT), 1), DB_STS_BADCONTAINER);
+    EXPECT_EQ(source.Set(6), DB_STS_SUCCESS);
+    EXPECT_EQ(source.SetList({7, 6, 9}), DB_STS_SUCCESS);
+    EXPECT_EQ(source.Reset(), DB_STS_SUCCESS);
+    EXPECT_EQ(source.Number(), 7);
+    EXPECT_THAT(sourceList.CurrentList(), ElementsAre(7, 6));
+    EXPECT_EQ(DbAt(DB_ID_POWEROFFTIMEOUT).SetList({1}), DB_STS_BADCONTAINER);
 }
 
 TEST_F(Database, LimitsAreKeptConsistent)
 {
-    CDbDatum* const range = db.Find(DB_ID_POWEROFFTIMEOUT);
-    ASSERT_EQ(db.RangeSetDefault(range, 0, 0, 100, 1), DB_STS_SUCCESS);
+    const DbSetting range = DbAt(DB_ID_POWEROFFTIMEOUT);
+    ASSERT_EQ(static_cast<CDbRange&>(*range.Datum()).SetDefault(0, 0, 100, 1), DB_STS_SUCCESS);
     const struct {
         int value, min, max, step;
         EDBSTS status;
@@ -176,9 +177,9 @@ TEST_F(Database, LimitsAreKeptConsistent)
         {3, 0, 10, 3, DB_STS_SUCCESS, 3},
     };
     for (const auto& row : cases) {
-        EXPECT_EQ(db.RangeSetCurrent(range, row.value, row.min, row.max, row.step), row.status)
+        EXPECT_EQ(range.SetLimits(row.value, {row.min, row.max, row.step}), row.status)
             << row.value << " " << row.min << " " << row.max << " " << row.step;
-        EXPECT_EQ(db.RangeGetCurrentStep(range), row.storedStep);
+        EXPECT_EQ(range.Limits().step, row.storedStep);
     }
     for (const int value : {0, 6, 9, 10}) { // the maximum lies off the steps
         EXPECT_EQ(range->Validate({}, value), DB_STS_SUCCESS) << value;
@@ -196,70 +197,68 @@ TEST_F(Database, AWindowHasValuesOfItsOwnAndTheRestFromTheBase)
     CDbDatum* const third = CDbDatum::DbDatumFind(3, DB_ID_CAMERAENABLE, DB_BIN_COLOR_FRONT);
     ASSERT_NE(base, third);
     EXPECT_EQ(CDbDatum::DbDatumFind(3, DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT)->GetWindow(), 0);
-    EXPECT_EQ(db.GetCurrentLong(third), DB_ID_CAMERAENABLE_ENUM_FALSE);
+    EXPECT_EQ(DbSetting(third).Number(), DB_ID_CAMERAENABLE_ENUM_FALSE);
     EXPECT_EQ(third->GetAccess(), base->GetAccess());
-    ASSERT_EQ(db.SetAccess(third, DB_ACCESS_READONLY), DB_STS_SUCCESS);
+    third->SetAccess(DB_ACCESS_READONLY);
     EXPECT_EQ(third->GetAccess(), DB_ACCESS_READONLY);
     EXPECT_NE(base->GetAccess(), DB_ACCESS_READONLY);
 
-    const int before = db.GetCurrentLong(base);
-    EXPECT_EQ(db.SetCurrentLong(third, DB_ID_CAMERAENABLE_ENUM_TRUE), DB_STS_SUCCESS);
-    EXPECT_EQ(db.GetCurrentLong(base), before);
-    EXPECT_EQ(db.EnumGetItemCount(third), db.EnumGetItemCount(base));
-    EXPECT_EQ(db.ResetCurrent(third), DB_STS_SUCCESS);
-    EXPECT_EQ(db.GetCurrentLong(third), DB_ID_CAMERAENABLE_ENUM_FALSE);
+    const int before = DbSetting(base).Number();
+    EXPECT_EQ(DbSetting(third).Set(DB_ID_CAMERAENABLE_ENUM_TRUE), DB_STS_SUCCESS);
+    EXPECT_EQ(DbSetting(base).Number(), before);
+    EXPECT_EQ(DbSetting(third).List().size(), DbSetting(base).List().size());
+    EXPECT_EQ(DbSetting(third).Reset(), DB_STS_SUCCESS);
+    EXPECT_EQ(DbSetting(third).Number(), DB_ID_CAMERAENABLE_ENUM_FALSE);
 }
 
 TEST_F(Database, DifferencesBetweenSidesAndImagesAreCounted)
 {
-    CDbDatum* const front = db.FindInBin(DB_BIN_COLOR_FRONT, DB_ID_XRESOLUTION);
-    CDbDatum* const rear = db.FindInBin(DB_BIN_COLOR_REAR, DB_ID_XRESOLUTION);
+    const DbSetting front = DbAt(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT);
+    const DbSetting rear = DbAt(DB_ID_XRESOLUTION, DB_BIN_COLOR_REAR);
     const int sides = db.NotifyGetSidesCount();
-    ASSERT_EQ(db.SetCurrentLong(front, DB_ID_XRESOLUTION_ENUM_300_DPI), DB_STS_SUCCESS);
+    ASSERT_EQ(front.Set(DB_ID_XRESOLUTION_ENUM_300_DPI), DB_STS_SUCCESS);
     EXPECT_EQ(db.NotifyGetSidesCount(), sides + 1);
-    EXPECT_EQ(db.NotifyGet(DB_NOTIFY_IMAGES, {}, {}, DB_ID_XRESOLUTION), front);
-    ASSERT_EQ(db.SetCurrentLong(rear, DB_ID_XRESOLUTION_ENUM_300_DPI), DB_STS_SUCCESS);
+    EXPECT_THAT(Marked(DB_NOTIFY_IMAGES), testing::Contains("XRESOLUTION4"));
+    ASSERT_EQ(rear.Set(DB_ID_XRESOLUTION_ENUM_300_DPI), DB_STS_SUCCESS);
     EXPECT_EQ(db.NotifyGetSidesCount(), sides);
 }
 
 TEST_F(Database, ACameraThatTheModelLacksTakesItsCapabilitiesAway)
 {
     EXPECT_TRUE(db.IsIdColor(DB_ID_XRESOLUTION));
-    ASSERT_NE(db.FindInBin(DB_BIN_BITONAL_REAR, DB_ID_XRESOLUTION), nullptr);
+    ASSERT_NE(DbAt(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR), nullptr);
     db.ConfigDelete("duplex", DB_CONFIGTARGET_COMMON);
     db.ConfigEnumDelete("imageformat", "rgb_24", DB_CONFIGTARGET_COMMON);
     db.FixDefaultAll();
     EXPECT_FALSE(db.IsIdColor(DB_ID_XRESOLUTION));
-    EXPECT_EQ(db.FindInBin(DB_BIN_BITONAL_REAR, DB_ID_XRESOLUTION), nullptr);
-    EXPECT_NE(db.FindInBin(DB_BIN_BITONAL_FRONT, DB_ID_XRESOLUTION), nullptr);
+    EXPECT_EQ(DbAt(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR), nullptr);
+    EXPECT_NE(DbAt(DB_ID_XRESOLUTION, DB_BIN_BITONAL_FRONT), nullptr);
 }
 
 // ---- The whole
 
 TEST_F(Database, WhatWasRememberedComesBackWithListsAndLimits)
 {
-    auto* const source = static_cast<CDbEnum*>(db.Find(DB_ID_PAPERSOURCE));
-    CDbDatum* const range = db.Find(DB_ID_POWEROFFTIMEOUT);
+    const DbSetting source = DbAt(DB_ID_PAPERSOURCE);
+    const DbSetting range = DbAt(DB_ID_POWEROFFTIMEOUT);
     CDbDatum* const window = CDbDatum::DbDatumFind(2, DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT);
-    const std::vector<int> list = source->CurrentList();
-    const int values[] = {db.GetCurrentLong(source), db.GetCurrentLong(range),
-                          db.GetCurrentLong(window)};
-    const int max = db.RangeGetCurrentMax(range);
+    const std::vector<int> list(source.List().begin(), source.List().end());
+    const int values[] = {source.Number(), range.Number(), DbSetting(window).Number()};
+    const int max = range.Limits().max;
     db.RememberAll();
 
-    ASSERT_EQ(db.EnumDeleteAllItems(source), DB_STS_SUCCESS);
-    ASSERT_EQ(db.EnumAddItem(source, 12), DB_STS_SUCCESS);
-    ASSERT_EQ(db.SetCurrentLong(source, 12), DB_STS_SUCCESS);
-    const int min = db.RangeGetCurrentMin(range);
-    ASSERT_EQ(db.RangeSetCurrent(range, min, min, min + 1, 1), DB_STS_SUCCESS);
-    window->SetCurrentLong(values[2] + 1);
+    ASSERT_EQ(source.SetList({12}), DB_STS_SUCCESS);
+    ASSERT_EQ(source.Set(12), DB_STS_SUCCESS);
+    const int min = range.Limits().min;
+    ASSERT_EQ(range.SetLimits(min, {min, min + 1, 1}), DB_STS_SUCCESS);
+    window->Put(values[2] + 1);
     db.RestoreAll();
 
-    EXPECT_EQ(source->CurrentList(), list);
-    EXPECT_EQ(db.GetCurrentLong(source), values[0]);
-    EXPECT_EQ(db.GetCurrentLong(range), values[1]);
-    EXPECT_EQ(db.RangeGetCurrentMax(range), max);
-    EXPECT_EQ(db.GetCurrentLong(window), values[2]);
+    EXPECT_THAT(source.List(), testing::ElementsAreArray(list));
+    EXPECT_EQ(source.Number(), values[0]);
+    EXPECT_EQ(range.Number(), values[1]);
+    EXPECT_EQ(range.Limits().max, max);
+    EXPECT_EQ(DbSetting(window).Number(), values[2]);
 }
 
 TEST_F(Database, TheStatusReplyCarriesTheTasksNumbers)
@@ -274,9 +273,9 @@ TEST_F(Database, TheStatusReplyCarriesTheTasksNumbers)
 
 TEST_F(Database, TheDumpShowsWhatChanged)
 {
-    CDbDatum* const timeout = db.Find(DB_ID_POWEROFFTIMEOUT);
-    const int value = db.RangeGetCurrentMax(timeout);
-    ASSERT_EQ(db.SetCurrentLong(timeout, value), DB_STS_SUCCESS);
+    const DbSetting timeout = DbAt(DB_ID_POWEROFFTIMEOUT);
+    const int value = timeout.Limits().max;
+    ASSERT_EQ(timeout.Set(value), DB_STS_SUCCESS);
     ASSERT_EQ(db.Dump("Changed.txt"), DB_STS_SUCCESS);
     std::string dump;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(Tree().Root())) {
@@ -293,10 +292,9 @@ TEST_F(Database, OneLivesAtATime)
 {
     {
         CDatabase second;
-        EXPECT_EQ(second.Find(DB_ID_PAPERSOURCE), db.Find(DB_ID_PAPERSOURCE));
+        EXPECT_TRUE(DbAt(DB_ID_PAPERSOURCE));
     }
-    EXPECT_EQ(db.SetCurrentLongFromId(DB_ID_BATCHCOUNTENABLED, DB_ID_BATCHCOUNTENABLED_ENUM_TRUE),
-              DB_STS_SUCCESS);
+    EXPECT_EQ(DbAt(DB_ID_BATCHCOUNTENABLED).Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
 }
 
 // ---- Threads
@@ -312,26 +310,25 @@ TEST_F(Database, NobodyWaitsForAnothersDevice)
             auto* const device =
                 static_cast<Device*>(static_cast<DbCallback*>(a_callback)->context);
             std::thread([=] {
-                std::ignore = device->db.SetCurrentLongFromId(DB_ID_PAPERSOURCE,
-                                                              DB_ID_PAPERSOURCE_ENUM_FLATBED);
+                std::ignore = DbAt(DB_ID_PAPERSOURCE).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED);
                 device->isDone = true;
             }).join();
             return OS_STS_SUCCESS;
         }
     } device = {db};
-    auto* const toggle = static_cast<CDbEnum*>(db.Find(DB_ID_TOGGLEPATCH));
-    ASSERT_NE(toggle, nullptr);
-    static_cast<CDbEnum*>(db.Find(DB_ID_PAPERSOURCE))
-        ->AddCurrentItem(DB_ID_PAPERSOURCE_ENUM_FLATBED);
-    ASSERT_EQ(db.SetCurrentLong(toggle, DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES), DB_STS_SUCCESS);
+    const DbSetting toggle = DbAt(DB_ID_TOGGLEPATCH);
+    ASSERT_TRUE(toggle);
+    static_cast<CDbEnum&>(*DbAt(DB_ID_PAPERSOURCE).Datum())
+        .AddCurrentItem(DB_ID_PAPERSOURCE_ENUM_FLATBED);
+    ASSERT_EQ(toggle.Set(DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES), DB_STS_SUCCESS);
 
-    CDbDatum* const batch = db.Find(DB_ID_BATCHCOUNTENABLED);
+    const DbSetting batch = DbAt(DB_ID_BATCHCOUNTENABLED);
     ASSERT_EQ(db.RegisterCallback(DB_CALLBACK_SETLONG, DB_ID_BATCHCOUNTENABLED, DB_BIN_MACHINE,
                                   Device::Ask, &device),
               DB_STS_SUCCESS);
-    EXPECT_EQ(db.SetCurrentLong(batch, DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
+    EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     EXPECT_TRUE(device.isDone);
-    EXPECT_EQ(db.GetCurrentLong(toggle), DB_ID_TOGGLEPATCH_ENUM_NONE);
+    EXPECT_EQ(toggle.Number(), DB_ID_TOGGLEPATCH_ENUM_NONE);
 }
 
 TEST_F(Database, ThreadsSetReadAndWriteDocumentsAtOnce)
@@ -341,16 +338,14 @@ TEST_F(Database, ThreadsSetReadAndWriteDocumentsAtOnce)
     for (int number = 1; number <= 4; ++number) {
         threads.emplace_back([&, number] {
             const std::string mine = "thread" + std::to_string(number);
-            CDbDatum* const camera = db.FindInBin(number + 1, DB_ID_XRESOLUTION);
+            const DbSetting camera = DbAt(DB_ID_XRESOLUTION, number + 1);
             for (int i = 0; i < 300; ++i) {
                 const int value =
                     i % 2 == 0 ? DB_ID_XRESOLUTION_ENUM_200_DPI : DB_ID_XRESOLUTION_ENUM_300_DPI;
-                faults += db.SetCurrentLong(camera, value) != DB_STS_SUCCESS;
-                faults += db.GetCurrentLong(camera) != value;
-                std::ignore =
-                    db.SetCurrentStringFromId(DB_ID_PRINTERWRITESEQUENCEMESSAGE1, mine.c_str());
-                faults += !db.GetCurrentStringFromId(DB_ID_PRINTERWRITESEQUENCEMESSAGE1)
-                               .starts_with("thread");
+                faults += camera.Set(value) != DB_STS_SUCCESS;
+                faults += camera.Number() != value;
+                std::ignore = DbAt(DB_ID_PRINTERWRITESEQUENCEMESSAGE1).Force(mine);
+                faults += !DbAt(DB_ID_PRINTERWRITESEQUENCEMESSAGE1).Text().starts_with("thread");
                 db.CreateTaskReportStatus(mine.c_str(), nullptr, true);
                 faults += std::string_view(db.GetXmlTask()->GetTaskBuffer()).find(mine) ==
                           std::string_view::npos;

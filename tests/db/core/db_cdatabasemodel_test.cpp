@@ -4,16 +4,16 @@
 
 #include <string>
 
+#include "db/values/db_cdbenum.h"
 #include "tests/support/loaded_database.h"
 
 namespace {
 
-std::string DefaultList(CDatabase& a_database, const CDbDatum* a_datum)
+std::string DefaultList(const DbSetting& a_setting)
 {
     std::string words;
-    for (int index = 0; index < a_database.EnumGetDefaultItemCount(a_datum); ++index) {
-        const int item = a_database.EnumGetDefaultItem(a_datum, index);
-        words += a_database.LookupDbEnum(a_datum->GetLookup(), item)->lexicon + std::string(" ");
+    for (const int item : a_setting.List(DbOf::DEFAULT)) {
+        words += a_setting.Word(item)->lexicon + std::string(" ");
     }
     return words;
 }
@@ -28,16 +28,19 @@ TEST(Models, HaveTheirLimitsWithoutADevice)
                  {"tav900", "adf elevator100 elevator250 elevator500 ", 40'800}};
     for (const auto& [model, sources, longest] : cases) {
         LoadedDatabase loaded(model);
-        const auto datum = [&](int a_id) { return loaded.db.FindDirect(DB_BIN_MACHINE, a_id); };
-        EXPECT_EQ(sources, DefaultList(loaded.db, datum(DB_ID_PAPERSOURCE)));
-        EXPECT_EQ(longest, loaded.db.RangeGetDefaultMax(datum(DB_ID_PHYSICALHEIGHTADJUST)));
+        EXPECT_EQ(sources, DefaultList(DbAt(DB_ID_PAPERSOURCE)));
+        EXPECT_EQ(longest, DbAt(DB_ID_PHYSICALHEIGHTADJUST).Limits(DbOf::DEFAULT).max);
     }
 }
 
 class Model : public testing::Test {
 protected:
-    CDbDatum* Datum(int a_id) { return m_database.FindDirect(DB_BIN_MACHINE, a_id); }
-    std::string Words(const CDbDatum* a_datum) { return DefaultList(m_database, a_datum); }
+    CDbDatum* Datum(int a_id) { return CDbDatum::DbDatumFind(0, a_id, DB_BIN_MACHINE); }
+    static CDbEnum& Enum(int a_id, int a_bin = DB_BIN_MACHINE)
+    {
+        return static_cast<CDbEnum&>(*CDbDatum::DbDatumFind(0, a_id, a_bin));
+    }
+    static std::string Words(CDbEnum& a_enum) { return DefaultList(&a_enum); }
 
     LoadedDatabase m_loaded{"tav900"};
     CDatabase& m_database = m_loaded.db;
@@ -45,20 +48,18 @@ protected:
 
 TEST_F(Model, ListsAreCutToWhatItNames)
 {
-    CDbDatum* const destination = Datum(DB_ID_PAPERDESTINATION);
+    CDbEnum& destination = Enum(DB_ID_PAPERDESTINATION);
     ASSERT_EQ(DB_STS_SUCCESS,
-              m_database.BuildOrderedListFromDbConfig(Datum(DB_ID_ADFACTIVEFEED), 1, 4,
+              m_database.BuildOrderedListFromDbConfig(Enum(DB_ID_ADFACTIVEFEED), 1, 4,
                                                       "adfactivefeed", DB_CONFIGTARGET_COMMON));
-    EXPECT_EQ("none gentle normal ", Words(Datum(DB_ID_ADFACTIVEFEED)));
-    EXPECT_EQ(DB_STS_FAILED, m_database.BuildOrderedListFromDbConfig(nullptr, 1, 4, "adfactivefeed",
-                                                                     DB_CONFIGTARGET_COMMON));
+    EXPECT_EQ("none gentle normal ", Words(Enum(DB_ID_ADFACTIVEFEED)));
 
     m_database.ConfigEnumDelete("paperdestination", "lowertray", DB_CONFIGTARGET_COMMON);
     m_database.FixDefaultEnumFromDbConfig(destination, DB_CONFIGTARGET_COMMON);
     EXPECT_EQ("uppertray rearexit ", Words(destination));
 
     // Barcodes that the imaging component reads, since the device reads none.
-    CDbDatum* const barcodes = m_database.FindDirect(DB_BIN_BITONAL_FRONT, DB_ID_BARCODETYPE);
+    CDbEnum& barcodes = Enum(DB_ID_BARCODETYPE, DB_BIN_BITONAL_FRONT);
     ASSERT_TRUE(m_database.ConfigProcessReportInquiryXml(
         "mirel",
         "<reportinquiry><enum><id>barcodetype</id><value>none</value><value>ean8</value>"
@@ -66,8 +67,8 @@ TEST_F(Model, ListsAreCutToWhatItNames)
         DB_ID_FIRMWARE_ENUM_ADF));
     m_database.BuildDefaultEnumFromDbConfig(barcodes, "mirel", true);
     EXPECT_EQ("code128 ean8 ", Words(barcodes));
-    EXPECT_EQ(DB_ACCESS_READWRITE, barcodes->GetAccess());
-    EXPECT_TRUE(m_database.EnumHasCurrentItem(barcodes, barcodes->GetCurrentLong()));
+    EXPECT_EQ(DB_ACCESS_READWRITE, barcodes.GetAccess());
+    EXPECT_TRUE(barcodes.HasCurrentItem(barcodes.GetCurrentLong()));
 
     // With a flatbed, both have to read them.
     m_database.ConfigAdd("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
@@ -75,7 +76,7 @@ TEST_F(Model, ListsAreCutToWhatItNames)
     m_database.BuildDefaultEnumFromDbConfig(barcodes, "mirel", true);
     EXPECT_EQ("ean8 ", Words(barcodes));
     m_database.BuildDefaultEnumFromDbConfig(barcodes, "nosuch", true);
-    EXPECT_FALSE(barcodes->IsSupported());
+    EXPECT_FALSE(barcodes.IsSupported());
 }
 
 TEST_F(Model, CapabilitiesAndValuesHaveLabels)
@@ -123,7 +124,7 @@ TEST_F(Model, MetersAreThoseThatTheDeviceLists)
     m_database.ConfigDelete("metertypeenabled", DB_CONFIGTARGET_FLATBED);
     const auto access = [this](int a_part, int a_id, const char* a_word, bool a_isFeederOnly) {
         Datum(DB_ID_FIRMWARE)->ForceCurrentLong(a_part);
-        EXPECT_EQ(DB_STS_SUCCESS, m_database.SetAccessMeters(Datum(a_id), a_word, a_isFeederOnly));
+        m_database.SetAccessMeters(*Datum(a_id), a_word, a_isFeederOnly);
         return Datum(a_id)->GetAccess();
     };
     EXPECT_EQ(DB_ACCESS_READWRITE, access(1, DB_ID_METERPOWER, "meterpower", true));

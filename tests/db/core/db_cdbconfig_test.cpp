@@ -4,8 +4,8 @@
 
 #include <string>
 
-#include "db/core/db_cdbconfig.h"
-#include "db/core/db_cdbconfigreader.h"
+#include "db/model/db_cdbconfig.h"
+#include "db/model/db_cdbconfigreader.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/resource/os_cosresource.h"

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "db/core/db_cdblabel.h"
+#include "db/model/db_cdblabel.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_coslocale.h"
 #include "os/file/resource/os_cosresource.h"

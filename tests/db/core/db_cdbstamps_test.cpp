@@ -4,8 +4,8 @@
 
 #include <string>
 
-#include "db/core/db_cdbenum.h"
-#include "db/core/db_cdbstamps.h"
+#include "db/print/db_cdbstamps.h"
+#include "db/values/db_cdbenum.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 #include "tests/support/loaded_database.h"
@@ -42,7 +42,7 @@ protected:
     CDbEnum* List()
     {
         return static_cast<CDbEnum*>(
-            m_database.FindDirect(DB_BIN_MACHINE, DB_ID_STAMPGRAPHICFILENAME));
+            CDbDatum::DbDatumFind(0, DB_ID_STAMPGRAPHICFILENAME, DB_BIN_MACHINE));
     }
     // The names of the graphics that can be chosen, and before them the chosen one.
     std::string Names()
@@ -50,7 +50,7 @@ protected:
         CDbEnum* const datum = List();
         EXPECT_EQ(DB_STS_SUCCESS, m_stamps.BuildListFromFolderContents(datum));
         const auto name = [&](int a_value) {
-            const std::string path = m_database.LookupDbEnum(datum->GetLookup(), a_value)->lexicon;
+            const std::string path = DbSetting(datum).Word(a_value)->lexicon;
             return path.substr(path.rfind('/') + 1) + " ";
         };
         std::string names = name(datum->GetCurrentLong()) + ": ";

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "db/core/db_cdbversion.h"
+#include "db/model/db_cdbversion.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/resource/os_cosresource.h"
 #include "tests/support/running_services.h"

@@ -4,8 +4,8 @@
 
 #include <climits>
 
-#include "db/core/db_cdbframe.h"
-#include "db/core/db_values.h"
+#include "db/paper/db_cdbframe.h"
+#include "db/values/db_values.h"
 #include "os/config/os_coscfg.h"
 #include "tests/support/placed_values.h"
 
@@ -73,20 +73,20 @@ TEST_F(Frames, PaperSizesHaveNames)
             {DB_ID_SUPPORTEDSIZES_ENUM_USLETTER, DB_ID_SUPPORTEDSIZES_ENUM_USLEGAL,
              DB_ID_SUPPORTEDSIZES_ENUM_A5});
     db.EnumSizeConstrainDefaultList(&At(DB_ID_SUPPORTEDSIZES));
-    EXPECT_EQ(1, db.EnumGetDefaultItemCount(&At(DB_ID_SUPPORTEDSIZES)));
+    EXPECT_EQ(1U, DbSetting(&At(DB_ID_SUPPORTEDSIZES)).List(DbOf::DEFAULT).size());
 }
 
 TEST_F(Frames, FramesFollowTheSheet)
 {
     const EDBBIN bin = DB_BIN_COLOR_FRONT;
-    CDbDatum& height = At(DB_ID_FRAMEHEIGHT, bin);
-    ASSERT_EQ(DB_STS_SUCCESS, db.RangeSetDefault(&height, 14028, 100, 40800, 1));
+    auto& height = static_cast<CDbRange&>(At(DB_ID_FRAMEHEIGHT, bin));
+    ASSERT_EQ(DB_STS_SUCCESS, height.SetDefault(14028, 100, 40800, 1));
     height.FixDefaultReset();
     db.SetFrameAngle(0, bin, 0, 0, 10200, 14028, 0);
     Put(DB_ID_PHYSICALHEIGHTADJUST, 13200);
     db.FixRangeFromPhysicalHeightAdjust(&height, false);
     EXPECT_EQ(13200, height.GetCurrentLong());
-    EXPECT_EQ(13200, db.RangeGetCurrentMax(&height));
+    EXPECT_EQ(13200, DbSetting(&height).Limits().max);
 
     db.ConfigRangeSetMax("sheetwidth", 10200, DB_CONFIGTARGET_ADF);
     At(DB_ID_FRAMEXOFFSET, bin).CopyCurrentLong(1000);
@@ -99,8 +99,8 @@ TEST_F(Frames, FramesFollowTheSheet)
              DB_ID_SUPPORTEDSIZES_ENUM_A5});
     Put(DB_ID_SUPPORTEDSIZES, DB_ID_SUPPORTEDSIZES_ENUM_USLEGAL);
     db.FixImagePresetFromPhysicalHeightAdjust(&At(DB_ID_SUPPORTEDSIZES));
-    EXPECT_EQ(2, db.EnumGetItemCount(&At(DB_ID_SUPPORTEDSIZES)));
-    EXPECT_EQ(DB_ID_SUPPORTEDSIZES_ENUM_USLETTER, DbValue(DB_ID_SUPPORTEDSIZES));
+    EXPECT_EQ(2U, DbSetting(&At(DB_ID_SUPPORTEDSIZES)).List().size());
+    EXPECT_EQ(DB_ID_SUPPORTEDSIZES_ENUM_USLETTER, DbAt(DB_ID_SUPPORTEDSIZES).Number());
 }
 
 TEST_F(Frames, ACameraThatMayWakeUpNeedsAFrame)

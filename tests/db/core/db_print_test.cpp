@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "db/core/db_cdbia.h"
-#include "db/core/db_values.h"
+#include "db/indexing/db_cdbia.h"
+#include "db/values/db_values.h"
 #include "tests/support/placed_values.h"
 
 using testing::ElementsAre;
@@ -125,7 +125,8 @@ TEST_F(Print, AStampHasThreeLines)
         fields.codes = codes;
         EXPECT_EQ(DB_STS_BADVALUE, db.ConstructStampTextStrings(&lines, fields)) << codes;
     }
-    const std::string longest(db.StringGetMaxLengthFromId(DB_ID_STAMPTEXTTEMPLATE) + 1, 'x');
+    const std::string longest(
+        static_cast<int>(DbAt(DB_ID_STAMPTEXTTEMPLATE)->GetSizetMaxString()) + 1, 'x');
     fields.codes = "N1";
     EXPECT_EQ(DB_STS_SUCCESS, db.ValidateStampTextStrings(fields));
     fields.messages[0] = longest.c_str();
@@ -277,16 +278,16 @@ TEST_F(Addresses, ATemplateSetsFieldsAndAddress)
         Change(DB_ID_IMAGEADDRESSTEMPLATES, value);
         EXPECT_EQ(fields, Fields());
         EXPECT_STREQ(address, DbText(DB_ID_IMAGEADDRESS));
-        EXPECT_EQ(value, DbValue(DB_ID_IMAGEADDRESSTEMPLATES_PREV));
+        EXPECT_EQ(value, DbAt(DB_ID_IMAGEADDRESSTEMPLATES_PREV).Number());
     }
 
     Change(DB_ID_IMAGEADDRESSTEMPLATES, 3);
     Put(DB_ID_LEVELTOFOLLOW2, DB_ID_LEVELTOFOLLOW2_ENUM_LEVEL3);
     PutText(DB_ID_PRINTERWRITESEQUENCESTRING, Sequence("AB").c_str());
     Change(DB_ID_IMAGEADDRESS_B, "");
-    EXPECT_EQ(DB_ID_IMAGEADDRESSTEMPLATES_ENUM_CUSTOM, DbValue(DB_ID_IMAGEADDRESSTEMPLATES));
+    EXPECT_EQ(DB_ID_IMAGEADDRESSTEMPLATES_ENUM_CUSTOM, DbAt(DB_ID_IMAGEADDRESSTEMPLATES).Number());
     EXPECT_STREQ("", DbText(DB_ID_IMAGEADDRESS));
-    EXPECT_EQ(DB_ID_LEVELTOFOLLOW2_ENUM_LEVEL1, DbValue(DB_ID_LEVELTOFOLLOW2));
+    EXPECT_EQ(DB_ID_LEVELTOFOLLOW2_ENUM_LEVEL1, DbAt(DB_ID_LEVELTOFOLLOW2).Number());
     EXPECT_NE("", db.GetLastImageAddressError());
 
     Change(DB_ID_IMAGEADDRESSTEMPLATES, 5);
@@ -314,11 +315,13 @@ TEST_F(Addresses, PatchesAreLookedForOnlyWhileTheyCount)
 {
     Open({DB_ID_PATCHFEATURE1});
     Change(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
-    EXPECT_EQ(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE, DbValue(DB_ID_PATCHCODEDETECTIONENABLED));
+    EXPECT_EQ(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE,
+              DbAt(DB_ID_PATCHCODEDETECTIONENABLED).Number());
     EXPECT_EQ(DB_ACCESS_READWRITE, At(DB_ID_PATCHCODEDETECTIONENABLED).GetAccess());
     EXPECT_EQ(DB_ACCESS_READWRITE, At(DB_ID_PATCHFEATURE1).GetAccess());
     Change(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_NONE);
-    EXPECT_EQ(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE, DbValue(DB_ID_PATCHCODEDETECTIONENABLED));
+    EXPECT_EQ(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE,
+              DbAt(DB_ID_PATCHCODEDETECTIONENABLED).Number());
     EXPECT_EQ(DB_ACCESS_READWRITEDISABLED, At(DB_ID_PATCHFEATURE1).GetAccess());
 }
 

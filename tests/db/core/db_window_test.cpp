@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "db/core/db_values.h"
+#include "db/values/db_values.h"
 #include "tests/support/placed_values.h"
 
 namespace {
@@ -18,29 +18,28 @@ TEST_F(Windows, AWindowAndACameraMakeAWindowBin)
 {
     for (int window = 0; window < g_dbWindows; ++window) {
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-            const int windowBin = CDatabase::ComposeWindowBin(window, bin);
+            const int windowBin = DbWindowBin(window, bin);
             EXPECT_EQ(4 * window + bin - 2, windowBin);
-            EDBID_WINDOW back = {};
-            EDBBIN backBin = {};
-            CDatabase::DecomposeWindowBin(windowBin, &back, &backBin);
-            EXPECT_EQ(window, back);
-            EXPECT_EQ(bin, backBin);
-            EXPECT_EQ(bin, CDatabase::GetBinFromWindowBin(windowBin));
+            EXPECT_EQ(window, DbWindowOf(windowBin));
+            EXPECT_EQ(bin, DbBinOf(windowBin));
         }
     }
-    EXPECT_EQ(-1, CDatabase::ComposeWindowBin(0, DB_BIN_MACHINE));
-    EXPECT_EQ(0, CDatabase::ComposeWindowBin(4, DB_BIN_LAST));
-    EXPECT_EQ(-1, CDatabase::ComposeWindowBin(10, DB_BIN_LAST));
+    EXPECT_EQ(-1, DbWindowBin(0, DB_BIN_MACHINE));
+    EXPECT_EQ(0, DbWindowBin(4, DB_BIN_LAST));
+    EXPECT_EQ(-1, DbWindowBin(10, DB_BIN_LAST));
     for (const int nonsense : {-1, 44, 1000}) {
-        EXPECT_EQ(DB_BIN_SEARCH, CDatabase::GetBinFromWindowBin(nonsense));
-        EXPECT_EQ(nullptr, db.FindInWindowBin(nonsense, DB_ID_FRAMEWIDTH));
+        EXPECT_EQ(DB_BIN_SEARCH, DbBinOf(nonsense));
+        EXPECT_EQ(nullptr, DbAt(DB_ID_FRAMEWIDTH, DbBinOf(nonsense), DbWindowOf(nonsense)));
     }
-    EXPECT_EQ(5,
-              db.FindInWindowBin(DB_ID_WINDOWBIN_ENUM_REARCOLOR_05, DB_ID_FRAMEWIDTH)->GetWindow());
-    EXPECT_EQ(
-        0, db.FindInWindowBin(DB_ID_WINDOWBIN_ENUM_REARCOLOR_05, DB_ID_XRESOLUTION)->GetWindow());
-    EXPECT_EQ(DB_BIN_MACHINE,
-              db.FindInWindowBin(DB_ID_WINDOWBIN_ENUM_REARCOLOR_05, DB_ID_UNITS)->GetBin());
+    EXPECT_EQ(5, DbAt(DB_ID_FRAMEWIDTH, DbBinOf(DB_ID_WINDOWBIN_ENUM_REARCOLOR_05),
+                      DbWindowOf(DB_ID_WINDOWBIN_ENUM_REARCOLOR_05))
+                     ->GetWindow());
+    EXPECT_EQ(0, DbAt(DB_ID_XRESOLUTION, DbBinOf(DB_ID_WINDOWBIN_ENUM_REARCOLOR_05),
+                      DbWindowOf(DB_ID_WINDOWBIN_ENUM_REARCOLOR_05))
+                     ->GetWindow());
+    EXPECT_EQ(DB_BIN_MACHINE, DbAt(DB_ID_UNITS, DbBinOf(DB_ID_WINDOWBIN_ENUM_REARCOLOR_05),
+                                   DbWindowOf(DB_ID_WINDOWBIN_ENUM_REARCOLOR_05))
+                                  ->GetBin());
 }
 
 TEST_F(Windows, TheCurrentCameraIsOneThatIsOn)
@@ -88,21 +87,21 @@ TEST_F(Windows, ADeletedWindowMakesRoom)
     EXPECT_EQ(2, db.GetWindow());
     const int widths[] = {1000, 2000, 4000, 5000, 1200, 1200};
     for (int window = 1; window <= 6; ++window) {
-        EXPECT_EQ(widths[window - 1], DbValue(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, window));
+        EXPECT_EQ(widths[window - 1], DbAt(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, window).Number());
         EXPECT_EQ(window < 5, DbIsCameraOn(window, DB_BIN_COLOR_FRONT)) << window;
     }
     // Whoever can't be chosen isn't taken for another.
     EXPECT_EQ(DB_STS_BADVALUE, db.DeleteCurrentWindow(DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_04));
-    EXPECT_EQ(4000, DbValue(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 3));
+    EXPECT_EQ(4000, DbAt(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 3).Number());
 }
 
 // ---- Sides and images
 
 TEST_F(Windows, PartnersFollowWhileTheyMayNotDiffer)
 {
-    EXPECT_EQ(DB_BIN_COLOR_FRONT, CDatabase::GetBinOppositeImageSide(DB_BIN_BITONAL_REAR));
-    EXPECT_EQ(DB_BIN_MACHINE, CDatabase::GetBinSameSide(DB_BIN_MACHINE));
-    EXPECT_EQ(7, CDatabase::GetBinOtherSide(static_cast<EDBBIN>(7)));
+    EXPECT_EQ(DB_BIN_COLOR_FRONT, DbOppositeImage(DB_BIN_BITONAL_REAR));
+    EXPECT_EQ(DB_BIN_MACHINE, DbSameSide(DB_BIN_MACHINE));
+    EXPECT_EQ(7, DbOtherSide(static_cast<EDBBIN>(7)));
 
     CDbDatum* const front = &At(DB_ID_CAMERAENABLE, DB_BIN_COLOR_FRONT);
     CDbDatum* const rear = &At(DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR);
@@ -125,12 +124,12 @@ TEST_F(Windows, OneSettingIsCopiedAsItsPartnerCanTakeIt)
     CDbDatum* const front = &At(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT);
     CDbDatum* const rear = &At(DB_ID_XRESOLUTION, DB_BIN_COLOR_REAR);
     CDbDatum* const bitonal = &At(DB_ID_XRESOLUTION, DB_BIN_BITONAL_FRONT);
-    ASSERT_EQ(DB_STS_SUCCESS, db.SetCurrentLong(front, DB_ID_XRESOLUTION_ENUM_300_DPI));
-    ASSERT_EQ(DB_STS_SUCCESS, db.SetCurrentLong(rear, DB_ID_XRESOLUTION_ENUM_200_DPI));
+    ASSERT_EQ(DB_STS_SUCCESS, DbSetting(front).Set(DB_ID_XRESOLUTION_ENUM_300_DPI));
+    ASSERT_EQ(DB_STS_SUCCESS, DbSetting(rear).Set(DB_ID_XRESOLUTION_ENUM_200_DPI));
     PutList(DB_ID_XRESOLUTION, {DB_ID_XRESOLUTION_ENUM_300_DPI}, DB_BIN_COLOR_FRONT);
     EXPECT_EQ(DB_STS_SUCCESS, db.CopySideToSide(rear, front));
     EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI, rear->GetCurrentLong());
-    EXPECT_EQ(1, db.EnumGetItemCount(rear)) << "with its list";
+    EXPECT_EQ(1U, DbSetting(rear).List().size()) << "with its list";
 
     EXPECT_EQ(DB_STS_BADARGUMENT, db.CopySideToSide(front, front));
     EXPECT_EQ(DB_STS_BADARGUMENT, db.CopySideToSide(bitonal, front));
@@ -142,12 +141,12 @@ TEST_F(Windows, OneSettingIsCopiedAsItsPartnerCanTakeIt)
 
     // In a window the limits stay those of all windows.
     CDbDatum* const width = &At(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 2);
-    ASSERT_EQ(DB_STS_SUCCESS, db.SetCurrentLong(width, 5000));
-    const int before = DbValue(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR);
+    ASSERT_EQ(DB_STS_SUCCESS, DbSetting(width).Set(5000));
+    const int before = DbAt(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 0).Number();
     EXPECT_EQ(DB_STS_SUCCESS,
               db.CopySideToSide(&At(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 2), width));
-    EXPECT_EQ(5000, DbValue(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 2));
-    EXPECT_EQ(before, DbValue(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR));
+    EXPECT_EQ(5000, DbAt(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 2).Number());
+    EXPECT_EQ(before, DbAt(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 0).Number());
 }
 
 TEST_F(Windows, EachKindOfImageKeepsACompressionOfItsOwn)
@@ -184,17 +183,20 @@ TEST_F(Windows, AWholeCameraIsCopiedButForItsSwitch)
         Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_200_DPI, bin);
     }
     db.CopyFromSrcBinToDstBin(DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT);
-    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI, DbValue(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT));
+    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI,
+              DbAt(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT, 0).Number());
     EXPECT_FALSE(DbIsCameraOn(0, DB_BIN_COLOR_FRONT));
 
     db.ConfigDelete("duplex", DB_CONFIGTARGET_COMMON);
     db.CopyFromSrcBinToDstBin(DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);
-    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_200_DPI, DbValue(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR));
+    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_200_DPI,
+              DbAt(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR, 0).Number());
     db.ConfigAdd("duplex", DB_CONFIGTARGET_COMMON);
     Put(DB_ID_SIDESDIFFERENT, DB_ID_SIDESDIFFERENT_ENUM_FALSE);
     Put(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
     db.CopySidesDifferent();
-    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI, DbValue(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR));
+    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI,
+              DbAt(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR, 0).Number());
     EXPECT_TRUE(DbIsCameraOn(0, DB_BIN_BITONAL_REAR));
     EXPECT_TRUE(db.IsFrontAndRearIdentical(DB_BIN_BITONAL_FRONT));
     Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_200_DPI, DB_BIN_BITONAL_REAR);
@@ -206,19 +208,21 @@ TEST_F(Windows, ImagesDifferWhileASideBringsTwo)
     Put(DB_ID_TOGGLEPATCH, DB_ID_TOGGLEPATCH_ENUM_NONE);
     TurnOn({DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT});
     EXPECT_EQ(DB_STS_SUCCESS, db.FixImagesDifferent(false));
-    EXPECT_EQ(DB_ID_IMAGESDIFFERENT_ENUM_TRUE, DbValue(DB_ID_IMAGESDIFFERENT));
+    EXPECT_EQ(DB_ID_IMAGESDIFFERENT_ENUM_TRUE, DbAt(DB_ID_IMAGESDIFFERENT).Number());
 
     // Then the one that is left gives the other its settings, once.
     TurnOn({DB_BIN_BITONAL_FRONT});
     Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_300_DPI, DB_BIN_BITONAL_FRONT);
     Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_200_DPI, DB_BIN_COLOR_FRONT);
     EXPECT_EQ(DB_STS_SUCCESS, db.FixImagesDifferent(false));
-    EXPECT_EQ(DB_ID_IMAGESDIFFERENT_ENUM_FALSE, DbValue(DB_ID_IMAGESDIFFERENT));
+    EXPECT_EQ(DB_ID_IMAGESDIFFERENT_ENUM_FALSE, DbAt(DB_ID_IMAGESDIFFERENT).Number());
     db.CopyImagesDifferent(false);
-    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI, DbValue(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT));
+    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI,
+              DbAt(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT, 0).Number());
     Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_200_DPI, DB_BIN_COLOR_FRONT);
     db.CopyImagesDifferent(false);
-    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_200_DPI, DbValue(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT));
+    EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_200_DPI,
+              DbAt(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT, 0).Number());
 }
 
 TEST_F(Windows, PagesBecomeImages)
@@ -242,10 +246,10 @@ TEST_F(Windows, AFoldedSleeveHasOneImageOnEachSide)
     Put(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
     TurnOn({DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR, DB_BIN_BITONAL_REAR});
     db.ValidateSleeveDocument();
-    EXPECT_EQ(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED, DbValue(DB_ID_SLEEVEDOCUMENT));
+    EXPECT_EQ(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED, DbAt(DB_ID_SLEEVEDOCUMENT).Number());
     Put(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
     db.ValidateSleeveDocument();
-    EXPECT_EQ(DB_ID_SLEEVEDOCUMENT_ENUM_NONE, DbValue(DB_ID_SLEEVEDOCUMENT));
+    EXPECT_EQ(DB_ID_SLEEVEDOCUMENT_ENUM_NONE, DbAt(DB_ID_SLEEVEDOCUMENT).Number());
 }
 
 TEST_F(Windows, EdgesAreFilledWhereTheModelCan)

@@ -1,0 +1,283 @@
+// Copies between front and rear, bitonal and color images.
+
+#include "db/core/db_cdatabase.h"
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_cdbrange.h"
+#include "db/values/db_cdbstring.h"
+#include "db/values/db_cdbtable.h"
+#include "db/values/db_values.h"
+#include "os/base/os_coslog.h"
+
+// ---- Copies of one setting
+
+static bool IsPair(const CDbDatum& a_target, const CDbDatum& a_source, EDBBIN (*a_partner)(EDBBIN),
+                   unsigned a_flag)
+{
+    static constexpr const char* names[] = {"DB_BIN_BITONAL_FRONT", "DB_BIN_BITONAL_REAR",
+                                            "DB_BIN_COLOR_FRONT", "DB_BIN_COLOR_REAR"};
+    if (a_target.GetId() != a_source.GetId()) {
+        OS_LOG(a_flag, "DB_ID's don't match...%d %d", a_target.GetId(), a_source.GetId());
+        return false;
+    }
+    if (a_target.GetBin() == DB_BIN_MACHINE) {
+        return true;
+    }
+    if (!DbIsCameraBin(a_target.GetBin())) {
+        OS_LOG(a_flag, "Unrecognized edbbin...");
+        return false;
+    }
+    const EDBBIN partner = a_partner(a_target.GetBin());
+    if (a_source.GetBin() != partner) {
+        OS_LOG(a_flag, "a_hdbdatumSrc isn't %s...", names[partner - DB_BIN_BITONAL_FRONT]);
+        return false;
+    }
+    return true;
+}
+
+// What is hidden, or can only be read, stays with its camera.
+static bool IsShared(const CDbDatum& a_datum)
+{
+    const EDBACCESS access = a_datum.GetAccess();
+    return access != DB_ACCESS_UNDEFINED && access != DB_ACCESS_HIDDEN &&
+           access != DB_ACCESS_READONLY;
+}
+
+static bool IsSettable(const CDbDatum& a_datum)
+{
+    return IsShared(a_datum) && a_datum.GetAccess() != DB_ACCESS_DISABLED &&
+           a_datum.GetAccess() != DB_ACCESS_READONLYHIDDEN;
+}
+
+static bool IsDropout(const CDbDatum& a_datum)
+{
+    return a_datum.GetId() == DB_ID_ECDO || a_datum.GetId() == DB_ID_ECDOCUSTOM;
+}
+
+static EDBSTS SetCopy(CDbDatum& a_target, const CDbDatum& a_source, int a_value)
+{
+    const EDBSTS status = DbSetting(&a_target).Set(a_value);
+    if (status != DB_STS_SUCCESS) {
+        OS_LOG_ERROR("Failed to copy %s value %d from bin %d to bin %d ...", a_source.GetName(),
+                     a_value, a_source.GetBin(), a_target.GetBin());
+    }
+    return status;
+}
+
+// Several colors at once can't be dropped everywhere.
+static void CopyDropout(CDatabase& a_database, CDbDatum& a_target, CDbDatum& a_source)
+{
+    const int value = a_source.GetCurrentLong();
+    if (a_target.GetCurrentLong() == value) {
+        return;
+    }
+    const bool isTooMuch =
+        a_database.IsEcdoMultipleColor(value) && !DbSetting(&a_target).Offers(value);
+    a_target.Put(isTooMuch ? int(DB_ID_ECDO_ENUM_NONE) : value);
+    g_dbTable.FixCurrentAll(&a_target);
+}
+
+// The limits of a window's datum are its twin's: the window takes only the value.
+static EDBSTS CopyRange(CDbDatum& a_target, CDbDatum& a_source)
+{
+    const int value = a_source.GetCurrentLong();
+    const auto& source = static_cast<const CDbRange&>(a_source.Twin());
+    return &a_target.Twin() == &a_target ? DbSetting(&a_target).SetLimits(value, source.GetLimits())
+                                         : DbSetting(&a_target).Set(value);
+}
+
+static EDBSTS CopyText(CDbDatum& a_target, CDbDatum& a_source)
+{
+    const std::string text = DbSetting(&a_source).Text();
+    return text == DbSetting(&a_target).Text() ? DB_STS_SUCCESS : DbSetting(&a_target).Set(text);
+}
+
+// With the list of what can be chosen.
+static EDBSTS CopyEnum(CDbDatum& a_target, CDbDatum& a_source)
+{
+    auto& target = static_cast<CDbEnum&>(a_target.Twin());
+    const auto& source = static_cast<const CDbEnum&>(a_source.Twin());
+    target.DeleteAllCurrentItems();
+    for (const int item : source.CurrentList()) {
+        target.AddCurrentItem(item);
+    }
+    const int value = a_source.GetCurrentLong();
+    return a_target.GetCurrentLong() == value && !source.IsSelectionList()
+               ? DB_STS_SUCCESS
+               : DbSetting(&a_target).Set(value);
+}
+
+EDBSTS CDatabase::CopySideToSide(const DbSetting& a_target, const DbSetting& a_source)
+{
+    if (!a_target || !a_source) {
+        OS_LOG_ERROR("a_hdbdatum%s is NULL...", !a_target ? "Dst" : "Src");
+        return DB_STS_BADARGUMENT;
+    }
+    const OsGuard guard(g_dbLock);
+    if (!IsPair(*a_target.Datum(), *a_source.Datum(), DbOtherSide, OS_LOGFLAG_ERROR)) {
+        return DB_STS_BADARGUMENT;
+    }
+    if (a_target->GetBin() == DB_BIN_MACHINE || !IsShared(*a_source.Datum()) ||
+        !a_target->IsSupported()) {
+        return DB_STS_SUCCESS;
+    }
+    if (IsDropout(*a_target.Datum())) {
+        CopyDropout(*this, *a_target.Datum(), *a_source.Datum());
+        return DB_STS_SUCCESS;
+    }
+    switch (a_target->GetContainerType()) {
+    case DB_CONTAINERTYPE_ENUM:
+        return CopyEnum(*a_target.Datum(), *a_source.Datum());
+    case DB_CONTAINERTYPE_RANGE:
+        return CopyRange(*a_target.Datum(), *a_source.Datum());
+    default:
+        return CopyText(*a_target.Datum(), *a_source.Datum());
+    }
+}
+
+// Each kind of image has a compression of its own that stands for the other's.
+static int CompressionFor(int a_value, EDBBIN a_bin)
+{
+    const bool isPaired =
+        a_value == DB_ID_COMPRESSION_ENUM_GROUP4 || a_value == DB_ID_COMPRESSION_ENUM_JPEG;
+    return !isPaired             ? a_value
+           : DbIsColorBin(a_bin) ? DB_ID_COMPRESSION_ENUM_JPEG
+                                 : DB_ID_COMPRESSION_ENUM_GROUP4;
+}
+
+EDBSTS CDatabase::CopyImageToImage(const DbSetting& a_target, const DbSetting& a_source)
+{
+    if (!a_source) {
+        OS_LOG_SEVERE("a_hdbdatumSrc is NULL...");
+        return DB_STS_BADARGUMENT;
+    }
+    if (a_source->GetBin() == DB_BIN_MACHINE || !a_target) {
+        return DB_STS_SUCCESS;
+    }
+    const OsGuard guard(g_dbLock);
+    if (!IsPair(*a_target.Datum(), *a_source.Datum(), DbSameSide, OS_LOGFLAG_SEVERE)) {
+        return DB_STS_BADARGUMENT;
+    }
+    if (a_target->GetBin() == DB_BIN_MACHINE || !IsSettable(*a_source.Datum()) ||
+        !a_target->IsSupported()) {
+        return DB_STS_SUCCESS;
+    }
+    if (IsDropout(*a_target.Datum())) {
+        CopyDropout(*this, *a_target.Datum(), *a_source.Datum());
+        return DB_STS_SUCCESS;
+    }
+    if (a_target->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+        return CopyRange(*a_target.Datum(), *a_source.Datum());
+    }
+    if (a_target->GetContainerType() == DB_CONTAINERTYPE_STRING) {
+        return CopyText(*a_target.Datum(), *a_source.Datum());
+    }
+    const int before = a_target->GetCurrentLong();
+    int value = a_source->GetCurrentLong();
+    if (a_target->GetId() == DB_ID_COMPRESSION) {
+        value = CompressionFor(value, a_target->GetBin());
+    } else if (!a_target->Twin().Compare(before, value)) {
+        return DB_STS_SUCCESS;
+    }
+    return value == before ? DB_STS_SUCCESS : SetCopy(*a_target.Datum(), *a_source.Datum(), value);
+}
+
+// ---- Copies of a whole camera, in the base window
+
+// False when there was nothing to copy, or the target refuses it.
+static bool CopyValue(CDatabase& a_database, CDbDatum& a_target, CDbDatum& a_source)
+{
+    if (a_target.GetDataType() == DB_DATATYPE_STRING) {
+        const std::string text = DbSetting(&a_source).Text();
+        auto& target = static_cast<CDbString&>(a_target);
+        const bool isWanted =
+            text != DbSetting(&a_target).Text() &&
+            target.Validate(DB_ID_WINDOW_ENUM_BASE, text.c_str()) == DB_STS_SUCCESS;
+        if (isWanted) {
+            target.Copy(text.c_str());
+        }
+        return isWanted;
+    }
+    const int value = a_source.GetCurrentLong();
+    // These turn what they can't take into what they can.
+    const bool isTurning = IsDropout(a_target) || a_target.GetId() == DB_ID_COMPRESSION;
+    if (value == a_target.GetCurrentLong() ||
+        (!isTurning && a_target.Validate(DB_ID_WINDOW_ENUM_BASE, value) != DB_STS_SUCCESS)) {
+        return false;
+    }
+    if (a_target.GetContainerType() != DB_CONTAINERTYPE_ENUM ||
+        !static_cast<const CDbEnum&>(a_target).IsSelectionList()) {
+        a_target.Copy(value);
+        return true;
+    }
+    // What is selected for one kind of image stays there.
+    return DbOtherSide(a_source.GetBin()) == a_target.GetBin() &&
+           a_database.CopySideToSide(&a_target, &a_source) == DB_STS_SUCCESS;
+}
+
+void CDatabase::CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target)
+{
+    if (a_source == a_target || !DbIsCameraBin(a_source) || !DbIsCameraBin(a_target)) {
+        return;
+    }
+    const OsGuard guard(g_dbLock);
+    const bool isOneSide = DbSameSide(a_source) == a_target;
+    if (!isOneSide && !ConfigExists("duplex", DB_CONFIGTARGET_COMMON)) {
+        return;
+    }
+    for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
+        CDbDatum& source = CDbDatum::DbDatumFindQuick(0, id, a_source);
+        CDbDatum& target = CDbDatum::DbDatumFindQuick(0, id, a_target);
+        const bool isOwn = id == DB_ID_PIXELFLAVOR || (isOneSide && id == DB_ID_CAMERAENABLE) ||
+                           CDbDatum::DbDatumFindQuick(0, id, DB_BIN_MACHINE).IsSupported();
+        if (isOwn || !source.IsSupported() || !target.IsSupported() ||
+            !CopyValue(*this, target, source)) {
+            continue;
+        }
+        g_dbTable.FixCurrentAll(&target);
+        if (IsShared(target)) {
+            target.SetAccess(source.GetAccess());
+        }
+    }
+}
+
+void CDatabase::CopySidesDifferent()
+{
+    const OsGuard guard(g_dbLock);
+    if (DbAt(DB_ID_SIDESDIFFERENT).Number() != DB_ID_SIDESDIFFERENT_ENUM_FALSE) {
+        return;
+    }
+    const int input = DbAt(DB_ID_INPUTDOCUMENT).Number();
+    if (input == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
+        CopyFromSrcBinToDstBin(DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT);
+        CopyFromSrcBinToDstBin(DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT);
+    } else if (input != 0) {
+        CopyFromSrcBinToDstBin(DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);
+        CopyFromSrcBinToDstBin(DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR);
+    }
+    g_dbTable.notify.ResetAll(DB_NOTIFY_SIDES);
+}
+
+void CDatabase::CopyImagesDifferent(bool a_isForced)
+{
+    const OsGuard guard(g_dbLock);
+    if (!a_isForced) {
+        if (!m_isCopyingImages ||
+            DbAt(DB_ID_IMAGESDIFFERENT).Number() == DB_ID_IMAGESDIFFERENT_ENUM_TRUE) {
+            return;
+        }
+        m_isCopyingImages = false;
+    }
+    const bool isRear = DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
+    const EDBBIN bitonal = isRear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT;
+    const EDBBIN source = DbIsCameraOn(0, bitonal) ? bitonal : DbSameSide(bitonal);
+    const EDBBIN target = DbSameSide(source);
+    if (!DbIsCameraOn(0, source) ||
+        DbAt(DB_ID_CAMERAENABLE, target, 0).Number() != DB_ID_CAMERAENABLE_ENUM_FALSE) {
+        return;
+    }
+    CopyFromSrcBinToDstBin(source, target);
+    if (DbAt(DB_ID_SIDESDIFFERENT).Number() == DB_ID_SIDESDIFFERENT_ENUM_FALSE) {
+        CopyFromSrcBinToDstBin(target, DbOtherSide(target));
+    }
+    g_dbTable.notify.ResetAll(DB_NOTIFY_IMAGES);
+}

@@ -1,0 +1,137 @@
+// What front and rear, bitonal and color images share.
+
+#include "db/core/db_cdatabase.h"
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_values.h"
+#include "os/base/os_coslog.h"
+
+// ---- Partners
+
+static DbSetting Partner(const DbSetting& a_setting, EDBBIN (*a_partner)(EDBBIN))
+{
+    const DbSetting other = DbAt(a_setting->GetId(), a_partner(a_setting->GetBin()));
+    return other == a_setting ? DbSetting() : other;
+}
+
+// In the settings window a sheet that has one side has no camera and no barcodes on the other.
+DbSetting CDatabase::GetLinkedSide(const DbSetting& a_setting)
+{
+    const OsGuard guard(g_dbLock);
+    const int differ = DbAt(DB_ID_SIDESDIFFERENT).Number();
+    const EDBID id = a_setting->GetId();
+    const bool isOfOneSide = (id == DB_ID_CAMERAENABLE || id == DB_ID_BARCODETYPE) &&
+                             DbAt(DB_ID_INPUTDOCUMENT).Number() > DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+    const bool isAlone = !a_setting || differ == DB_ID_SIDESDIFFERENT_ENUM_TRUE ||
+                         (TestDbState(DB_STATE_UI) && (differ == 0 || isOfOneSide));
+    return isAlone ? DbSetting() : Partner(a_setting, DbOtherSide);
+}
+
+DbSetting CDatabase::GetLinkedImage(const DbSetting& a_setting)
+{
+    const OsGuard guard(g_dbLock);
+    return !a_setting || DbAt(DB_ID_IMAGESDIFFERENT).Number() != DB_ID_IMAGESDIFFERENT_ENUM_FALSE
+               ? DbSetting()
+               : Partner(a_setting, DbSameSide);
+}
+
+// ---- What follows from the cameras that are on
+
+// Images need settings of their own as soon as a side brings two of them, or may.
+EDBSTS CDatabase::FixImagesDifferent(bool a_isWithoutCopy)
+{
+    const OsGuard guard(g_dbLock);
+    const DbSetting differ = DbAt(DB_ID_IMAGESDIFFERENT);
+    if (!differ) {
+        return DB_STS_SUCCESS;
+    }
+    bool isNeeded = DbAt(DB_ID_TOGGLEPATCH).Number() > DB_ID_TOGGLEPATCH_ENUM_NONE;
+    for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}) {
+        const EDBBIN color = DbSameSide(bin);
+        isNeeded = isNeeded || DbIsAutoColor(bin) || DbIsAutoColor(color) ||
+                   (GetCameraEnable(bin) && GetCameraEnable(color));
+    }
+    if (isNeeded) {
+        return differ.Set(DB_ID_IMAGESDIFFERENT_ENUM_TRUE);
+    }
+    if (differ->GetCurrentLong() == DB_ID_IMAGESDIFFERENT_ENUM_TRUE && !a_isWithoutCopy) {
+        m_isCopyingImages = true;
+    }
+    return differ.Set(DB_ID_IMAGESDIFFERENT_ENUM_FALSE);
+}
+
+bool CDatabase::IsFrontAndRearIdentical(EDBBIN a_bin)
+{
+    if (!DbIsCameraBin(a_bin)) {
+        OS_LOG_ERROR("Unrecognized edbbin...%d", a_bin);
+        return false;
+    }
+    const OsGuard guard(g_dbLock);
+    const EDBBIN frontBin = DbIsRearBin(a_bin) ? DbOtherSide(a_bin) : a_bin;
+    for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
+        const DbSetting front = DbAt(id, frontBin);
+        const DbSetting rear = DbAt(id, DbOtherSide(frontBin));
+        if (!front || !rear || front == rear || front->GetDataType() != DB_DATATYPE_LONG ||
+            front->GetCurrentLong() == rear->GetCurrentLong()) {
+            continue;
+        }
+        OS_LOG(OS_LOGFLAG_DATA, "%s doesn't match: F=%d R=%d", front->GetName(),
+               front->GetCurrentLong(), rear->GetCurrentLong());
+        return false;
+    }
+    return true;
+}
+
+// Edges can be filled on models that list a way to do so, beside "none".
+EDBACCESS CDatabase::FixAccessEdgeFill(CDbDatum* a_datum)
+{
+    if (a_datum == nullptr) {
+        return DB_ACCESS_UNDEFINED;
+    }
+    const OsGuard guard(g_dbLock);
+    if (ConfigEnumGetFirst("edgefill", DB_CONFIGTARGET_COMMON) == nullptr) {
+        return a_datum->GetAccess();
+    }
+    auto* const fill =
+        static_cast<CDbEnum*>(CDbDatum::DbDatumFind(0, DB_ID_IMAGEEDGEFILL, a_datum->GetBin()));
+    if (fill == nullptr) {
+        return DB_ACCESS_UNDEFINED;
+    }
+    bool isFillable = fill->IsSupported();
+    if (isFillable && a_datum->GetId() == DB_ID_IMAGEEDGEBOTTOM) {
+        FixDefaultEnumFromDbConfig(*fill, DB_CONFIGTARGET_COMMON);
+        isFillable = fill->DefaultList() != std::vector<int>{DB_ID_IMAGEEDGEFILL_ENUM_NONE};
+    }
+    if (!isFillable) {
+        fill->SetAccess(DB_ACCESS_UNDEFINED);
+        a_datum->SetAccess(DB_ACCESS_UNDEFINED);
+    }
+    return a_datum->GetAccess();
+}
+
+int CDatabase::GetOutputImageCountGivenPageCount(int a_pages)
+{
+    if (a_pages < 1) {
+        return 0;
+    }
+    const OsGuard guard(g_dbLock);
+    if (a_pages == 1 && ConfigEnumGetFirst("imagemerge", DB_CONFIGTARGET_COMMON) != nullptr &&
+        DbAt(DB_ID_IMAGEMERGE).Number() > DB_ID_IMAGEMERGE_ENUM_NONE) {
+        return 1;
+    }
+    if (ConfigExists("sheetcount", DB_CONFIGTARGET_COMMON)) {
+        return 0; // the scanner counts sheets itself
+    }
+    int images = 0;
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        if (!GetCameraEnable(bin)) {
+            continue;
+        }
+        // Colors that are dropped may come in an image of their own.
+        const DbSetting second = DbAt(DB_ID_ECDOINCLUDENONDROPPED, bin);
+        const bool isSecond = second && second->GetAccess() != DB_ACCESS_READWRITEHIDDEN &&
+                              DbAt(DB_ID_ECDOINCLUDENONDROPPED, bin, 0).Number() ==
+                                  DB_ID_ECDOINCLUDENONDROPPED_ENUM_TRUE;
+        images += isSecond ? 2 : 1;
+    }
+    return images * a_pages;
+}

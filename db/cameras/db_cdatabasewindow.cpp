@@ -1,0 +1,166 @@
+// Windows and their cameras.
+
+#include "db/core/db_cdatabase.h"
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_cdbtable.h"
+#include "db/values/db_values.h"
+#include "os/base/os_coslog.h"
+
+EDBSTS CDatabase::SetWindow(int a_window)
+{
+    OS_LOG(OS_LOGFLAG_TRACE, ">>> CDatabase::SetWindow(%d)", a_window);
+    const OsGuard guard(g_dbLock);
+    CDbDatum& window = CDbDatum::DbDatumFindQuick(0, DB_ID_WINDOW, DB_BIN_MACHINE);
+    const EDBSTS status = window.Validate(window.GetWindow(), a_window);
+    return status == DB_STS_SUCCESS ? DbSetting(&window).Set(a_window) : status;
+}
+
+// Of a side with both images on, the one that the list of window-bins begins with counts.
+EDBSTS CDatabase::SetCurrentWindowBin()
+{
+    const OsGuard guard(g_dbLock);
+    const DbSetting windowBin = DbAt(DB_ID_WINDOWBIN);
+    if (!windowBin) {
+        OS_LOG_SEVERE("a_hdbdatum is NULL for DB_ID_WINDOWBIN");
+        return DB_STS_FAILED;
+    }
+    static constexpr EDBBIN bitonalFirst[] = {DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT,
+                                              DB_BIN_BITONAL_REAR, DB_BIN_COLOR_REAR};
+    static constexpr EDBBIN colorFirst[] = {DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_FRONT,
+                                            DB_BIN_COLOR_REAR, DB_BIN_BITONAL_REAR};
+    const bool isColorFirst =
+        DbIsColorBin(DbBinOf(static_cast<const CDbEnum&>(*windowBin.Datum()).GetCurrentItem(0)));
+    EDBBIN camera = DB_BIN_LAST;
+    for (const EDBBIN bin : isColorFirst ? colorFirst : bitonalFirst) {
+        if (camera == DB_BIN_LAST && GetCameraEnable(bin)) {
+            camera = bin;
+        }
+    }
+    return windowBin.Set(DbWindowBin(GetWindow(), camera));
+}
+
+bool CDatabase::GetCameraEnable(int a_bin)
+{
+    const OsGuard guard(g_dbLock);
+    return DbIsCameraOn(GetWindow(), a_bin);
+}
+
+int CDatabase::GetNumCameraEnable()
+{
+    const OsGuard guard(g_dbLock);
+    const bool isTwoSided = DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+    int count = 0;
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        count += (isTwoSided || !DbIsRearBin(bin)) && GetCameraEnable(bin);
+    }
+    return count;
+}
+
+// What a window has of its own, or what the base window has in its place; null when the window
+// shares it with the others, or the model lacks it.
+static CDbDatum* Own(int a_window, int a_bin, int a_id)
+{
+    CDbDatum* const datum = g_dbTable.Get(a_window, a_id, a_bin);
+    return datum != nullptr && datum->IsSupported() ? datum : nullptr;
+}
+
+static void StoreInCameras(int a_window, EDBID a_id, int a_value)
+{
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        if (CDbDatum* const datum = Own(a_window, bin, a_id)) {
+            datum->Put(a_value);
+        }
+    }
+}
+
+// The later windows move down by one.
+EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
+{
+    constexpr int last = g_dbWindows - 1;
+    const OsGuard guard(g_dbLock);
+    if (DbAt(DB_ID_WINDOWBIN).Number() != a_windowBin) {
+        const EDBSTS status = DbAt(DB_ID_WINDOWBIN).Set(a_windowBin);
+        if (status != DB_STS_SUCCESS) {
+            return status;
+        }
+    }
+    bool hasWindows = false;
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        hasWindows = hasWindows || DbIsCameraOn(1, bin);
+    }
+    if (!hasWindows) {
+        return DB_STS_NOTMODIFIABLE;
+    }
+    const int current = GetWindow();
+    for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+            const bool isInWindows = Own(0, bin, id) != nullptr && Own(1, bin, id) != nullptr;
+            for (int window = current; isInWindows && window < last; ++window) {
+                g_dbTable.Get(window, id, bin)
+                    ->Put(g_dbTable.Get(window + 1, id, bin)->GetCurrentLong());
+            }
+        }
+    }
+    StoreInCameras(last, DB_ID_CAMERAENABLE, DB_ID_CAMERAENABLE_ENUM_FALSE);
+    return current == 0 ? DB_STS_SUCCESS : SetWindow(current - 1);
+}
+
+void CDatabase::DeleteAllWindows()
+{
+    static constexpr struct {
+        EDBID id;
+        int value;
+    } values[] = {
+        {DB_ID_CAMERAENABLE, DB_ID_CAMERAENABLE_ENUM_FALSE},
+        {DB_ID_IMAGESKEWANGLE, 0},
+        {DB_ID_FRAMEXOFFSET, 0},
+        {DB_ID_FRAMEYOFFSET, 0},
+        {DB_ID_FRAMEWIDTH, 1200},
+        {DB_ID_FRAMEHEIGHT, 1200},
+    };
+    const OsGuard guard(g_dbLock);
+    for (int window = 1; window < g_dbWindows; ++window) {
+        for (const auto& [id, value] : values) {
+            StoreInCameras(window, id, value);
+        }
+    }
+}
+
+// Gives the last one that was there to store.
+template <size_t Count>
+static CDbDatum* StoreFrame(int a_window, int a_bin, const std::pair<EDBID, int> (&a_values)[Count])
+{
+    CDbDatum* last = nullptr;
+    for (const auto& [id, value] : a_values) {
+        if (CDbDatum* const datum = Own(a_window, a_bin, id)) {
+            datum->Put(value);
+            last = datum;
+        }
+    }
+    return last;
+}
+
+void CDatabase::SetFrameAngle(int a_window, int a_bin, int a_x, int a_y, int a_width, int a_height,
+                              int a_angle)
+{
+    const OsGuard guard(g_dbLock);
+    g_dbTable.FixCurrentAll(StoreFrame(a_window, a_bin,
+                                       {{DB_ID_FRAMEXOFFSET, a_x},
+                                        {DB_ID_FRAMEYOFFSET, a_y},
+                                        {DB_ID_FRAMEWIDTH, a_width},
+                                        {DB_ID_FRAMEHEIGHT, a_height},
+                                        {DB_ID_IMAGESKEWANGLE, a_angle}}));
+}
+
+void CDatabase::SetBarcodeSearchRegion(int a_window, int a_bin, int a_x, int a_y, int a_width,
+                                       int a_height)
+{
+    const OsGuard guard(g_dbLock);
+    const std::pair<EDBID, int> values[] = {{DB_ID_BARCODESEARCHREGIONOFFSETX, a_x},
+                                            {DB_ID_BARCODESEARCHREGIONOFFSETY, a_y},
+                                            {DB_ID_BARCODESEARCHREGIONWIDTH, a_width},
+                                            {DB_ID_BARCODESEARCHREGIONHEIGHT, a_height}};
+    for (const auto& value : values) {
+        g_dbTable.FixCurrentAll(StoreFrame(a_window, a_bin, {value}));
+    }
+}

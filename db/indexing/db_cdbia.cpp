@@ -1,0 +1,262 @@
+// What follows from image addresses, and what they follow.
+
+#include "db/indexing/db_cdbia.h"
+
+#include <algorithm>
+
+#include "db/core/db_cdatabase.h"
+#include "db/indexing/db_cdbiareact.h"
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_cdbrange.h"
+#include "db/values/db_cdbstring.h"
+#include "db/values/db_cdbtable.h"
+#include "db/values/db_values.h"
+#include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
+
+static int Format() { return DbAt(DB_ID_INDEXINGFORMAT).Number(); }
+
+bool CDbIa::IsAddressing() { return Format() == DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS; }
+
+bool CDbIa::HasLevel(int a_level)
+{
+    for (int id = DB_ID_IMAGEADDRESS_A; IsField(id); ++id) {
+        if (*DbText(id) == '0' + a_level) {
+            return true;
+        }
+    }
+    return false;
+}
+
+bool CDbIa::IsRelaxed()
+{
+    return CDbDatum::TestDbState(DB_STATE_PROFILE) ||
+           (COsCfg::GetLong(OS_CFGTAG_SKIP_IA_VALIDATION, 0) != 0 &&
+            (CDbDatum::TestDbState(DB_STATE_COMMAND) || CDbDatum::TestDbState(DB_STATE_UI)));
+}
+
+// ---- Access
+
+static bool CountsSheets()
+{
+    return Format() == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE ||
+           Format() == DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP;
+}
+
+static EDBACCESS AccessWhileAddressing(const CDbDatum&)
+{
+    return CDbIa::IsAddressing() ? DB_ACCESS_READWRITE : DB_ACCESS_READWRITEDISABLED;
+}
+
+static EDBACCESS AccessOfIndex(bool a_isCounted)
+{
+    return Format() == 0 ? DB_ACCESS_UNDEFINED
+           : a_isCounted ? DB_ACCESS_READWRITE
+                         : DB_ACCESS_HIDDEN;
+}
+static EDBACCESS AccessOfDocuments(const CDbDatum&)
+{
+    return AccessOfIndex(CountsSheets() || Format() == DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE);
+}
+static EDBACCESS AccessOfSheets(const CDbDatum&) { return AccessOfIndex(CountsSheets()); }
+
+// A scan that ends after a number of sheets or images has no batches.
+static EDBACCESS AccessOfBatchCount(const CDbDatum& a_datum)
+{
+    const CDbDatum* const changed = CDbDatum::GetModified();
+    const bool isSwitched = changed != nullptr && changed->GetId() == DB_ID_BATCHCOUNTENABLED;
+    const bool isCounted = DbAt(DB_ID_PAGECOUNT).Number() > 0 || DbAt(DB_ID_XFERCOUNT).Number() > 0;
+    return (isCounted && !isSwitched) ||
+                   DbAt(DB_ID_BATCHCOUNTENABLED).Number() != DB_ID_BATCHCOUNTENABLED_ENUM_TRUE
+               ? DB_ACCESS_DISABLED
+               : AccessWhileAddressing(a_datum);
+}
+
+static EDBACCESS AccessOfBatch(const CDbDatum& a_datum)
+{
+    return !a_datum.IsSupported() ? DB_ACCESS_UNDEFINED
+           : DbAt(DB_ID_BATCHCOUNTENABLED).Number() == DB_ID_BATCHCOUNTENABLED_ENUM_FALSE
+               ? DB_ACCESS_DISABLED
+               : AccessWhileAddressing(a_datum);
+}
+
+static EDBACCESS AccessOfPatches(const CDbDatum& a_datum)
+{
+    return !a_datum.IsSupported() ? DB_ACCESS_UNDEFINED
+           : CDbIa::IsAddressing() && DbAt(DB_ID_PATCHCODEDETECTIONENABLED).Number() !=
+                                          DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE
+               ? DB_ACCESS_DISABLED
+               : AccessWhileAddressing(a_datum);
+}
+
+static EDBACCESS AccessAsItIs(const CDbDatum& a_datum) { return a_datum.GetAccess(); }
+
+// ---- All of them
+
+namespace {
+
+enum class Rests { NEVER, FOR_PROFILES, WHILE_RELAXED };
+
+struct Rule {
+    int id;
+    EDBACCESS (*access)(const CDbDatum& a_datum);
+    void (*react)(CDbDatum& a_datum, const CDbDatum& a_changed) = nullptr;
+    Rests rests = Rests::NEVER;
+    int last = id; // of several in a row
+};
+
+} // namespace
+
+static constexpr auto s_relaxed = Rests::WHILE_RELAXED;
+static constexpr Rule s_rules[] = {
+    {DB_ID_BATCHCOUNT, AccessOfBatchCount, DbReactBatchCount},
+    {DB_ID_BATCHCOUNTENABLED, AccessWhileAddressing, DbReactBatchCountEnabled},
+    {DB_ID_BATCHENDFUNCTION, AccessOfBatch},
+    {DB_ID_BATCHLEVEL, AccessOfBatch, DbReactBatchLevel, s_relaxed},
+    {DB_ID_BATCHSTARTFUNCTION, AccessOfBatch, DbReactBatchStart, s_relaxed},
+    {DB_ID_IMAGEADDRESS, AccessWhileAddressing, DbReactAddress, s_relaxed},
+    {DB_ID_IMAGEADDRESSSCANNER, AccessWhileAddressing},
+    {DB_ID_IMAGEADDRESSTEMPLATES, AccessWhileAddressing, DbReactTemplates, s_relaxed},
+    {DB_ID_IMAGEADDRESSTEMPLATES_PREV, AccessAsItIs, DbReactPreviousTemplate, Rests::FOR_PROFILES},
+    {DB_ID_IMAGEADDRESS_A, AccessWhileAddressing, DbReactField, s_relaxed, DB_ID_IMAGEADDRESS_D},
+    {DB_ID_INDEXINGDOCUMENT, AccessOfDocuments},
+    {DB_ID_INDEXINGPRINTONPATCH, AccessOfSheets},
+    {DB_ID_INDEXINGSHEET, AccessOfSheets, DbReactSheets},
+    {DB_ID_LEVELTOFOLLOW1, AccessWhileAddressing, DbReactLevelToFollow, s_relaxed,
+     DB_ID_LEVELTOFOLLOW3},
+    {DB_ID_PATCHCODEDETECTIONENABLED, AccessOfPatches, DbReactPatchDetection},
+    {DB_ID_PATCHFEATURE1, AccessOfPatches, nullptr, Rests::NEVER, DB_ID_PATCHTRANSFER},
+    {DB_ID_PRINTERWRITESEQUENCESTRING, AccessAsItIs, DbReactPrintSequence, Rests::FOR_PROFILES},
+};
+
+static const Rule* RuleOf(const CDbDatum& a_datum)
+{
+    const int id = a_datum.GetId();
+    const Rule* const rule = std::ranges::find_if(
+        s_rules, [=](const Rule& a_rule) { return a_rule.id <= id && id <= a_rule.last; });
+    if (rule == std::end(s_rules)) {
+        OS_LOG_ERROR("Unrecognized edbid...%d", id);
+        return nullptr;
+    }
+    return rule;
+}
+
+void CDbIa::FixAccess(CDbDatum& a_datum)
+{
+    if (const Rule* const rule = RuleOf(a_datum)) {
+        a_datum.SetAccess(rule->access(a_datum));
+    }
+}
+
+// Whether a change may open or close capabilities although no addresses are in use.
+static bool IsOfAddresses(int a_id)
+{
+    static constexpr struct {
+        int first;
+        int last;
+    } ids[] = {
+        {DB_ID_BATCHCOUNT, DB_ID_BATCHSTARTFUNCTION},
+        {DB_ID_CHECKDIGIT, DB_ID_CHECKDIGIT},
+        {DB_ID_IMAGEADDRESSTEMPLATES, DB_ID_IMAGEADDRESSTEMPLATES},
+        {DB_ID_IMAGEADDRESS_A, DB_ID_IMAGEADDRESS_D},
+        {DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT},
+        {DB_ID_LEVELTOFOLLOW1, DB_ID_LEVELTOFOLLOW3},
+        {DB_ID_PAGECOUNT, DB_ID_PAGECOUNT},
+        {DB_ID_XFERCOUNT, DB_ID_XFERCOUNT},
+        {DB_ID_PATCHCODEDETECTIONENABLED, DB_ID_PATCHTRANSFER},
+        {DB_ID_PRINTERIMAGEADDRESSFORMAT, DB_ID_PRINTERIMAGEADDRESSLEVEL},
+    };
+    return std::ranges::any_of(
+        ids, [=](const auto& a_ids) { return a_ids.first <= a_id && a_id <= a_ids.last; });
+}
+
+void CDbIa::React(CDbDatum& a_datum, const CDbDatum& a_changed)
+{
+    const Rule* const rule = &a_datum == &a_changed ? nullptr : RuleOf(a_datum);
+    if (rule == nullptr) {
+        return;
+    }
+    const bool isProfile = CDbDatum::TestDbState(DB_STATE_PROFILE);
+    const bool isResting = (rule->rests == Rests::WHILE_RELAXED && IsRelaxed()) ||
+                           (rule->rests == Rests::FOR_PROFILES && isProfile);
+    if (rule->react != nullptr && !isResting) {
+        rule->react(a_datum, a_changed);
+    }
+    if (IsAddressing() || IsOfAddresses(a_changed.GetId())) {
+        a_datum.SetAccess(rule->access(a_datum));
+    }
+}
+
+// ---- Defaults and the device
+
+// Whether the model has a way to index that counts documents.
+static bool CanCountDocuments()
+{
+    DbLookup2* const lookup =
+        CDbDatum::DbDatumFindQuick(0, DB_ID_INDEXINGFORMAT, DB_BIN_MACHINE).GetLookup();
+    for (int format = DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE;
+         lookup != nullptr && format <= DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP; ++format) {
+        const DbLookupEnum* const value = CDbLookup::FindDbEnum(lookup, format);
+        if (value != nullptr &&
+            Db().ConfigEnumExists("indexingformat", value->lexicon, DB_CONFIGTARGET_COMMON)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+static bool CanCountSheets()
+{
+    const auto* const format =
+        static_cast<const CDbEnum*>(CDbDatum::DbDatumFind(0, DB_ID_INDEXINGFORMAT, DB_BIN_MACHINE));
+    return format != nullptr && (format->HasCurrentItem(DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE) ||
+                                 format->HasCurrentItem(DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP));
+}
+
+// The capability's own rule has called this, so its container's is next.
+void CDbIa::FixDefault(CDbDatum& a_datum)
+{
+    switch (a_datum.GetContainerType()) {
+    case DB_CONTAINERTYPE_ENUM:
+        static_cast<CDbEnum&>(a_datum).CDbEnum::FixDefault();
+        break;
+    case DB_CONTAINERTYPE_RANGE:
+        static_cast<CDbRange&>(a_datum).CDbRange::FixDefault();
+        break;
+    default:
+        static_cast<CDbString&>(a_datum).CDbString::FixDefault();
+        break;
+    }
+    bool isThere = true;
+    switch (a_datum.GetId()) {
+    case DB_ID_INDEXINGFORMAT:
+        Db().FixDefaultEnumFromDbConfig(static_cast<CDbEnum&>(a_datum), DB_CONFIGTARGET_COMMON);
+        isThere = static_cast<CDbEnum&>(a_datum).GetDefaultItemCount() > 0;
+        break;
+    case DB_ID_INDEXINGDOCUMENT:
+        isThere = CanCountDocuments();
+        break;
+    case DB_ID_INDEXINGPRINTONPATCH:
+    case DB_ID_INDEXINGSHEET:
+        isThere = CanCountSheets();
+        break;
+    default:
+        break;
+    }
+    if (!isThere) {
+        a_datum.SetAccess(DB_ACCESS_UNDEFINED);
+    }
+}
+
+// Without addresses the scanner needn't look for patches.
+void CDbIa::MakeXml(CDbDatum& a_datum, int a_value, EDBDEVICEDATA a_mask)
+{
+    if (a_datum.GetId() < DB_ID_PATCHFEATURE1 || a_datum.GetId() > DB_ID_PATCHTRANSFER) {
+        OS_LOG_ERROR("Unrecognized edbid...%d", a_datum.GetId());
+        return;
+    }
+    constexpr int off = 1; // of all of them
+    const bool isUsed = IsAddressing() && DbAt(DB_ID_PATCHCODEDETECTIONENABLED).Number() ==
+                                              DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE;
+    static_cast<CDbEnum&>(a_datum).CDbEnum::MakeXml(isUsed ? a_value : off, a_mask);
+}

@@ -1,0 +1,158 @@
+// The passes over all capabilities: how one change reaches the others.
+
+#include <algorithm>
+
+#include "db/core/db_cdatabase.h"
+#include "db/indexing/db_cdbia.h"
+#include "db/profile/db_cdbprofilelist.h"
+#include "db/values/db_cdbrange.h"
+#include "db/values/db_cdbtable.h"
+#include "os/base/os_coslog.h"
+
+// What the model supports at the moment when it is reached: by id, then by camera. The order counts
+// for the rules.
+template <class Function>
+static void Visit(Function a_function)
+{
+    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum != nullptr;
+         datum = CDbDatum::DbDatumFindNext(datum)) {
+        a_function(*datum);
+    }
+}
+
+void CDatabase::ListReacting()
+{
+    for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
+        for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
+            CDbDatum* const datum = g_dbTable.Get(0, id, bin);
+            if (datum == nullptr) {
+                continue;
+            }
+            for (const EDBID trigger : datum->Triggers()) {
+                const bool isAny = trigger == DB_ID_UNDEFINED;
+                for (int i = isAny ? 1 : trigger; i < (isAny ? DB_ID_LAST : trigger + 1); ++i) {
+                    if (m_reacting[i].empty() || m_reacting[i].back() != datum) {
+                        m_reacting[i].push_back(datum);
+                    }
+                }
+            }
+        }
+    }
+}
+
+void CDatabase::FixAccessAll()
+{
+    const OsGuard guard(g_dbLock);
+    Visit([](CDbDatum& a_datum) { a_datum.FixAccess(); });
+}
+
+static void FixDefault(CDbDatum& a_datum)
+{
+    a_datum.FixDefault();
+    a_datum.UpdateProfile();
+}
+
+void CDatabase::FixDefaultAll()
+{
+    OS_LOG_DEBUG("db>>> fixdefaultall starting...");
+    const OsGuard guard(g_dbLock);
+    m_ia.reset();
+    if (ConfigEnumExists("indexingformat", "none", DB_CONFIGTARGET_COMMON)) {
+        m_ia = OS_NEW(CDbIa);
+        if (m_ia == nullptr) {
+            return;
+        }
+    }
+    FindCameras();
+    StartWindows();
+    FixDefaultHeight();
+    // The others go by the windows that there are.
+    CDbDatum* const window = DbAt(DB_ID_WINDOW).Datum();
+    if (window != nullptr) {
+        FixDefault(*window);
+    }
+    Visit([=](CDbDatum& a_datum) {
+        if (&a_datum != window) {
+            FixDefault(a_datum);
+        }
+    });
+    const bool isDumping = g_poslog != nullptr && g_poslog->GetIsDump();
+    if (isDumping) {
+        std::ignore = Dump("TavDbFactoryDefaults.txt");
+    }
+    if (m_profiles->SetCurrent(nullptr) != DB_STS_SUCCESS) {
+        OS_LOG_SEVERE("db>>> fixdefaultall had an error...");
+    }
+    NotifyResetProfiles();
+    FixAccessAll();
+    if (isDumping) {
+        std::ignore = Dump("TavDbInitial.txt");
+    }
+    OS_LOG_DEBUG("db>>> fixdefaultall completed...");
+}
+
+void CDatabase::FindCameras()
+{
+    const bool hasRear = ConfigExists("duplex", DB_CONFIGTARGET_COMMON);
+    for (int bin = DB_BIN_BITONAL_FRONT; bin < DB_BIN_LAST; ++bin) {
+        const char* const format = DbIsColorBin(bin) ? "rgb_24" : "bw";
+        g_dbTable.bins[bin] = ConfigEnumExists("imageformat", format, DB_CONFIGTARGET_COMMON) &&
+                              (hasRear || !DbIsRearBin(bin));
+    }
+}
+
+// Windows 1 to 10 begin with their cameras off, and otherwise as the base window.
+void CDatabase::StartWindows()
+{
+    for (const OsPtr<CDbDatum>& datum : m_datums) {
+        if (datum->GetWindow() != 0) {
+            const int value = datum->GetId() == DB_ID_CAMERAENABLE
+                                  ? DB_ID_CAMERAENABLE_ENUM_FALSE
+                                  : datum->Twin().GetCurrentLongNoCallback();
+            datum->CopyCurrentLong(value);
+            datum->SetProfilesLong(value);
+        }
+    }
+}
+
+// The longest sheet is the model's, the shortest its feeder's, or its flatbed's without a feeder.
+void CDatabase::FixDefaultHeight()
+{
+    auto* const height = static_cast<CDbRange*>(DbAt(DB_ID_PHYSICALHEIGHTADJUST).Datum());
+    if (height == nullptr) {
+        return;
+    }
+    const bool isOnlyFlatbed = !ConfigExists("model", DB_CONFIGTARGET_ADF) &&
+                               ConfigExists("model", DB_CONFIGTARGET_FLATBED);
+    const int min = static_cast<int>(ConfigRangeGetMin(
+        "sheetheight", isOnlyFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF));
+    const int max = static_cast<int>(ConfigRangeGetMax("sheetheight", DB_CONFIGTARGET_COMMON));
+    const int value = std::max(std::min(height->GetDefaultLong(), max), min);
+    // It has said what is wrong; the built-in limits stay.
+    std::ignore = height->SetDefault(value, min, max, height->GetDefaultLimits().step);
+    height->FixDefaultReset();
+}
+
+void CDatabase::RememberAll()
+{
+    const OsGuard guard(g_dbLock);
+    m_profiles->Remember();
+    for (const OsPtr<CDbDatum>& datum : m_datums) {
+        datum->Remember();
+    }
+}
+
+// Meters and the state of the device have gone on meanwhile.
+void CDatabase::RestoreAll()
+{
+    const OsGuard guard(g_dbLock);
+    m_profiles->Restore();
+    for (const OsPtr<CDbDatum>& datum : m_datums) {
+        const DbLookup2* const lookup = datum->GetLookup();
+        if (datum->IsSupported() && lookup != nullptr && lookup->group != DB_GROUP_METERS &&
+            lookup->group != DB_GROUP_DEVICE) {
+            OsCatch([&] { datum->Restore(); }, 0); // the others follow, whatever this one lacks
+        }
+    }
+    FixAccessAll();
+}

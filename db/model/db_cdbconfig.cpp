@@ -1,0 +1,267 @@
+// The keys of a CDbConfig.
+
+#include "db/model/db_cdbconfig.h"
+
+#include <charconv>
+
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
+
+static constexpr std::string_view s_member = "_enum_";
+static constexpr std::string_view s_min = "_rangemin";
+static constexpr std::string_view s_max = "_rangemax";
+
+static constexpr std::string_view Suffix(EDBCONFIGTARGET a_target)
+{
+    return a_target == DB_CONFIGTARGET_ADF       ? "_adf"
+           : a_target == DB_CONFIGTARGET_FLATBED ? "_flatbed"
+                                                 : "";
+}
+
+// The full name of a key, put together without allocating. Without an id, or the member that it
+// is about, it names nothing.
+class CDbConfig::Key {
+public:
+    static constexpr size_t ms_longest = 63; // of a key that can be stored
+
+    Key(std::string_view a_id, EDBCONFIGTARGET a_target, std::string_view a_kind = {})
+        : m_missing(a_id.empty() ? "a_szId" : nullptr)
+    {
+        Append(a_id);
+        Append(Suffix(a_target));
+        Append(a_kind);
+    }
+    Key(std::string_view a_id, EDBCONFIGTARGET a_target, std::string_view a_kind,
+        std::string_view a_member)
+        : Key(a_id, a_target, a_kind)
+    {
+        Append(a_member);
+        if (m_missing == nullptr && a_member.empty()) {
+            m_missing = "a_szEnum";
+        }
+    }
+
+    std::string_view Text() const { return {m_text, m_length}; }
+    const char* C() const { return m_text; }
+
+    // Tells what is missing.
+    bool IsComplete() const
+    {
+        if (m_missing != nullptr) {
+            OS_LOG_ERROR("cfg>>> %s is null or empty...", m_missing);
+        }
+        return m_missing == nullptr;
+    }
+
+private:
+    void Append(std::string_view a_part)
+    {
+        const size_t count = a_part.copy(m_text + m_length, sizeof m_text - 1 - m_length);
+        m_length += count;
+        m_text[m_length] = 0;
+    }
+
+    char m_text[256];
+    size_t m_length = 0;
+    const char* m_missing;
+};
+
+// What is there already stays as it is. Null when there can't be such a key.
+CDbConfig::Entry* CDbConfig::Insert(const Key& a_key)
+{
+    if (!a_key.IsComplete()) {
+        return nullptr;
+    }
+    const auto place = m_entries.lower_bound(a_key.Text());
+    if (place != m_entries.end() && place->first == a_key.Text()) {
+        return &place->second;
+    }
+    if (a_key.Text().size() > Key::ms_longest) {
+        OS_LOG_SEVERE("cfg>>> unable to add item...<%s>", a_key.C());
+        return nullptr;
+    }
+    OS_LOG_DEBUG("cfg>>> add    %s", a_key.C());
+    return &m_entries.emplace_hint(place, a_key.Text(), Entry())->second;
+}
+
+void CDbConfig::Erase(const Key& a_key)
+{
+    if (!a_key.IsComplete()) {
+        return;
+    }
+    OS_LOG_DEBUG("cfg>>> del    %s", a_key.C());
+    const auto place = m_entries.find(a_key.Text());
+    if (place != m_entries.end()) {
+        m_entries.erase(place);
+    }
+}
+
+bool CDbConfig::CanAsk(const Key& a_key) const
+{
+    if (!a_key.IsComplete()) {
+        return false;
+    }
+    if (m_entries.empty()) {
+        OS_LOG_ERROR("cfg>>> attempting to get information from an empty list...%s", a_key.C());
+    }
+    return !m_entries.empty();
+}
+
+bool CDbConfig::IsKnown(const Key& a_key) const
+{
+    if (!CanAsk(a_key)) {
+        return false;
+    }
+    const bool isKnown = m_entries.contains(a_key.Text());
+    OS_LOG_DEBUG("cfg>>> tst    %-64s %s", a_key.C(), isKnown ? "(found)" : "(not found)");
+    return isKnown;
+}
+
+// For values that ought to be there: who only wants to know whether they are asks for that.
+const CDbConfig::Entry* CDbConfig::Read(const char* a_what, const Key& a_key) const
+{
+    if (!CanAsk(a_key)) {
+        return nullptr;
+    }
+    const auto place = m_entries.find(a_key.Text());
+    if (place == m_entries.end()) {
+        OS_LOG_SEVERE("cfg>>> %s %s", a_what, a_key.C());
+        return nullptr;
+    }
+    const Entry& entry = place->second;
+    OS_LOG_DEBUG("cfg>>> %s %-64s %12d %s", a_what, a_key.C(), static_cast<int>(entry.number),
+                 OsStrOr(entry.text, "(null)"));
+    return &entry;
+}
+
+void CDbConfig::Add(std::string_view a_id, EDBCONFIGTARGET a_target) { Insert({a_id, a_target}); }
+void CDbConfig::Delete(std::string_view a_id, EDBCONFIGTARGET a_target) { Erase({a_id, a_target}); }
+bool CDbConfig::Exists(std::string_view a_id, EDBCONFIGTARGET a_target) const
+{
+    return IsKnown({a_id, a_target});
+}
+
+const char* CDbConfig::GetString(std::string_view a_id, EDBCONFIGTARGET a_target) const
+{
+    const Entry* entry = Read("getstr", {a_id, a_target});
+    return entry == nullptr ? nullptr : entry->text;
+}
+
+uint64_t CDbConfig::GetNumber(std::string_view a_id, EDBCONFIGTARGET a_target) const
+{
+    const Entry* entry = Read("getnum", {a_id, a_target});
+    return entry == nullptr ? UINT64_MAX : entry->number;
+}
+
+void CDbConfig::SetString(std::string_view a_id, std::string_view a_text, EDBCONFIGTARGET a_target)
+{
+    if (Entry* entry = Insert({a_id, a_target})) {
+        entry->text = m_texts.emplace(a_text).first->c_str();
+        entry->number = 0;
+        std::from_chars(a_text.data(), a_text.data() + a_text.size(), entry->number);
+    }
+}
+
+void CDbConfig::SetNumber(std::string_view a_id, uint64_t a_value, EDBCONFIGTARGET a_target)
+{
+    if (Entry* entry = Insert({a_id, a_target})) {
+        entry->number = a_value;
+    }
+}
+
+void CDbConfig::EnumAdd(std::string_view a_id, std::string_view a_member, EDBCONFIGTARGET a_target)
+{
+    Insert({a_id, a_target, s_member, a_member});
+}
+
+void CDbConfig::EnumDelete(std::string_view a_id, std::string_view a_member,
+                           EDBCONFIGTARGET a_target)
+{
+    Erase({a_id, a_target, s_member, a_member});
+}
+
+bool CDbConfig::EnumExists(std::string_view a_id, std::string_view a_member,
+                           EDBCONFIGTARGET a_target) const
+{
+    return IsKnown({a_id, a_target, s_member, a_member});
+}
+
+const char* CDbConfig::MemberAt(std::map<std::string, Entry, std::less<>>::const_iterator a_at,
+                                const Key& a_list) const
+{
+    const bool isMember = a_at != m_entries.end() && a_at->first.starts_with(a_list.Text());
+    return isMember ? a_at->first.c_str() + a_list.Text().size() : nullptr;
+}
+
+const char* CDbConfig::EnumGetFirst(std::string_view a_id, EDBCONFIGTARGET a_target) const
+{
+    const Key list(a_id, a_target, s_member);
+    return CanAsk(list) ? MemberAt(m_entries.lower_bound(list.Text()), list) : nullptr;
+}
+
+const char* CDbConfig::EnumGetNext(std::string_view a_id, std::string_view a_previous,
+                                   EDBCONFIGTARGET a_target) const
+{
+    const Key previous(a_id, a_target, s_member, a_previous);
+    const auto place = CanAsk(previous) ? m_entries.find(previous.Text()) : m_entries.end();
+    return place == m_entries.end() ? nullptr
+                                    : MemberAt(std::next(place), {a_id, a_target, s_member});
+}
+
+uint64_t CDbConfig::RangeGetMin(std::string_view a_id, EDBCONFIGTARGET a_target) const
+{
+    const Entry* entry = Read("getmin", {a_id, a_target, s_min});
+    return entry == nullptr ? 0 : entry->number;
+}
+
+uint64_t CDbConfig::RangeGetMax(std::string_view a_id, EDBCONFIGTARGET a_target) const
+{
+    const Entry* entry = Read("getmax", {a_id, a_target, s_max});
+    return entry == nullptr ? 0 : entry->number;
+}
+
+void CDbConfig::RangeSetMin(std::string_view a_id, uint64_t a_value, EDBCONFIGTARGET a_target)
+{
+    if (Entry* entry = Insert({a_id, a_target, s_min})) {
+        entry->number = a_value;
+    }
+}
+
+void CDbConfig::RangeSetMax(std::string_view a_id, uint64_t a_value, EDBCONFIGTARGET a_target)
+{
+    if (Entry* entry = Insert({a_id, a_target, s_max})) {
+        entry->number = a_value;
+    }
+}
+
+const char* CDbConfig::UseLanguage(const char* a_language, bool a_forDeviceLibrary,
+                                   EDBID_FIRMWARE a_part) const
+{
+    static constexpr const char* english = "en_usa";
+    static constexpr std::string_view usual = "en_usa ch_chn ch_twn cs_cze de_deu es_esp fr_fra "
+                                              "it_ita jp_jpn ko_kor nl_nld pt_bra ru_rus tr_tur";
+
+    const std::string_view list = a_forDeviceLibrary ? "language" : "mirellanguage";
+    const bool isFeeder = a_part == DB_ID_FIRMWARE_ENUM_ADF;
+    const EDBCONFIGTARGET target = isFeeder ? DB_CONFIGTARGET_ADF : DB_CONFIGTARGET_FLATBED;
+    if (EnumExists(list, english, target)) {
+        return EnumExists(list, a_language, target) ? a_language : english;
+    }
+    // Before the reports are merged they can only be searched.
+    const std::string& report = (isFeeder ? m_feeder : m_flatbed).opening;
+    const std::string_view known = report.empty() ? usual : report;
+    return known.find(a_language) != known.npos ? a_language : english;
+}
+
+void CDbConfig::Dump() const
+{
+    if (!OsLogWants(OS_LOGFLAG_DEBUG)) {
+        return;
+    }
+    OS_LOG_DEBUG("cfg>>> Dumping CDbConfig...");
+    int index = 0;
+    for (const auto& [key, entry] : m_entries) {
+        OS_LOG_DEBUG("cfg>>> %03d %-64s %12d %s", index++, key.c_str(),
+                     static_cast<int>(entry.number), OsStrOr(entry.text, "(null)"));
+    }
+}

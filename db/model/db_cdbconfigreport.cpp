@@ -1,0 +1,186 @@
+// What a CDbConfig learns from the reports of the devices and from the library's list of models.
+
+#include <algorithm>
+
+#include "db/model/db_cdbconfig.h"
+#include "db/model/db_cdbconfigreader.h"
+#include "db/model/db_cfgtags.h"
+#include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
+#include "os/file/resource/os_cosresource.h"
+
+static constexpr std::string_view s_begin = "<reportinquiry>";
+static constexpr std::string_view s_end = "</reportinquiry>";
+
+CDbConfig::CDbConfig() { MergeModel("common"); }
+
+// The list is read where it lies in the library, as two documents in the life of a session.
+bool CDbConfig::MergeModel(const std::string& a_name)
+{
+    COsResource resource;
+    if (resource.Open(g_osResourceLocal, "DBCONFIG") != OS_STS_SUCCESS) {
+        OS_LOG_SEVERE("cfg>>> DBCONFIG resource not found...");
+        return false;
+    }
+    const std::string document = OsXmlElement(resource.GetText(), a_name);
+    if (document.empty()) {
+        OS_LOG_ERROR("cfg>>> Model is not supported...<%s>", a_name.c_str());
+        return false;
+    }
+    return DbConfigRead(*this, document, {});
+}
+
+bool CDbConfig::LoadReportInquiry(std::string_view a_report, bool a_isFromOpening,
+                                  bool a_isFromImaging, EDBID_FIRMWARE a_part)
+{
+    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
+    Reports& reports = isFlatbed ? m_flatbed : m_feeder;
+    std::string& report = !a_isFromOpening  ? reports.device
+                          : a_isFromImaging ? reports.imaging
+                                            : reports.opening;
+    if (!report.empty()) {
+        OS_LOG_SEVERE("cfg>>> %s%s has already been loaded...%d %d", isFlatbed ? "flatbed" : "adf",
+                      a_isFromOpening ? "interfaceopen" : "", a_isFromOpening, a_isFromImaging);
+        return false;
+    }
+    constexpr size_t head = 32; // where a report would begin
+    const bool isWhole = a_report.substr(0, head).find(s_begin) != a_report.npos;
+    report = isWhole ? std::string(a_report)
+                     : std::string(s_begin) + "\n" + std::string(a_report) + std::string(s_end);
+    return true;
+}
+
+bool CDbConfig::ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
+                                     const DbTell& a_tellSorter)
+{
+    OS_LOG_DEBUG("cfg>>> process report inquiry begin");
+    if (!m_isProcessed) {
+        if (m_feeder.device.empty() && m_flatbed.device.empty()) {
+            OS_LOG_ERROR("cfg>>> must call LoadReportInquiry first...");
+            return false;
+        }
+        if (!MergeModelOf(a_model) || !MergeReports(a_isDeviceOnline) ||
+            !MergeSheetSize("sheetheight") || !MergeSheetSize("sheetwidth") ||
+            (a_tellSorter && !m_feeder.device.empty() && !a_tellSorter(m_feeder.device.c_str()))) {
+            return false;
+        }
+        Derive();
+        Dump();
+        m_isProcessed = true;
+    }
+    m_feeder = {};
+    m_flatbed = {};
+    OS_LOG_DEBUG("cfg>>> process report inquiry done");
+    return true;
+}
+
+bool CDbConfig::MergeModelOf(const char* a_model)
+{
+    const char* model = a_model;
+    if (model == nullptr) {
+        model = GetString("model",
+                          m_feeder.device.empty() ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF);
+    }
+    if (model == nullptr || *model == '\0') {
+        OS_LOG_ERROR("cfg>>> must specify a model name...");
+        return false;
+    }
+    char name[g_osPathSize] = "";
+    COsFile::GetSafeFileName(name, sizeof name, model);
+    return MergeModel(name);
+}
+
+// The later ones add to the lists of those before them, and replace their limits and texts.
+bool CDbConfig::MergeReports(bool a_isDeviceOnline)
+{
+    const struct {
+        std::string& report;
+        bool isFlatbed;
+        bool isImaging;
+    } rows[] = {
+        {m_feeder.opening, false, false}, {m_feeder.imaging, false, true},
+        {m_feeder.device, false, false},  {m_flatbed.opening, true, false},
+        {m_flatbed.imaging, true, true},  {m_flatbed.device, true, false},
+    };
+    for (const auto& [report, isFlatbed, isImaging] : rows) {
+        if (report.empty()) {
+            continue;
+        }
+        if (isFlatbed && !a_isDeviceOnline &&
+            Exists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON)) {
+            OS_LOG_ERROR("cfg>>> flatbed was removed during initialization...");
+            report.clear();
+        } else if (!DbConfigRead(*this, report, {.isFlatbed = isFlatbed, .isImaging = isImaging})) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// A sheet may be as large as the larger of the devices takes it.
+bool CDbConfig::MergeSheetSize(const std::string& a_id)
+{
+    bool isKnown = false;
+    uint64_t largest = 0;
+    for (const char* device : {"_adf_rangemax", "_flatbed_rangemax"}) {
+        if (Exists(a_id + device, DB_CONFIGTARGET_COMMON)) {
+            isKnown = true;
+            largest = std::max(largest, GetNumber(a_id + device, DB_CONFIGTARGET_COMMON));
+        }
+    }
+    if (!isKnown) {
+        OS_LOG_ERROR("cfg>>> %s not found...", a_id.c_str());
+        return false;
+    }
+    RangeSetMax(a_id, largest, DB_CONFIGTARGET_COMMON);
+    return true;
+}
+
+// What follows from the reports.
+void CDbConfig::Derive()
+{
+    const EDBCONFIGTARGET common = DB_CONFIGTARGET_COMMON;
+    const char* printer = EnumGetFirst("printer", common);
+    if (printer != nullptr && std::string_view(printer) == "none") {
+        printer = EnumGetNext("printer", printer, common);
+    }
+    if (printer != nullptr) {
+        SetString("printer", printer, common);
+    }
+    if (EnumExists("cameratype", "front", common) && EnumExists("cameratype", "rear", common)) {
+        Add("duplex", common);
+    }
+    if (COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_REMOVE_BW, 0) != 0) {
+        OS_LOG_DEBUG("cfg>>> ForceRemoveBw is set");
+        EnumDelete("imageformat", "bw", common);
+    }
+    // The device tells these later.
+    for (const char* id : {"multifeedcount", "patchcountfront", "patchcountrear", "lampwarmuptime",
+                           "diagruntimeout", "diagendtime"}) {
+        SetNumber(id, 0, common);
+    }
+    Add("processreportinquirydone", common);
+}
+
+bool CDbConfig::ProcessReportInquiryXml(std::string_view a_prefix, std::string_view a_text,
+                                        EDBID_FIRMWARE a_part)
+{
+    OS_LOG_DEBUG("cfg>>> process report inquiry Xml begin...");
+    const size_t begin = a_text.find(s_begin);
+    const size_t end = begin == a_text.npos ? begin : a_text.find(s_end, begin);
+    if (end == a_text.npos) {
+        OS_LOG_ERROR("cfg>>> No %s sub-string found...",
+                     (begin == a_text.npos ? s_begin : s_end).data());
+        return false;
+    }
+    if (!DbConfigRead(*this, a_text.substr(begin, end + s_end.size() - begin),
+                      {.isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED, .prefix = a_prefix})) {
+        return false;
+    }
+    Add("processreportinquirydone", DB_CONFIGTARGET_COMMON);
+    Dump();
+    OS_LOG_DEBUG("cfg>>> process report inquiry Xml done");
+    return true;
+}

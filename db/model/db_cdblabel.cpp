@@ -1,0 +1,179 @@
+// Reads the texts of a language, and finds them.
+
+#include "db/model/db_cdblabel.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <span>
+
+#include "db/model/db_cdblookup.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_coslocale.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_cosxmldocument.h"
+#include "os/file/os_cosfile.h"
+#include "os/file/resource/os_cosresource.h"
+
+// The first elements say in which column each language stands: <en_usa>bytes=SIZE,COLUMN</en_usa>.
+// Null when there is none that the user may understand.
+static const OsXmlAtom* FindLanguage(const OsXmlDocument& a_document, const OsXmlAtom& a_first)
+{
+    const char* name = nullptr;
+    for (int index = 0;
+         g_poslocale != nullptr &&
+         (name = g_poslocale->FindLanguageName(index, OS_LANGFIND_ENGLISH)) != nullptr;
+         ++index) {
+        OS_LOG_DEBUG("Open: check for language %s", name);
+        for (const OsXmlAtom* at = a_first.Sibling();
+             at != nullptr && a_document.Name(*at) != "endlangs"; at = at->Sibling()) {
+            if (a_document.Name(*at) == name) {
+                return at;
+            }
+        }
+    }
+    OS_LOG_SEVERE("Load: English not found, so bail...");
+    return nullptr;
+}
+
+static unsigned ReadColumn(std::string_view a_place)
+{
+    const size_t comma = a_place.find(',');
+    if (comma == a_place.npos) {
+        OS_LOG_SEVERE("Couldn't find the comma, using first language..");
+        return 1;
+    }
+    // The tag behind it ends the number.
+    const unsigned long column = std::strtoul(a_place.data() + comma + 1, nullptr, 16);
+    return static_cast<unsigned>(std::max(column, 1UL));
+}
+
+// Behind the languages, each name (<a>) is followed by its text in all of them.
+bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
+{
+    OsXmlDocument document;
+    document.SetIncrement(16384);
+    if (document.Load(a_resource.data(), a_resource.size()) != OS_STS_SUCCESS) {
+        return false;
+    }
+    const OsXmlAtom* at = document.Root() == nullptr ? nullptr : document.Root()->FirstChild();
+    if (at == nullptr || !document.Data(*at).starts_with("bytes=")) {
+        OS_LOG_SEVERE("Load: Invalid file format");
+        return false;
+    }
+    const OsXmlAtom* language = FindLanguage(document, *at);
+    if (language == nullptr) {
+        return false;
+    }
+    const unsigned wanted = ReadColumn(document.Data(*language));
+
+    // Texts have tags around them there, and only a NUL here: the store never has to grow.
+    std::string& texts = a_language->texts;
+    texts.reserve(a_resource.size());
+    const auto keep = [&texts](std::string_view a_text) {
+        const char* begin = texts.data() + texts.size();
+        texts.append(a_text).push_back('\0');
+        return std::string_view(begin, a_text.size());
+    };
+    unsigned column = 0;
+    while ((at = at->Sibling()) != nullptr) {
+        ++column;
+        if (document.Name(*at) == "a") {
+            column = 0;
+            a_language->labels.push_back({keep(document.Data(*at)), ""});
+        } else if (column == wanted && !a_language->labels.empty()) {
+            a_language->labels.back().text = keep(document.Data(*at)).data();
+        }
+    }
+    if (!std::ranges::is_sorted(a_language->labels, {}, &DbLabel::name)) { // our own come in order
+        std::ranges::sort(a_language->labels, {}, &DbLabel::name);
+    }
+    return true;
+}
+
+EOSSTS CDbLabel::Open(std::string_view a_resource)
+{
+    const std::string name = g_poslocale == nullptr ? "en_usa" : g_poslocale->GetLanguageName();
+    if (const auto known = m_languages.find(name); known != m_languages.end()) {
+        OS_LOG_DEBUG("Language strings already loaded %s", name.c_str());
+        m_current = &known->second;
+        return OS_STS_SUCCESS;
+    }
+    COsResource resource;
+    std::string_view text = a_resource;
+    if (text.empty()) {
+        if (resource.Open(g_osResourceLocal, "LABELS") != OS_STS_SUCCESS) {
+            OS_LOG_SEVERE("Error finding LABELS resource...");
+            return OS_STS_FAILED;
+        }
+        text = resource.GetText();
+    }
+    Language language;
+    if (!Read(text, &language)) {
+        return OS_STS_FAILED;
+    }
+    m_current = &(m_languages[name] = std::move(language));
+    if (g_poslog != nullptr && g_poslog->GetIsDump()) {
+        Dump(nullptr);
+    }
+    return OS_STS_SUCCESS;
+}
+
+static const char* Find(std::span<const DbLabel> a_labels, std::string_view a_name)
+{
+    const auto place = std::ranges::lower_bound(a_labels, a_name, {}, &DbLabel::name);
+    return place != a_labels.end() && place->name == a_name ? place->text : nullptr;
+}
+
+const char* CDbLabel::Get(std::string_view a_name) const
+{
+    return m_current == nullptr ? nullptr : Find(m_current->labels, a_name);
+}
+
+const DbLabel* CDbLabel::GetAt(size_t a_index) const
+{
+    return m_current != nullptr && a_index < m_current->labels.size() ? &m_current->labels[a_index]
+                                                                      : nullptr;
+}
+
+void CDbLabel::Attach(CDbLookup& a_lookup) const
+{
+    constexpr const char* missing = "???";
+    const std::span<const DbLabel> all =
+        m_current == nullptr ? std::span<const DbLabel>() : m_current->labels;
+    std::string name;
+    for (DbLookup2& record : a_lookup.Records()) {
+        record.label = OsStrOr(Find(all, record.lexicon), missing);
+        // The labels of its values stand together.
+        name.assign("enum_").append(record.lexicon).append("_");
+        const auto first = std::ranges::lower_bound(all, name, {}, &DbLabel::name);
+        const auto last = std::find_if(first, all.end(), [&name](const DbLabel& a_label) {
+            return !a_label.name.starts_with(name);
+        });
+        const size_t stem = name.size();
+        for (DbLookupEnum& value : record.values) {
+            name.resize(stem);
+            value.label = OsStrOr(Find({first, last}, name.append(value.lexicon)), missing);
+        }
+    }
+}
+
+void CDbLabel::Dump(const char* a_folder) const
+{
+    if (m_current == nullptr) {
+        return;
+    }
+    const std::string path =
+        std::string(a_folder == nullptr ? COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) : a_folder) +
+        "/TavLabel.txt";
+    std::string text;
+    for (const DbLabel& label : m_current->labels) {
+        constexpr size_t width = 40;
+        std::string name(label.name.substr(0, width));
+        name.resize(width, ' ');
+        text += name + " 0000 <" + label.text + ">\r\n"; // none of them has a number
+    }
+    if (COsFile::WriteFile(path.c_str(), text.c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Error creating...<%s>", path.c_str());
+    }
+}

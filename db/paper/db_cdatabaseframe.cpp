@@ -1,0 +1,354 @@
+// Frames and paper sizes of the capabilities.
+
+#include <algorithm>
+
+#include "db/core/db_cdatabase.h"
+#include "db/paper/db_cdbframe.h"
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_cdbrange.h"
+#include "db/values/db_values.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_coslocale.h"
+
+bool CDatabase::IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_angle,
+                             int a_minWidth, int a_minHeight, int a_maxWidth, int a_maxHeight)
+{
+    return CDbFrame::IsValidFrame(a_x, a_y, a_width, a_height, a_angle, a_minWidth, a_minHeight,
+                                  a_maxWidth, a_maxHeight);
+}
+
+int CDatabase::ConvertWindowSizeFromFrame(int a_x, int a_y, int a_width, int a_height)
+{
+    return CDbFrame::SupportedSizesFromCurrentFrame(a_x, a_y, a_width, a_height);
+}
+
+int CDatabase::Convert1200FromSupportedSizes(int a_size, bool a_isCentered, int a_width,
+                                             int a_height, int a_id)
+{
+    return CDbFrame::Cvt1200FromSupportedSizes(a_size, a_isCentered, a_width, a_height, a_id);
+}
+
+void CDatabase::ConvertLoadCustomSupportedSizes() { CDbFrame::LoadCustomSupportedSizes(); }
+
+static int MaxOf(CDatabase& a_database, const char* a_sheet,
+                 EDBCONFIGTARGET a_part = DB_CONFIGTARGET_COMMON)
+{
+    return static_cast<int>(a_database.ConfigRangeGetMax(a_sheet, a_part));
+}
+
+// ---- Paper sizes
+
+int CDatabase::GetDefaultSupportedSizes()
+{
+    constexpr int metric = 1;
+    return g_poslocale != nullptr && g_poslocale->GetMeasurement() == metric
+               ? DB_ID_SUPPORTEDSIZES_ENUM_A4
+               : DB_ID_SUPPORTEDSIZES_ENUM_USLETTER;
+}
+
+static int WidthOf(int a_size)
+{
+    return CDbFrame::Cvt1200FromSupportedSizes(a_size, false, 0, 0, DB_ID_FRAMEWIDTH);
+}
+
+static int HeightOf(int a_size)
+{
+    return CDbFrame::Cvt1200FromSupportedSizes(a_size, false, 0, 0, DB_ID_FRAMEHEIGHT);
+}
+
+static CDbEnum* ToEnum(CDbDatum* a_datum)
+{
+    if (a_datum == nullptr || a_datum->GetContainerType() != DB_CONTAINERTYPE_ENUM) {
+        OS_LOG_ERROR("a_hdbdatum is NULL");
+        return nullptr;
+    }
+    return static_cast<CDbEnum*>(&a_datum->Twin());
+}
+
+// Without those that are larger than the largest sheet, or have no size yet.
+void CDatabase::EnumSizeConstrainDefaultList(CDbDatum* a_sizes)
+{
+    const OsGuard guard(g_dbLock);
+    CDbEnum* const sizes = ToEnum(a_sizes);
+    if (sizes == nullptr) {
+        return;
+    }
+    const int maxWidth = MaxOf(*this, "sheetwidth");
+    const int maxHeight = MaxOf(*this, "sheetheight");
+    for (const int size : std::vector<int>(sizes->DefaultList())) {
+        const int width = WidthOf(size);
+        const int height = HeightOf(size);
+        const bool fits = width > 0 && height > 0 && width <= maxWidth && height <= maxHeight;
+        if (size != DB_ID_SUPPORTEDSIZES_ENUM_NONE && !fits) {
+            sizes->DeleteDefaultItem(size);
+        }
+    }
+}
+
+// The size that all frames share.
+int CDatabase::ConvertSupportedSizesFromCurrentFrame()
+{
+    const OsGuard guard(g_dbLock);
+    int width = 0;
+    int height = 0;
+    for (int window = 0; window < GetWindowMax(); ++window) {
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+            const int itsWidth = DbAt(DB_ID_FRAMEWIDTH, bin, window).Number();
+            const int itsHeight = DbAt(DB_ID_FRAMEHEIGHT, bin, window).Number();
+            if (DbAt(DB_ID_IMAGESKEWANGLE, bin, window).Number() != 0 ||
+                DbAt(DB_ID_FRAMEYOFFSET, bin, window).Number() != 0 ||
+                (itsWidth != 0 && width != 0 && itsWidth != width) ||
+                (itsHeight != 0 && height != 0 && itsHeight != height)) {
+                return DB_ID_SUPPORTEDSIZES_ENUM_NONE;
+            }
+            width = std::max(width, itsWidth);
+            height = std::max(height, itsHeight);
+        }
+    }
+    return CDbFrame::SupportedSizesFromCurrentFrame(0, 0, width, height);
+}
+
+void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
+{
+    const OsGuard guard(g_dbLock);
+    CDbEnum* const sizes = ToEnum(a_sizes);
+    if (sizes == nullptr) {
+        return;
+    }
+    const DbSetting sheet = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
+    const int longest = sheet ? sheet->GetCurrentLong() : MaxOf(*this, "sheetheight");
+    sizes->DeleteAllCurrentItems();
+    for (const int size : sizes->DefaultList()) {
+        if (HeightOf(size) <= longest) {
+            sizes->AddCurrentItem(size);
+        }
+    }
+    if (!sizes->HasCurrentItem(a_sizes->GetCurrentLong()) && sizes->GetCurrentItemCount() > 0) {
+        a_sizes->Put(sizes->GetCurrentItem(0));
+    }
+}
+
+// ---- Limits of frames
+
+void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnlyNarrowed)
+{
+    if (a_range == nullptr || a_range->GetContainerType() != DB_CONTAINERTYPE_RANGE) {
+        OS_LOG_ERROR("a_hdbdatum is NULL");
+        return;
+    }
+    const OsGuard guard(g_dbLock);
+    auto& range = static_cast<CDbRange&>(a_range->Twin());
+    const DbSetting sheet = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
+    int longest = sheet && !TestDbState(DB_STATE_PROFILE) ? sheet->GetCurrentLong()
+                                                          : MaxOf(*this, "sheetheight");
+    if (a_isOnlyNarrowed && longest > range.GetMax()) {
+        return;
+    }
+    longest = std::min(longest, range.GetDefaultLimits().max);
+
+    int value = std::min(range.GetCurrentLong(), longest);
+    if (range.GetId() == DB_ID_FRAMEHEIGHT || range.GetId() == DB_ID_FRAMEYOFFSET) {
+        const auto read = [&](EDBID a_id) { return DbAt(a_id, range.GetBin(), 0).Number(); };
+        const int y = read(DB_ID_FRAMEYOFFSET);
+        const int height = read(DB_ID_FRAMEHEIGHT);
+        const int extent =
+            CDbFrame::GetMaxHeight(read(DB_ID_FRAMEXOFFSET), y, read(DB_ID_FRAMEWIDTH), height,
+                                   read(DB_ID_IMAGESKEWANGLE));
+        value = range.GetId() == DB_ID_FRAMEYOFFSET ? std::min(y, std::max(longest - extent, 0))
+                                                    : height - std::max(extent - longest, 0);
+    }
+    // It says when the sheet is shorter than anything that the range allows.
+    std::ignore = range.SetCurrent(std::max(value, range.GetMin()), range.GetMin(), longest,
+                                   range.GetLimits().step);
+}
+
+// What the device is sent: the frame of the window whose document is written, cut to the sheet.
+int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
+{
+    if (a_frame == nullptr) {
+        OS_LOG_ERROR("a_hdbdatum is NULL");
+        return 0;
+    }
+    const OsGuard guard(g_dbLock);
+    const int window = DbWrittenWindow();
+    const auto find = [&](EDBID a_id) {
+        CDbDatum* const datum = CDbDatum::DbDatumFind(window, a_id, a_frame->GetBin());
+        return datum != nullptr && datum->IsSupported() ? datum : nullptr;
+    };
+    struct {
+        CDbDatum* offset;
+        CDbDatum* length;
+        const char* sheet;
+    } const across = {find(DB_ID_FRAMEXOFFSET), find(DB_ID_FRAMEWIDTH), "sheetwidth"},
+            down = {find(DB_ID_FRAMEYOFFSET), find(DB_ID_FRAMEHEIGHT), "sheetheight"};
+    if (across.offset == nullptr || across.length == nullptr || down.offset == nullptr ||
+        down.length == nullptr) {
+        OS_LOG_ERROR("Couldn't find all the frame in bin %d", a_frame->GetBin());
+        return a_frame->GetCurrentLong();
+    }
+    const bool isFlatbed = NeedScanFromFlatbed(false);
+    const EDBCONFIGTARGET part = isFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
+    for (const auto& [offset, length, sheet] : {across, down}) {
+        const int most = MaxOf(*this, sheet, part);
+        const int begin = std::min(offset->GetCurrentLong(), most);
+        if (offset->GetId() == a_frame->GetId()) {
+            return begin;
+        }
+        if (length->GetId() == a_frame->GetId()) {
+            const int wanted = length->GetCurrentLong();
+            const int least = static_cast<const CDbRange&>(length->Twin()).GetMin();
+            // The flatbed takes what is left of it, however little that is.
+            return begin + int64_t{wanted} <= most ? std::max(wanted, least)
+                   : isFlatbed                     ? most - begin
+                                                   : std::max(most - begin, least);
+        }
+    }
+    OS_LOG_ERROR("Unrecognized edbid %d ", a_frame->GetId());
+    return a_frame->GetCurrentLong();
+}
+
+// How far down the frames reach once the given capability has changed.
+int CDatabase::GetHeightMax(CDbDatum* a_changed)
+{
+    if (a_changed == nullptr) {
+        return 0;
+    }
+    const OsGuard guard(g_dbLock);
+    const auto reach = [&](int a_window, int a_bin) {
+        const auto heightOf = [](int a_size) {
+            return CDbFrame::Cvt1200FromSupportedSizes(
+                a_size, true, DbAt(DB_ID_PHYSICALWIDTH).Number(),
+                DbAt(DB_ID_PHYSICALHEIGHTADJUST).Number(), DB_ID_FRAMEHEIGHT);
+        };
+        switch (a_changed->GetId()) {
+        case DB_ID_AUTOCOLORCONTENT:
+        case DB_ID_CAMERAENABLE:
+        case DB_ID_CROPPINGMODE:
+        case DB_ID_FRAMEHEIGHT:
+        case DB_ID_FRAMEYOFFSET:
+        case DB_ID_INPUTDOCUMENT:
+        case DB_ID_PAGESIZELIMIT:
+        case DB_ID_TOGGLEPATCH:
+            return DbAt(DB_ID_FRAMEYOFFSET, a_bin, a_window).Number() +
+                   DbAt(DB_ID_FRAMEHEIGHT, a_bin, a_window).Number();
+        case DB_ID_SUPPORTEDSIZES:
+            return heightOf(a_changed->GetCurrentLong());
+        case DB_ID_WINDOWSIZE:
+            return heightOf(DbAt(DB_ID_WINDOWSIZE, a_bin, a_window).Number());
+        default:
+            return 0;
+        }
+    };
+    int most = 0;
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        for (int window = 0; IsDefinedCropbox(bin) && window < GetWindowMax(); ++window) {
+            most = std::max(most, reach(window, bin));
+        }
+    }
+    return most;
+}
+
+// ---- Cropping
+
+bool CDatabase::IsCroppingBoxAllow(int a_mode)
+{
+    switch (a_mode) {
+    case DB_ID_CROPPINGMODE_ENUM_TRANSPORT:
+    case DB_ID_CROPPINGMODE_ENUM_DOCUMENT:
+    case DB_ID_CROPPINGMODE_ENUM_CONTINUOUS:
+    case DB_ID_CROPPINGMODE_ENUM_PHOTOINROI:
+        return true;
+    case DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION:
+    case DB_ID_CROPPINGMODE_ENUM_AGGRESSIVEAUTOCROP:
+    case DB_ID_CROPPINGMODE_ENUM_PHOTO:
+        return false;
+    default:
+        OS_LOG_ERROR("Unrecognized cropping mode...%d", a_mode);
+        return false;
+    }
+}
+
+// On a flatbed paper lies in the corner.
+bool CDatabase::IsCroppingBoxAlignmentCenter(int a_mode)
+{
+    const OsGuard guard(g_dbLock);
+    return a_mode == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS ||
+           (a_mode == DB_ID_CROPPINGMODE_ENUM_TRANSPORT &&
+            DbAt(DB_ID_PAPERSOURCE).Number() != DB_ID_PAPERSOURCE_ENUM_FLATBED);
+}
+
+int CDatabase::GetCroppingForPreview(int a_mode)
+{
+    const OsGuard guard(g_dbLock);
+    if (!DbIsPreview()) {
+        OS_LOG_SEVERE("GetCroppingForPreview must only be called in preview state");
+        return 0;
+    }
+    switch (a_mode) {
+    case DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION:
+    case DB_ID_CROPPINGMODE_ENUM_DOCUMENT:
+    case DB_ID_CROPPINGMODE_ENUM_PHOTOINROI:
+        return DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION;
+    case DB_ID_CROPPINGMODE_ENUM_TRANSPORT:
+    case DB_ID_CROPPINGMODE_ENUM_CONTINUOUS:
+    case DB_ID_CROPPINGMODE_ENUM_NONE:
+        return DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
+    case DB_ID_CROPPINGMODE_ENUM_AGGRESSIVEAUTOCROP:
+    case DB_ID_CROPPINGMODE_ENUM_PHOTO:
+        return a_mode;
+    default:
+        OS_LOG_ERROR("Unexpected DB_ID_CROPPINGMODE...%d", a_mode);
+        return a_mode;
+    }
+}
+
+// Also a camera that is off needs a frame when the scanner may switch to it.
+bool CDatabase::IsDefinedCropbox(int a_bin)
+{
+    if (!DbIsCameraBin(a_bin)) {
+        OS_LOG_SEVERE("Unrecognized value...");
+        return false;
+    }
+    const OsGuard guard(g_dbLock);
+    switch (DbAt(DB_ID_CROPPINGMODE, a_bin, 0).Number()) {
+    case 0: // there is no cropping
+    case DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION:
+    case DB_ID_CROPPINGMODE_ENUM_AGGRESSIVEAUTOCROP:
+    case DB_ID_CROPPINGMODE_ENUM_PHOTO:
+        return false;
+    default:
+        break;
+    }
+    const EDBBIN other = DbSameSide(static_cast<EDBBIN>(a_bin));
+    return GetCameraEnable(a_bin) ||
+           DbAt(DB_ID_TOGGLEPATCH).Number() > DB_ID_TOGGLEPATCH_ENUM_NONE ||
+           (GetCameraEnable(other) && (DbIsAutoColor(a_bin) || DbIsAutoColor(other)));
+}
+
+// A folded sheet comes as one image: front and rear of it are its two halves.
+void CDatabase::ValidateSleeveDocument()
+{
+    const OsGuard guard(g_dbLock);
+    const DbSetting sleeve = DbAt(DB_ID_SLEEVEDOCUMENT);
+    if (!sleeve || sleeve->GetCurrentLong() != DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED) {
+        return;
+    }
+    OS_LOG_DEBUG("Validating SleeveDocument 'Folded' State...");
+    const auto hasBoth = [this](EDBBIN a_bin) {
+        return GetCameraEnable(a_bin) && GetCameraEnable(DbSameSide(a_bin));
+    };
+    const bool isTwoSided = DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+    const char* const reason =
+        DbAt(DB_ID_TOGGLEPATCH).Number() > DB_ID_TOGGLEPATCH_ENUM_NONE ? "Toggle Patch is on"
+        : DbIsAutoColor(DbBinOf(GetWindowBin()))                       ? "Auto Color Content is on"
+        : hasBoth(DB_BIN_BITONAL_FRONT) || (isTwoSided && hasBoth(DB_BIN_BITONAL_REAR))
+            ? "there are multiple images per side"
+            : nullptr;
+    if (reason == nullptr) {
+        return;
+    }
+    OS_LOG_DEBUG("Sleeve cannot be 'FOLDED' when %s", reason);
+    std::ignore = sleeve.Set(sleeve.Offers(DB_ID_SLEEVEDOCUMENT_ENUM_NONE)
+                                 ? int(DB_ID_SLEEVEDOCUMENT_ENUM_NONE)
+                                 : sleeve->GetDefaultLong());
+}

@@ -1,0 +1,250 @@
+// Whether something is printed or stamped, and the codes that follow the indexing format.
+
+#include <algorithm>
+
+#include "db/core/db_cdatabase.h"
+#include "db/print/db_cdbstamps.h"
+#include "db/values/db_values.h"
+#include "os/base/os_coslog.h"
+
+// ---- Switches
+
+static bool IsOn(EDBID a_id)
+{
+    constexpr int on = DB_ID_PRINTERENABLED_ENUM_TRUE; // of all of them
+    return CDbDatum::DbDatumFindQuick(0, a_id, DB_BIN_MACHINE).GetAccess() == DB_ACCESS_READWRITE &&
+           DbAt(a_id).Number() == on;
+}
+
+bool CDatabase::IsPhysicalPrintingEnabled()
+{
+    const OsGuard guard(g_dbLock);
+    return ConfigExists("printer", DB_CONFIGTARGET_COMMON) && IsOn(DB_ID_PRINTERENABLED);
+}
+
+bool CDatabase::IsDigitalPrintingEnabled()
+{
+    const OsGuard guard(g_dbLock);
+    return ConfigExists("printonimage", DB_CONFIGTARGET_COMMON) &&
+           (IsOn(DB_ID_PRINTONIMAGEFRONT) || IsOn(DB_ID_PRINTONIMAGEREAR));
+}
+
+bool CDatabase::IsDigitalStampingEnabled()
+{
+    const OsGuard guard(g_dbLock);
+    return DbAt(DB_ID_STAMPTEXT).Number() == DB_ID_STAMPTEXT_ENUM_ON ||
+           DbAt(DB_ID_STAMPGRAPHIC).Number() == DB_ID_STAMPGRAPHIC_ENUM_ON;
+}
+
+int CDatabase::GetStampCounter()
+{
+    const OsGuard guard(g_dbLock);
+    return DbAt(IsIdSupported(DB_ID_STAMPCOUNT) ? DB_ID_STAMPCOUNT : DB_ID_PRINTERINDEX).Number();
+}
+
+// A preview shows the stamp on the side that it is on.
+bool CDatabase::KeepStampingPreviewImageRear()
+{
+    const OsGuard guard(g_dbLock);
+    return DbAt(DB_ID_STAMPSIDE).Number() == DB_ID_STAMPSIDE_ENUM_REAR &&
+           m_scanSource != DB_SCANSOURCE_FLATBED && IsDigitalStampingEnabled() &&
+           (DbIsCameraOn(0, DB_BIN_COLOR_REAR) || DbIsCameraOn(0, DB_BIN_BITONAL_REAR));
+}
+
+// ---- The codes that print an index
+
+static constexpr char s_document = 'E';
+static constexpr char s_sheet = 'F';
+static constexpr char s_nothing = 'Z';
+static constexpr std::string_view s_both = "E F"; // document and sheet
+
+static std::string Filled(std::string_view a_codes, size_t a_length)
+{
+    std::string codes(a_codes.substr(0, a_length));
+    codes.resize(a_length, s_nothing);
+    return codes;
+}
+
+// Whether nothing but indexes is printed.
+static bool IsOnlyIndex(const std::string& a_codes)
+{
+    return std::ranges::any_of(
+        std::initializer_list<std::string_view>{"", "E", s_both},
+        [&](std::string_view a_shape) { return a_codes == Filled(a_shape, a_codes.size()); });
+}
+
+static std::string Without(std::string a_codes, std::string_view a_removed)
+{
+    const size_t length = a_codes.size();
+    std::erase_if(a_codes, [=](char a_code) { return a_removed.find(a_code) != a_removed.npos; });
+    return Filled(a_codes, length);
+}
+
+// Each of a code, or the first only, becomes document and sheet. Codes that print nothing make
+// room; when there are too few, nothing else is printed.
+static std::string WithBoth(const std::string& a_codes, char a_code, bool a_isFirstOnly)
+{
+    std::string codes;
+    bool isDone = false;
+    for (const char code : a_codes) {
+        const bool isReplaced = code == a_code && !(isDone && a_isFirstOnly);
+        codes += isReplaced ? s_both : std::string_view(&code, 1);
+        isDone = isDone || isReplaced;
+    }
+    while (isDone && codes.size() > a_codes.size()) {
+        const size_t last = codes.rfind(s_nothing);
+        isDone = last != codes.npos;
+        codes.erase(isDone ? last : 0, 1);
+    }
+    return isDone ? codes : Filled(s_both, a_codes.size());
+}
+
+static std::string WithIndex(const std::string& a_codes, int a_indexingFormat)
+{
+    const bool hasDocument = a_codes.find(s_document) != a_codes.npos;
+    const bool hasSheet = a_codes.find(s_sheet) != a_codes.npos;
+    const bool isOnlyIndex = IsOnlyIndex(a_codes);
+    switch (a_indexingFormat) {
+    case DB_ID_INDEXINGFORMAT_ENUM_NONE:
+    case DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS:
+        return isOnlyIndex ? Filled("", a_codes.size()) : Without(a_codes, "EF");
+    case DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE:
+    case DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP: {
+        if (hasDocument && !isOnlyIndex) {
+            return Without(a_codes, "F");
+        }
+        std::string codes = a_codes;
+        if (hasSheet && !isOnlyIndex) {
+            std::ranges::replace(codes, s_sheet, s_document);
+            return codes;
+        }
+        const size_t free = codes.find(s_nothing);
+        if (isOnlyIndex || free == codes.npos) {
+            return Filled("E", codes.size());
+        }
+        codes[free] = s_document;
+        return codes;
+    }
+    case DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE:
+        return isOnlyIndex               ? Filled(s_both, a_codes.size())
+               : hasDocument && hasSheet ? a_codes
+               : hasDocument             ? WithBoth(a_codes, s_document, false)
+               : hasSheet                ? WithBoth(a_codes, s_sheet, false)
+                                         : WithBoth(a_codes, s_nothing, true);
+    default:
+        return a_codes;
+    }
+}
+
+// Where the codes of indexes stand: behind those of the other three texts when there are four.
+static size_t IndexPlace(CDatabase& a_database, size_t a_length)
+{
+    return a_database.IsIdSupported(DB_ID_IMAGEADDRESS) ? a_length / 4 * 3 : 0;
+}
+
+static size_t MaxOfSequence()
+{
+    return CDbDatum::DbDatumFindQuick(0, DB_ID_PRINTERWRITESEQUENCESTRING, DB_BIN_MACHINE)
+        .GetSizetMaxString();
+}
+
+void CDatabase::UpdatePrintString(int a_indexingFormat)
+{
+    const OsGuard guard(g_dbLock);
+    const std::string before = Filled(DbText(DB_ID_PRINTERWRITESEQUENCESTRING), MaxOfSequence());
+    const size_t place = IndexPlace(*this, before.size());
+    const std::string codes =
+        before.substr(0, place) + WithIndex(before.substr(place), a_indexingFormat);
+    if (codes != before) {
+        // It is as long as before, so it fits.
+        std::ignore = DbAt(DB_ID_PRINTERWRITESEQUENCESTRING).Force(codes);
+    }
+}
+
+static bool PrintsOnlyIndex(CDatabase& a_database)
+{
+    const std::string codes = DbText(DB_ID_PRINTERWRITESEQUENCESTRING);
+    return codes.size() == MaxOfSequence() &&
+           IsOnlyIndex(codes.substr(IndexPlace(a_database, codes.size())));
+}
+
+static bool IsIndexPrinted(int a_indexingFormat)
+{
+    return a_indexingFormat == DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE ||
+           a_indexingFormat == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE ||
+           a_indexingFormat == DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP;
+}
+
+static bool IsIndexHidden(int a_indexingFormat)
+{
+    return a_indexingFormat == DB_ID_INDEXINGFORMAT_ENUM_NONE ||
+           a_indexingFormat == DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS;
+}
+
+// An index has to be printed somewhere; without one there may be nothing left to print.
+void CDatabase::TurnPrintingOnOff(CDbDatum* a_datum, int a_indexingFormat)
+{
+    const OsGuard guard(g_dbLock);
+    if (a_datum == nullptr || a_datum->GetAccess() != DB_ACCESS_READWRITE) {
+        return;
+    }
+    const EDBID id = a_datum->GetId();
+    const bool isPhysical = id == DB_ID_PRINTERENABLED;
+    const bool isThere =
+        ConfigExists(isPhysical ? "printer" : "printonimage", DB_CONFIGTARGET_COMMON);
+    if (IsIndexPrinted(a_indexingFormat)) {
+        const bool canTurnOn = isPhysical || id == DB_ID_PRINTONIMAGEFRONT;
+        if (isThere && canTurnOn && !IsPhysicalPrintingEnabled() && !IsDigitalPrintingEnabled()) {
+            a_datum->Put(DB_ID_PRINTERENABLED_ENUM_TRUE);
+        }
+    } else if (IsIndexHidden(a_indexingFormat) && isThere && IsOn(id) && PrintsOnlyIndex(*this)) {
+        a_datum->Put(DB_ID_PRINTERENABLED_ENUM_FALSE);
+    }
+}
+
+void CDatabase::FixAccessPrinterDatum(CDbDatum* a_datum, int a_changedId, int a_value)
+{
+    if (a_datum == nullptr) {
+        OS_LOG_ERROR("Bad a_hdbdatum...");
+        return;
+    }
+    const OsGuard guard(g_dbLock);
+    if (!ConfigExists("printer", DB_CONFIGTARGET_COMMON) &&
+        !ConfigExists("printonimage", DB_CONFIGTARGET_COMMON)) {
+        a_datum->SetAccess(DB_ACCESS_UNDEFINED);
+    } else if (a_changedId != DB_ID_INDEXINGFORMAT) {
+        const bool isClosed = !IsPhysicalPrintingEnabled() ||
+                              DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_FLATBED;
+        const bool isTesting = DbAt(DB_ID_PRINTERTEST).Number() == DB_ID_PRINTERTEST_ENUM_TRUE;
+        a_datum->SetAccess(IsDigitalPrintingEnabled() ? DB_ACCESS_READWRITE
+                           : isClosed                 ? DB_ACCESS_DISABLED
+                           : isTesting                ? DB_ACCESS_READWRITEDISABLED
+                                                      : DB_ACCESS_READWRITE);
+    } else if (IsIndexPrinted(a_value)) {
+        a_datum->SetAccess(DB_ACCESS_READWRITE);
+    } else if (!IsIndexHidden(a_value)) {
+        OS_LOG_SEVERE("Unexpected Indexing Format encountered... %d", a_value);
+    } else if (PrintsOnlyIndex(*this)) {
+        a_datum->SetAccess(DB_ACCESS_DISABLED);
+    }
+}
+
+// ---- Graphics
+
+bool CDatabase::IsStampGraphicSizeValid(const char* a_path)
+{
+    const OsGuard guard(g_dbLock);
+    return m_stamps->IsStampGraphicSizeValid(a_path);
+}
+
+EDBSTS CDatabase::StampGraphicAdd(const char* a_xml)
+{
+    const OsGuard guard(g_dbLock);
+    return m_stamps->StampGraphicAdd(a_xml);
+}
+
+EDBSTS CDatabase::StampGraphicDelete(const char* a_xml)
+{
+    const OsGuard guard(g_dbLock);
+    return m_stamps->StampGraphicDelete(a_xml);
+}

@@ -1,0 +1,307 @@
+// The folders of the stamps' graphics.
+
+#include "db/print/db_cdbstamps.h"
+
+#include <algorithm>
+#include <cstring>
+#include <endian.h>
+#include <filesystem>
+
+#include "db/core/db_cdatabase.h"
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_cdbtable.h"
+#include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
+
+namespace fs = std::filesystem;
+
+static constexpr std::string_view s_deleted = "_deleted"; // ends the name of a mark
+
+// ---- The folders
+
+static fs::path FactoryFolder()
+{
+    return fs::path(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) /
+           COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) / "lib/profiles/stamps";
+}
+
+static fs::path Made(const fs::path& a_folder)
+{
+    if (!COsFile::Exists(a_folder.c_str()) && COsFile::Create(a_folder.c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Create failed...<%s>", a_folder.c_str());
+    }
+    return a_folder;
+}
+
+static fs::path SharedFolder()
+{
+    return Made(fs::path(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY_SHARED)) /
+                "profiles/stamps");
+}
+
+static fs::path UserFolder()
+{
+    const std::string profiles = Db().ProfileGetUserProfileDirectory();
+    return profiles.empty() ? SharedFolder() : Made(profiles + "/stamps");
+}
+
+// Where a graphic of the model is marked as deleted. The first is where new marks go, the second
+// where they lie when the user's folder has moved.
+static std::array<fs::path, 2> Marks(const std::string& a_name)
+{
+    const std::string mark = a_name + std::string(s_deleted);
+    return {SharedFolder() / mark, UserFolder() / mark};
+}
+
+static bool IsDeleted(const std::string& a_name)
+{
+    return std::ranges::any_of(
+        Marks(a_name), [](const fs::path& a_mark) { return COsFile::Exists(a_mark.c_str()); });
+}
+
+static bool IsIn(const fs::path& a_file, const fs::path& a_folder)
+{
+    std::error_code error; // a path that can't be followed lies nowhere
+    return fs::equivalent(a_file.parent_path(), a_folder, error);
+}
+
+// ---- What is a graphic
+
+static bool CanStamp()
+{
+    const bool canStamp = Db().ConfigExists("stamp", DB_CONFIGTARGET_COMMON);
+    if (!canStamp) {
+        OS_LOG_ERROR("stamp not supported...");
+    }
+    return canStamp;
+}
+
+static bool HasFormat(const std::string& a_name)
+{
+    const char* const list = "stampgraphicfileformat";
+    for (const char* format = Db().ConfigEnumGetFirst(list, DB_CONFIGTARGET_COMMON);
+         format != nullptr; format = Db().ConfigEnumGetNext(list, format, DB_CONFIGTARGET_COMMON)) {
+        if (a_name.find("." + std::string(format)) != a_name.npos) {
+            return true;
+        }
+    }
+    return false;
+}
+
+static bool ReadHead(const char* a_path, unsigned char (&a_head)[32])
+{
+    if (!COsFile::Exists(a_path)) {
+        OS_LOG_ERROR("Stamp Graphic file does not exist..%s", a_path);
+        return false;
+    }
+    COsFile file;
+    size_t count = 0;
+    if (file.Open(a_path, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READ) !=
+            OS_STS_SUCCESS ||
+        file.Read(a_head, sizeof a_head, &count) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Stamp Graphic file cannot be opened..%s", a_path);
+        return false;
+    }
+    return true;
+}
+
+bool CDbStamps::IsStampGraphicSizeValid(const char* a_path)
+{
+    if (!CanStamp()) {
+        return false;
+    }
+    if (!Db().ConfigExists("stampgraphicsize_rangemax", DB_CONFIGTARGET_COMMON)) {
+        OS_LOG_ERROR("Stamp Graphic Max Size was not found. Graphic size is not valid");
+        return false;
+    }
+    unsigned char head[32] = {};
+    if (!ReadHead(a_path, head)) {
+        return false;
+    }
+    static constexpr unsigned char png[] = {137, 'P', 'N', 'G', '\r', '\n', 26, '\n'};
+    if (std::memcmp(head, png, sizeof png) != 0) {
+        OS_LOG_ERROR("Unrecognized image file type...%s", a_path);
+        return false;
+    }
+    uint32_t sides[2]; // width and height, the highest byte first
+    std::memcpy(sides, head + 16, sizeof sides);
+    const uint64_t size = uint64_t{be32toh(sides[0])} * be32toh(sides[1]);
+    const uint64_t max = Db().ConfigRangeGetMax("stampgraphicsize", DB_CONFIGTARGET_COMMON);
+    if (size > max) {
+        OS_LOG_ERROR("Stamp Graphic Size exceeds the max size. (Graphic Size...%llu) > (Max "
+                     "Size...%llu)",
+                     static_cast<unsigned long long>(size), static_cast<unsigned long long>(max));
+    }
+    return size <= max;
+}
+
+std::vector<std::string> CDbStamps::List()
+{
+    std::vector<std::string> paths;
+    const auto add = [&](const fs::path& a_folder, bool a_isFactory) {
+        OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
+            const bool isGraphic =
+                a_entry.type != OS_FILETYPE_FOLDER && !a_entry.name.ends_with(s_deleted) &&
+                !(a_isFactory && IsDeleted(a_entry.name)) && HasFormat(a_entry.name) &&
+                IsStampGraphicSizeValid(a_entry.path.c_str());
+            if (isGraphic) {
+                paths.push_back(a_entry.path);
+            }
+            return true;
+        });
+    };
+    add(FactoryFolder(), true);
+    add(UserFolder(), false);
+    return paths;
+}
+
+int CDbStamps::CountFolderContents() { return CanStamp() ? static_cast<int>(List().size()) : 0; }
+
+// ---- The capability
+
+EDBSTS CDbStamps::BuildListFromFolderContents(CDbEnum* a_datum)
+{
+    if (!CanStamp()) {
+        return DB_STS_FAILED;
+    }
+    DbLookup2* const record = a_datum->GetLookup();
+    if (record == nullptr) {
+        OS_LOG_SEVERE("pdblookup2 is NULL (%d)", a_datum->GetId());
+        return DB_STS_FAILED;
+    }
+    const int current = a_datum->GetCurrentLong();
+    const DbLookupEnum* const before = CDbLookup::FindDbEnum(record, current);
+    const std::string selected = before == nullptr ? "" : before->lexicon;
+
+    // Two values for no graphic come first.
+    a_datum->DeleteAllDefaultItems();
+    record->values = {{}, {}};
+    for (const std::string& path : List()) {
+        const char* const text = Db().GetDbLookup()->Keep(path);
+        const int value = static_cast<int>(record->values.size());
+        record->values.push_back({.name = text, .value = value, .lexicon = text});
+        a_datum->AddDefaultItem(value);
+    }
+    a_datum->FixDefaultReset();
+
+    const DbLookupEnum* const again = CDbLookup::FindLexiconEnum(record, selected);
+    int value = 0;
+    if (again != nullptr && a_datum->HasCurrentItem(again->value)) {
+        value = again->value;
+    } else if (a_datum->GetCurrentItemCount() > 0) {
+        value = a_datum->GetCurrentItem(0);
+    }
+    a_datum->SetDefaultLong(value);
+    a_datum->ForceCurrentLong(value);
+    return DB_STS_SUCCESS;
+}
+
+// Lets the capability look at the folders.
+static void Refresh(const std::string& a_selected)
+{
+    const DbSetting datum = DbAt(DB_ID_STAMPGRAPHICFILENAME);
+    if (!datum) {
+        return;
+    }
+    g_dbTable.FixCurrentAll(datum.Datum());
+    const DbLookupEnum* const value = CDbLookup::FindLexiconEnum(datum->GetLookup(), a_selected);
+    if (!a_selected.empty() && value != nullptr) {
+        std::ignore = datum.Set(value->value);
+    }
+    Db().NotifySet(DB_NOTIFY_PROFILES, datum.Datum());
+}
+
+static std::string PathIn(const char* a_xml)
+{
+    return OsXmlElement(a_xml == nullptr ? "" : a_xml, "stampgraphicfilename");
+}
+
+EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
+{
+    OS_LOG_DEBUG(">>> StampGraphicAdd...");
+    if (!CanStamp()) {
+        return DB_STS_FAILED;
+    }
+    Db().NotifyResetAll();
+    const fs::path source = PathIn(a_xml);
+    if (!COsFile::Exists(source.c_str())) {
+        OS_LOG_ERROR("Error - Cannot add StampGraphic. Provided file does not exist...");
+        return DB_STS_FAILED;
+    }
+    if (!HasFormat(source.filename())) { // it would never be listed
+        OS_LOG_ERROR("Unrecognized image file type...%s", source.c_str());
+        return DB_STS_FAILED;
+    }
+    if (!IsStampGraphicSizeValid(source.c_str())) {
+        OS_LOG_ERROR("Error - Cannot add StampGraphic. Provided file exceeds max size...");
+        return DB_STS_FAILED;
+    }
+    fs::path copy = UserFolder() / source.filename();
+    while (COsFile::Exists(copy.c_str())) {
+        copy.replace_filename(copy.stem().string() + "_copy" + copy.extension().string());
+    }
+    if (copy.native().size() >= g_osPathSize) {
+        OS_LOG_ERROR("Error - FileName '_copy' is too long");
+        return DB_STS_FAILED;
+    }
+    if (COsFile::Copy(source.c_str(), copy.c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Error - Cannot add StampGraphic. Copy failed...<%s>", copy.c_str());
+        return DB_STS_FAILED;
+    }
+    Refresh(copy);
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS CDbStamps::StampGraphicDelete(const char* a_xml)
+{
+    OS_LOG_DEBUG(">>> StampGraphicDelete...");
+    if (!CanStamp()) {
+        return DB_STS_FAILED;
+    }
+    Db().NotifyResetAll();
+    const fs::path path = PathIn(a_xml);
+    EOSSTS status = OS_STS_SUCCESS;
+    if (COsFile::Exists(path.c_str())) {
+        if (IsIn(path, FactoryFolder())) {
+            status = COsFile::WriteFile(Marks(path.filename())[0].c_str(), "");
+        } else if (IsIn(path, UserFolder())) {
+            status = COsFile::Delete(path.c_str(), OS_FILETYPE_FILE);
+        } else {
+            status = OS_STS_ACCESSDENIED; // a caller's mistake must not cost another file
+        }
+    }
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Error - Cannot delete StampGraphic...%d <%s>", status, path.c_str());
+        return DB_STS_FAILED;
+    }
+    Refresh({});
+    return DB_STS_SUCCESS;
+}
+
+bool CDbStamps::StampGraphicRestore(bool a_isOnlyAsking, bool a_isWithoutConfig,
+                                    bool a_isWithoutRefresh)
+{
+    if (!a_isWithoutConfig && !Db().ConfigExists("stamp", DB_CONFIGTARGET_COMMON)) {
+        return false;
+    }
+    bool wasDeleted = false;
+    OsForEachEntry(FactoryFolder(), [&](const OsFolderEntry& a_entry) {
+        for (const fs::path& mark : Marks(a_entry.name)) {
+            if (COsFile::Exists(mark.c_str())) {
+                wasDeleted = true;
+                if (!a_isOnlyAsking) {
+                    std::ignore = COsFile::Delete(mark.c_str(), OS_FILETYPE_FILE); // it logs
+                }
+            }
+        }
+        return true;
+    });
+    const DbSetting datum = DbAt(DB_ID_STAMPGRAPHICFILENAME);
+    if (wasDeleted && !a_isOnlyAsking && !a_isWithoutRefresh && datum) {
+        datum->FixDefault();
+        Db().NotifySet(DB_NOTIFY_PROFILES, datum.Datum());
+    }
+    return wasDeleted;
+}

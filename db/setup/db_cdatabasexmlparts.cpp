@@ -1,0 +1,197 @@
+// Parts of the set-up documents, and what callers ask before they want them.
+
+#include <string_view>
+
+#include "db/core/db_cdatabase.h"
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_values.h"
+#include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_cosxmltask.h"
+
+namespace {
+
+// Open until the end of its block, so that what surrounds it stays well formed.
+class Command {
+public:
+    Command(COsXmlTask& a_task, const char* a_name, int a_depth) : m_task(a_task), m_name(a_name)
+    {
+        m_task.StartCommand(m_name, a_depth);
+    }
+    ~Command() { m_task.FinalizeCommand(m_name); }
+    Command(const Command&) = delete;
+    Command& operator=(const Command&) = delete;
+
+private:
+    COsXmlTask& m_task;
+    const char* const m_name;
+};
+
+} // namespace
+
+static DbLookup2* LookupOf(const CDbDatum& a_datum)
+{
+    if (a_datum.GetLookup() == nullptr) {
+        OS_LOG_SEVERE("pdblookup2 is NULL (%d)", a_datum.GetId());
+    }
+    return a_datum.GetLookup();
+}
+
+static EDBSTS AddWord(COsXmlTask& a_task, const char* a_name, DbLookup2& a_lookup, int a_value)
+{
+    const DbLookupEnum* const value = CDbLookup::FindDbEnum(&a_lookup, a_value);
+    if (value == nullptr) {
+        OS_LOG_SEVERE("pdblookupenum is NULL for the Id = %d; Value = %d", a_lookup.id, a_value);
+        return DB_STS_FAILED;
+    }
+    a_task.AddArgument(a_name, value->lexicon);
+    return DB_STS_SUCCESS;
+}
+
+// An element for each value that is selected.
+static EDBSTS AddList(COsXmlTask& a_task, const CDbDatum& a_datum)
+{
+    DbLookup2* const lookup = LookupOf(a_datum);
+    if (lookup == nullptr) {
+        return DB_STS_FAILED;
+    }
+    for (const int value : static_cast<const CDbEnum&>(a_datum).CurrentList()) {
+        if (AddWord(a_task, lookup->lexicon, *lookup, value) != DB_STS_SUCCESS) {
+            return DB_STS_FAILED;
+        }
+    }
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS CDatabase::MakeXmlAddArgument(COsXmlTask* a_task, int a_id, int a_bin, const char* a_name)
+{
+    const OsGuard guard(g_dbLock);
+    CDbDatum* const datum = CDbDatum::DbDatumFind(0, a_id, a_bin);
+    if (!datum || !datum->IsSupported()) {
+        return DB_STS_SUCCESS;
+    }
+    DbLookup2* const lookup = LookupOf(*datum);
+    if (lookup == nullptr) {
+        return DB_STS_FAILED;
+    }
+    const char* const name = a_name == nullptr ? lookup->lexicon : a_name;
+    switch (datum->GetContainerType()) {
+    case DB_CONTAINERTYPE_ENUM:
+        return AddWord(*a_task, name, *lookup, datum->GetCurrentLong());
+    case DB_CONTAINERTYPE_RANGE:
+        a_task->AddArgument(name, datum->GetCurrentLong());
+        return DB_STS_SUCCESS;
+    default:
+        OS_LOG_ERROR("Unrecognized container type...");
+        return DB_STS_FAILED;
+    }
+}
+
+// The images of a side share what is found on it: the color camera's settings count while it is on.
+static EDBBIN BinOf(std::string_view a_camera)
+{
+    const EDBBIN color = a_camera == "rear" ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT;
+    return DbIsCameraOn(0, color) ? color : DbSameSide(color);
+}
+
+EDBSTS CDatabase::MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_camera)
+{
+    static constexpr struct {
+        EDBID id;
+        const char* name;
+    } region[] = {
+        {DB_ID_BARCODESEARCHREGIONOFFSETX, "imageoffsetx"},
+        {DB_ID_BARCODESEARCHREGIONOFFSETY, "imageoffsety"},
+        {DB_ID_BARCODESEARCHREGIONWIDTH, "imagewidth"},
+        {DB_ID_BARCODESEARCHREGIONHEIGHT, "imageheight"},
+    };
+    if (COsCfg::GetLong(OS_CFGTAG_FORCE_BARCODE_SUB_COMMAND_OFF, 0) != 0) {
+        OS_LOG_DEBUG("Skipping <barcode> subcommand...");
+        return DB_STS_SUCCESS;
+    }
+    const OsGuard guard(g_dbLock);
+    const EDBBIN bin = BinOf(a_camera);
+    if (DbAt(DB_ID_BARCODEENABLE, bin, 0).Number() != DB_ID_BARCODEENABLE_ENUM_TRUE) {
+        return DB_STS_SUCCESS;
+    }
+    const Command barcode(*a_task, "barcode", 2);
+    const CDbDatum* const types = CDbDatum::DbDatumFind(0, DB_ID_BARCODETYPE, bin);
+    EDBSTS status =
+        types != nullptr && types->IsSupported() ? AddList(*a_task, *types) : DB_STS_SUCCESS;
+    for (const EDBID id : {DB_ID_BARCODESEARCHMODE, DB_ID_BARCODECOUNT, DB_ID_BARCODESEARCHAREA}) {
+        if (status == DB_STS_SUCCESS) {
+            status = MakeXmlAddArgument(a_task, id, bin, nullptr);
+        }
+    }
+    if (status != DB_STS_SUCCESS || DbAt(DB_ID_BARCODESEARCHAREA, bin, 0).Number() !=
+                                        DB_ID_BARCODESEARCHAREA_ENUM_PARTIALDOCUMENT) {
+        return status;
+    }
+    const Command inner(*a_task, "region", 3);
+    for (const auto& [id, name] : region) {
+        if (status == DB_STS_SUCCESS) {
+            status = MakeXmlAddArgument(a_task, id, bin, name);
+        }
+    }
+    return status;
+}
+
+EDBSTS CDatabase::MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* a_task,
+                                                                const char* a_camera)
+{
+    const OsGuard guard(g_dbLock);
+    const EDBBIN bin = BinOf(a_camera);
+    if (!DbIsCameraOn(0, bin)) {
+        OS_LOG_DEBUG("No cameras enabled for this side...");
+        return DB_STS_SUCCESS;
+    }
+    const CDbDatum* const sets = CDbDatum::DbDatumFind(0, DB_ID_IMAGEROTATEORTHOGONALCHARSET, bin);
+    if (sets == nullptr || !sets->IsSupported()) {
+        return DB_STS_SUCCESS;
+    }
+    const Command list(*a_task, "imagerotateorthogonalcharsetlist", 2);
+    return AddList(*a_task, *sets);
+}
+
+bool CDatabase::GetNeedSendWindowAdd(EDBBIN a_bin, EDBID_WINDOW a_window, const char** a_pixelType)
+{
+    if (!DbIsCameraBin(a_bin)) {
+        OS_LOG_ERROR("Unrecognized bin %d...", a_bin);
+        *a_pixelType = "rgb_24";
+        return false;
+    }
+    const OsGuard guard(g_dbLock);
+    if (DbIsRearBin(a_bin) && (NeedScanFromFlatbed(false) || DbAt(DB_ID_PAPERSOURCE).Number() ==
+                                                                 DB_ID_PAPERSOURCE_ENUM_FLATBED)) {
+        return false;
+    }
+    const int format = DbAt(DB_ID_IMAGEFORMAT, a_bin, GetWindow()).Number();
+    const bool isGray = format == 0 || format == DB_ID_IMAGEFORMAT_ENUM_GRAY_8;
+    *a_pixelType = !DbIsColorBin(a_bin) ? "bw" : isGray ? "gray_8" : "rgb_24";
+    return DbIsCameraOn(a_window, a_bin) ||
+           (DbIsCameraOn(a_window, DbSameSide(a_bin)) && (DbIsAutoColor(a_bin) || DbIsToggling()));
+}
+
+const char* CDatabase::GetPatchToggleState(EDBBIN a_bin)
+{
+    const OsGuard guard(g_dbLock);
+    const int window = DbWrittenWindow();
+    if (DbAt(DB_ID_TOGGLEPATCH).Number() <= DB_ID_TOGGLEPATCH_ENUM_NONE ||
+        !DbIsCameraOn(window, a_bin)) {
+        return "off";
+    }
+    return DbIsCameraOn(window, DbSameSide(a_bin)) ? "alwayson" : "on";
+}
+
+void CDatabase::DeviceUpdateAll()
+{
+    OS_LOG_DEBUG("DeviceUpdateAll enter...");
+    const OsGuard guard(g_dbLock);
+    for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
+        const DbSetting datum = DbAt(id, DB_BIN_MACHINE);
+        if (datum && datum->GetDeviceData() != DB_DEVICEDATA_NONE) {
+            datum->DeviceUpdate();
+        }
+    }
+    OS_LOG_DEBUG("DeviceUpdateAll exit...");
+}

@@ -1,0 +1,66 @@
+// Cameras, their partners, and their numbers in windows.
+
+#include "db/values/db_bins.h"
+
+#include "os/base/os_coslog.h"
+
+// Of a camera; the search's and the machine's bins have no other side.
+static EDBBIN Turn(EDBBIN a_bin, const EDBBIN (&a_bins)[4])
+{
+    if (DbIsCameraBin(a_bin)) {
+        return a_bins[a_bin - DB_BIN_BITONAL_FRONT];
+    }
+    if (a_bin != DB_BIN_SEARCH && a_bin != DB_BIN_MACHINE) {
+        OS_LOG_ERROR("Unrecognized bin...%d", a_bin);
+    }
+    return a_bin;
+}
+
+EDBBIN DbOtherSide(EDBBIN a_bin)
+{
+    return Turn(a_bin,
+                {DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT});
+}
+
+EDBBIN DbSameSide(EDBBIN a_bin)
+{
+    return Turn(a_bin,
+                {DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR});
+}
+
+EDBBIN DbOppositeImage(EDBBIN a_bin)
+{
+    return Turn(a_bin,
+                {DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT});
+}
+
+static constexpr int s_cameras = DB_BIN_LAST - DB_BIN_BITONAL_FRONT; // of each window
+static constexpr int s_windowBins = g_dbWindows * s_cameras;
+
+// Whoever has no camera or no window gets the base window's first camera; only the last window
+// has none to give.
+EDBID_WINDOWBIN DbWindowBin(int a_window, int a_bin)
+{
+    constexpr auto none = static_cast<EDBID_WINDOWBIN>(-1);
+    if (a_window == g_dbWindows || (a_bin == DB_BIN_LAST && a_window < g_dbWindows - 1)) {
+        return DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00;
+    }
+    return a_window < 0 || a_window > g_dbWindows || !DbIsCameraBin(a_bin)
+               ? none
+               : static_cast<EDBID_WINDOWBIN>(a_window * s_cameras + a_bin - DB_BIN_BITONAL_FRONT);
+}
+
+EDBBIN DbBinOf(int a_windowBin)
+{
+    if (a_windowBin < 0 || a_windowBin >= s_windowBins) {
+        OS_LOG_SEVERE("bad a_edbidwindowbin...");
+        return DB_BIN_SEARCH;
+    }
+    return static_cast<EDBBIN>(DB_BIN_BITONAL_FRONT + a_windowBin % s_cameras);
+}
+
+EDBID_WINDOW DbWindowOf(int a_windowBin)
+{
+    const bool isOne = a_windowBin >= 0 && a_windowBin < s_windowBins;
+    return static_cast<EDBID_WINDOW>(isOne ? a_windowBin / s_cameras : g_dbWindows);
+}

@@ -1,0 +1,16 @@
+// Cameras, their partners, and their numbers in windows.
+
+#pragma once
+
+#include "db/model/db_types.h"
+
+// A camera's partners: the same kind of image of the other side; the other image of its side; the
+// other image of the other side. The machine is its own partner.
+EDBBIN DbOtherSide(EDBBIN a_bin);
+EDBBIN DbSameSide(EDBBIN a_bin);
+EDBBIN DbOppositeImage(EDBBIN a_bin);
+
+// A camera in a window has one number in tasks.
+EDBID_WINDOWBIN DbWindowBin(int a_window, int a_bin);
+EDBBIN DbBinOf(int a_windowBin);
+EDBID_WINDOW DbWindowOf(int a_windowBin);

@@ -1,0 +1,448 @@
+// Datums: their values, and the marks and callbacks that follow a change.
+
+#include "db/values/db_cdbdatum.h"
+
+#include <atomic>
+#include <cstring>
+
+#include "db/values/db_bins.h"
+#include "db/values/db_cdbtable.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/document/os_cosxmltask.h"
+
+CDbDatum::CDbDatum(EDBID_WINDOW a_window, CDbDatum& a_twin)
+    : m_window(a_window), m_id(a_twin.m_id), m_bin(a_twin.m_bin), m_name(a_twin.m_name),
+      m_container(a_twin.m_container), m_twin(&a_twin)
+{
+    g_dbTable.Enter(this);
+}
+
+void CDbDatum::Identify(EDBID a_id, EDBBIN a_bin, const char* a_name)
+{
+    m_id = a_id;
+    m_bin = a_bin;
+    m_name = a_name;
+    g_dbTable.Enter(this);
+}
+
+EDBDATATYPE CDbDatum::GetDataType() const
+{
+    return m_texts == nullptr ? DB_DATATYPE_LONG : DB_DATATYPE_STRING;
+}
+
+void CDbDatum::Init(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value)
+{
+    m_access = a_access;
+    m_deviceData = a_deviceData;
+    m_current = m_previous = m_profile = m_default = a_value;
+}
+
+CDbDatum* CDbDatum::DbDatumFind(int a_window, int a_id, int a_bin)
+{
+    CDbDatum* const datum = g_dbTable.Get(a_window, a_id, a_bin);
+    return datum == nullptr ? g_dbTable.Get(0, a_id, a_bin) : datum;
+}
+
+CDbDatum& CDbDatum::DbDatumFindQuick(int a_window, int a_id, int a_bin)
+{
+    static CDbDatum s_nothing{EDBCONTAINERTYPE{}};
+    CDbDatum* const datum = g_dbTable.Get(a_window, a_id, a_bin);
+    return datum == nullptr ? s_nothing : *datum;
+}
+
+CDbDatum* CDbDatum::DbDatumFindFirst() { return g_dbTable.NextSupported(1, DB_BIN_MACHINE); }
+
+CDbDatum* CDbDatum::DbDatumFindNext(const CDbDatum* a_datum)
+{
+    return a_datum->m_window != 0 ? nullptr
+                                  : g_dbTable.NextSupported(a_datum->m_id, a_datum->m_bin + 1);
+}
+
+EDBACCESS CDbDatum::SetAccess(EDBACCESS a_access)
+{
+    const OsGuard guard(g_dbLock);
+    const EDBACCESS before = m_access;
+    if (m_id == DB_ID_UNDEFINED || a_access == before) {
+        return before;
+    }
+    if (a_access == DB_ACCESS_UNDEFINED) {
+        Mark(DB_NOTIFY_ALL, false);
+    } else {
+        Mark(DB_NOTIFY_ACCESS); // while it has its old access: what appears isn't a change
+    }
+    m_access = a_access;
+    return before;
+}
+
+bool CDbDatum::IsModifiable() const
+{
+    switch (m_access) {
+    case DB_ACCESS_READWRITE:
+    case DB_ACCESS_READWRITEDISABLED:
+    case DB_ACCESS_READWRITEHIDDEN:
+    case DB_ACCESS_ENABLED:
+        return true;
+    case DB_ACCESS_DISABLED:
+    case DB_ACCESS_READONLY:
+    case DB_ACCESS_READONLYHIDDEN:
+        return TestDbState(DB_STATE_PROFILE);
+    default:
+        return false;
+    }
+}
+
+static bool IsStoringUnchanged()
+{
+    return CDbDatum::TestDbState(DB_STATE_COMMAND) || CDbDatum::TestDbState(DB_STATE_UI);
+}
+
+int CDbDatum::GetCurrentLong()
+{
+    if (m_texts != nullptr) {
+        OS_LOG_ERROR("%d is not a DB_DATATYPE_LONG...", m_id);
+    }
+    if (m_callbacks[DB_CALLBACK_GETLONG].function != nullptr && !TestDbState(DB_STATE_FIXCURRENT)) {
+        const OsGuard guard(g_dbLock);
+        Call(DB_CALLBACK_GETLONG);
+    }
+    return m_current;
+}
+
+void CDbDatum::Put(int a_value)
+{
+    const OsGuard guard(g_dbLock);
+    if (m_id != DB_ID_UNDEFINED && (a_value != m_current || IsStoringUnchanged())) {
+        ForceCurrentLong(a_value);
+    }
+}
+
+void CDbDatum::ForceCurrentLong(int a_value)
+{
+    const OsGuard guard(g_dbLock);
+    if (m_texts != nullptr) {
+        OS_LOG_ERROR("%d is not a DB_DATATYPE_LONG...", m_id);
+        return;
+    }
+    Mark(DB_NOTIFY_VALUE);
+    if (m_lookup != nullptr && m_lookup->IsInGroup(g_dbProfileGroups) && m_id != DB_ID_WINDOWBIN) {
+        Mark(DB_NOTIFY_PROFILES, a_value != m_profile);
+    }
+    CopyCurrentLong(a_value);
+    Call(DB_CALLBACK_SETLONG);
+    if (DbIsCameraBin(m_bin)) {
+        MarkDifferences();
+    }
+    OS_LOG_DEBUG("=== %s(%d,%d):%d was:%d", m_name, m_window, m_bin, m_current, m_previous);
+}
+
+void CDbDatum::CopyCurrentLong(int a_value)
+{
+    const OsGuard guard(g_dbLock);
+    m_previous = m_current;
+    m_current = a_value;
+}
+
+void CDbDatum::FixDefaultResetLong(int a_value)
+{
+    const OsGuard guard(g_dbLock);
+    CopyCurrentLong(a_value);
+    Call(DB_CALLBACK_SETLONG);
+}
+
+const char* CDbDatum::Text(std::string DbTexts::*a_which) const
+{
+    if (m_texts == nullptr) {
+        OS_LOG_ERROR("%d is not a DB_DATATYPE_STRING...", m_id);
+        return nullptr;
+    }
+    return (m_texts->*a_which).c_str();
+}
+
+const char* CDbDatum::GetCurrentString()
+{
+    if (m_callbacks[DB_CALLBACK_GETSTRING].function != nullptr &&
+        !TestDbState(DB_STATE_FIXCURRENT)) {
+        const OsGuard guard(g_dbLock);
+        Call(DB_CALLBACK_GETSTRING);
+    }
+    return Text(&DbTexts::current);
+}
+
+EDBSTS CDbDatum::CheckText(const char* a_text, const char* a_name) const
+{
+    if (m_texts == nullptr) {
+        OS_LOG_ERROR("%d is not a DB_DATATYPE_STRING...", m_id);
+        return DB_STS_BADARGUMENT;
+    }
+    if (a_text == nullptr) {
+        OS_LOG_ERROR("%s is NULL...%d", a_name, m_id);
+        return DB_STS_BADARGUMENT;
+    }
+    if (static_cast<size_t>(COsString::SUtf8Len(a_text)) > m_texts->maxLength ||
+        std::strlen(a_text) > DbTexts::ms_longest) {
+        OS_LOG_ERROR("%s is too large...%d <%s>", a_name, m_id, a_text);
+        return DB_STS_BADVALUE;
+    }
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS CDbDatum::SetCurrentString(const char* a_text)
+{
+    const OsGuard guard(g_dbLock);
+    const EDBSTS status = CheckText(a_text, "a_szCurrent");
+    return status == DB_STS_SUCCESS && (a_text != m_texts->current || IsStoringUnchanged())
+               ? ForceCurrentString(a_text)
+               : status;
+}
+
+EDBSTS CDbDatum::ForceCurrentString(const char* a_text)
+{
+    const OsGuard guard(g_dbLock);
+    const EDBSTS status = CheckText(a_text, "a_szCurrent");
+    if (status != DB_STS_SUCCESS) {
+        return status;
+    }
+    Mark(DB_NOTIFY_VALUE);
+    if (m_lookup != nullptr && m_lookup->IsInGroup(g_dbProfileGroups)) {
+        Mark(DB_NOTIFY_PROFILES, a_text != m_texts->profile);
+    }
+    CopyCurrentString(a_text);
+    Call(DB_CALLBACK_SETSTRING);
+    if (DbIsCameraBin(m_bin)) {
+        MarkDifferences();
+    }
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS CDbDatum::SetDefaultString(const char* a_text)
+{
+    const OsGuard guard(g_dbLock);
+    const EDBSTS status = CheckText(a_text, "a_szDefault");
+    if (status == DB_STS_SUCCESS) {
+        m_texts->defaults = a_text;
+    }
+    return status;
+}
+
+// The text may be the current one itself.
+void CDbDatum::CopyCurrentString(const char* a_text)
+{
+    const OsGuard guard(g_dbLock);
+    m_texts->previous.assign(a_text);
+    m_texts->previous.swap(m_texts->current);
+}
+
+void CDbDatum::UpdateProfile()
+{
+    const OsGuard guard(g_dbLock);
+    if (m_texts == nullptr) {
+        m_profile = GetCurrentLong();
+    } else {
+        m_texts->profile = m_texts->current;
+    }
+}
+
+// Of a window: its cameras are off until somebody wants them.
+void CDbDatum::Reset()
+{
+    Put(m_id == DB_ID_CAMERAENABLE ? int(DB_ID_CAMERAENABLE_ENUM_FALSE) : GetDefaultLong());
+}
+
+void CDbDatum::SetSizetMaxString(size_t a_characters)
+{
+    const OsGuard guard(g_dbLock);
+    m_texts->maxLength = a_characters;
+}
+
+void CDbDatum::Remember()
+{
+    const OsGuard guard(g_dbLock);
+    if (m_texts == nullptr) {
+        m_restore = m_current;
+    } else {
+        m_texts->restore = m_texts->current;
+    }
+}
+
+void CDbDatum::Restore()
+{
+    const OsGuard guard(g_dbLock);
+    if (m_texts == nullptr) {
+        Put(m_restore);
+    } else {
+        std::ignore = SetCurrentString(m_texts->restore.c_str()); // it was a current text
+    }
+}
+
+bool CDbDatum::CompareCurrentWithRestoreValue() const
+{
+    return m_texts == nullptr ? m_current != m_restore : m_texts->current != m_texts->restore;
+}
+
+EDBSTS CDbDatum::RegisterCallback(EDBCALLBACK a_kind, DbCallbackFunction a_function,
+                                  void* a_context)
+{
+    if (a_kind < DB_CALLBACK_GETLONG || a_kind >= DB_CALLBACK_LAST) {
+        OS_LOG_ERROR("bad a_edbcallback...%d", a_kind);
+        return DB_STS_BADARGUMENT;
+    }
+    const OsGuard guard(g_dbLock);
+    m_callbacks[a_kind] = {a_function, a_context};
+    return DB_STS_SUCCESS;
+}
+
+void CDbDatum::Call(EDBCALLBACK a_kind)
+{
+    const Callback callback = m_callbacks[a_kind];
+    if (callback.function != nullptr) {
+        DbCallback record = {this, g_dbTable.database, callback.context};
+        const CDbCallOut out;
+        std::ignore = callback.function(&record); // the value is stored, whatever the device says
+    }
+}
+
+void CDbDatum::Load()
+{
+    const OsGuard guard(g_dbLock);
+    Call(DB_CALLBACK_LOAD);
+}
+
+void CDbDatum::DeviceUpdate()
+{
+    const OsGuard guard(g_dbLock);
+    if (IsSupported() && m_id != DB_ID_PAPERSOURCE) {
+        Call(m_texts == nullptr ? DB_CALLBACK_SETLONG : DB_CALLBACK_SETSTRING);
+    }
+}
+
+void CDbDatum::Mark(unsigned a_kinds, bool a_isOn)
+{
+    if (a_isOn) {
+        g_dbTable.notify.Set(a_kinds, this);
+    } else {
+        g_dbTable.notify.Reset(a_kinds, this);
+    }
+}
+
+bool CDbDatum::DiffersFrom(const CDbDatum* a_other) const
+{
+    if (a_other == nullptr || !a_other->IsSupported()) {
+        return false;
+    }
+    return m_texts == nullptr ? a_other->m_twin->Compare(a_other->m_current, m_current)
+                              : a_other->m_texts->current != m_texts->current;
+}
+
+// In another window also the same camera counts.
+bool CDbDatum::DiffersIn(int a_window, EDBBIN a_otherBin) const
+{
+    return (a_window != m_window && DiffersFrom(g_dbTable.Get(a_window, m_id, m_bin))) ||
+           DiffersFrom(g_dbTable.Get(a_window, m_id, a_otherBin));
+}
+
+void CDbDatum::MarkDifferences()
+{
+    const int windows = g_dbTable.IsInWindows(m_id) ? g_dbTable.windowCount : 1;
+    const auto mark = [&](EDBNOTIFY a_kind, EDBBIN a_otherBin) {
+        int window = 0;
+        while (window < windows && !DiffersIn(window, a_otherBin)) {
+            ++window;
+        }
+        Mark(a_kind, window < windows);
+    };
+    mark(DB_NOTIFY_SIDES, DbOtherSide(m_bin));
+    mark(DB_NOTIFY_IMAGES, DbSameSide(m_bin));
+}
+
+void CDbDatum::FixDefaultBin()
+{
+    if (!g_dbTable.bins[m_bin]) {
+        SetAccess(DB_ACCESS_UNDEFINED);
+    }
+}
+
+bool CDbDatum::IsSentTo(EDBDEVICEDATA a_mask) const
+{
+    constexpr int imaging = 0x78;
+    constexpr int devices = 0x55;
+    const int mine = GetDeviceData();
+    return ((mine & imaging) != 0 && (a_mask & imaging) != 0) ||
+           ((mine & devices) != 0 && (a_mask & devices) != 0);
+}
+
+void CDbDatum::MakeXmlText(const char* a_text, EDBDEVICEDATA a_mask, const char* a_element)
+{
+    if (a_element == nullptr && m_lookup == nullptr) {
+        OS_LOG_ERROR("pdblookup2 is NULL...");
+    } else if (IsSentTo(a_mask)) {
+        g_dbTable.document->AddArgumentCheck(a_element == nullptr ? m_lookup->lexicon : a_element,
+                                             a_text);
+    }
+}
+
+// ---- What is going on
+
+static constexpr unsigned Bits(auto... a_states) { return ((1u << a_states) | ...); }
+
+// The scanner's states; all others are a thread's own.
+static constexpr unsigned s_scannerStates =
+    Bits(DB_STATE_FLATBEDSCAN, DB_STATE_DIAGNOSTICS, DB_STATE_COLORLEARNING, DB_STATE_ECDOLEARNING,
+         DB_STATE_PREVIEWRESCAN, DB_STATE_ASSISTANT);
+static std::atomic<unsigned> s_scanner = 0;
+static thread_local unsigned s_thread = 0;
+static thread_local CDbDatum* s_modified = nullptr;
+
+static bool IsState(EDBSTATE a_state)
+{
+    const bool isOne = a_state > 0 && a_state < DB_STATE_LAST;
+    if (!isOne) {
+        OS_LOG_ERROR("Unrecognized a_edbstate...%d", a_state);
+    }
+    return isOne;
+}
+
+void CDbDatum::SetDbState(EDBSTATE a_state)
+{
+    if (IsState(a_state)) {
+        s_scanner |= Bits(a_state) & s_scannerStates;
+        s_thread |= Bits(a_state) & ~s_scannerStates;
+    }
+}
+
+void CDbDatum::ClearDbState(EDBSTATE a_state)
+{
+    if (IsState(a_state)) {
+        s_scanner &= ~(Bits(a_state) & s_scannerStates);
+        s_thread &= ~Bits(a_state);
+    }
+}
+
+bool CDbDatum::TestDbState(EDBSTATE a_state)
+{
+    return ((s_thread | s_scanner.load(std::memory_order_relaxed)) >> a_state & 1) != 0;
+}
+
+CDbDatum* CDbDatum::GetModified() { return s_modified; }
+
+bool CDbDatum::WasModifiedWindow() const
+{
+    CDbDatum* const modified = GetModified();
+    return modified != nullptr &&
+           modified ==
+               g_dbTable.Get(DbDatumFindQuick(0, DB_ID_WINDOW, DB_BIN_MACHINE).GetCurrentLong(),
+                             m_id, m_bin);
+}
+
+CDbPass::CDbPass(CDbDatum& a_changed) : m_before(std::exchange(s_modified, &a_changed))
+{
+    CDbDatum::SetDbState(DB_STATE_FIXCURRENT);
+}
+
+CDbPass::~CDbPass()
+{
+    s_modified = m_before;
+    if (m_before == nullptr) {
+        CDbDatum::ClearDbState(DB_STATE_FIXCURRENT);
+    }
+}

@@ -1,0 +1,240 @@
+// Lists of values, and the choice among them.
+
+#include "db/values/db_cdbenum.h"
+
+#include <algorithm>
+
+#include "db/model/db_cdbconfig.h"
+#include "db/values/db_cdbtable.h"
+#include "os/base/os_coslog.h"
+#include "os/document/os_cosxmltask.h"
+
+void CDbEnum::InitEnumLong(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value)
+{
+    Init(a_access, a_deviceData, a_value);
+    m_currentList.clear();
+    m_defaultList.clear();
+}
+
+bool CDbEnum::Has(const std::vector<int>& a_list, int a_value)
+{
+    return std::ranges::find(a_list, a_value) != a_list.end();
+}
+
+// Callers can't tell the answer for a place outside from a value 3.
+int CDbEnum::Item(const std::vector<int>& a_list, int a_index)
+{
+    return static_cast<size_t>(a_index) < a_list.size() ? a_list[a_index] : 3;
+}
+
+void CDbEnum::AddCurrentItem(int a_value)
+{
+    if (!HasCurrentItem(a_value)) {
+        m_currentList.push_back(a_value);
+        Mark(DB_NOTIFY_CONSTRAINT);
+    }
+}
+
+// A value that goes makes room for the first that stays.
+void CDbEnum::DeleteCurrentItem(int a_value)
+{
+    if (std::erase(m_currentList, a_value) == 0) {
+        return;
+    }
+    if (GetCurrentLong() == a_value) {
+        Put(m_currentList.empty() ? 0 : m_currentList[0]);
+    }
+    Mark(DB_NOTIFY_CONSTRAINT);
+}
+
+void CDbEnum::DeleteAllCurrentItems()
+{
+    m_currentList.clear();
+    Mark(DB_NOTIFY_CONSTRAINT);
+}
+
+void CDbEnum::AddDefaultItem(int a_value)
+{
+    if (!HasDefaultItem(a_value)) {
+        m_defaultList.push_back(a_value);
+    }
+}
+
+void CDbEnum::DeleteDefaultItem(int a_value)
+{
+    if (std::erase(m_defaultList, a_value) != 0 && GetDefaultLong() == a_value) {
+        SetDefaultLong(m_defaultList.empty() ? 0 : m_defaultList[0]);
+    }
+}
+
+void CDbEnum::SetSelectionList(bool a_isOn)
+{
+    m_isSelectionList = a_isOn;
+    if (!a_isOn) {
+        return;
+    }
+    NewProfileContainer(); // what is selected belongs into the profile
+    if (!m_savedList) {
+        m_savedList = m_defaultList;
+    }
+}
+
+void CDbEnum::ResetDefaultList()
+{
+    if (m_isSelectionList && m_savedList) {
+        m_defaultList = *m_savedList;
+    }
+}
+
+std::vector<int>& CDbEnum::NewProfileContainer()
+{
+    return m_profileList ? *m_profileList : m_profileList.emplace();
+}
+
+void CDbEnum::CompareWithProfile()
+{
+    if (m_profileList && GetLookup() != nullptr && GetLookup()->IsInGroup(g_dbProfileGroups)) {
+        Mark(DB_NOTIFY_PROFILES, *m_profileList != m_currentList);
+    }
+}
+
+void CDbEnum::Remember()
+{
+    CDbDatum::Remember();
+    m_restoreList = m_currentList;
+}
+
+void CDbEnum::Restore()
+{
+    if (m_currentList != m_restoreList) {
+        m_currentList = m_restoreList;
+        Mark(DB_NOTIFY_CONSTRAINT);
+    }
+    CDbDatum::Restore();
+}
+
+bool CDbEnum::Compare(int a_value, int a_other) const
+{
+    return a_value != a_other && HasCurrentItem(a_other);
+}
+
+EDBSTS CDbEnum::Validate(EDBID_WINDOW, int a_value)
+{
+    return !IsModifiable()           ? DB_STS_NOTMODIFIABLE
+           : HasCurrentItem(a_value) ? DB_STS_SUCCESS
+                                     : DB_STS_BADVALUE;
+}
+
+void CDbEnum::Reset()
+{
+    Put(GetDefaultLong());
+    m_currentList = m_defaultList;
+    Mark(DB_NOTIFY_CONSTRAINT);
+}
+
+void CDbEnum::FixDefaultReset()
+{
+    FixDefaultResetLong(GetDefaultLong());
+    m_currentList = m_defaultList;
+    if (m_profileList) {
+        m_profileList = m_defaultList;
+    }
+}
+
+// An application can have values kept or removed: app_WORD_action says which of both, app_WORD
+// has the values. False when it has no wish.
+bool CDbEnum::ApplyApplicationRules()
+{
+    const std::string list = std::string("app_") + GetLookup()->driverLexicon;
+    const std::string action = list + "_action";
+    if (g_dbTable.config->EnumGetFirst(action, DB_CONFIGTARGET_COMMON) == nullptr) {
+        return false;
+    }
+    const bool isConstrained =
+        g_dbTable.config->EnumExists(action, "constrain", DB_CONFIGTARGET_COMMON);
+    if (!isConstrained && !g_dbTable.config->EnumExists(action, "remove", DB_CONFIGTARGET_COMMON)) {
+        return false;
+    }
+    if (isConstrained) {
+        DeleteAllDefaultItems();
+    }
+    for (const char* word = g_dbTable.config->EnumGetFirst(list, DB_CONFIGTARGET_COMMON);
+         word != nullptr;
+         word = g_dbTable.config->EnumGetNext(list, word, DB_CONFIGTARGET_COMMON)) {
+        const DbLookupEnum* const value = CDbLookup::FindLexiconEnum(GetLookup(), word);
+        if (value == nullptr) {
+            continue;
+        }
+        if (!isConstrained) {
+            DeleteDefaultItem(value->value);
+        } else if (HasCurrentItem(value->value)) {
+            AddDefaultItem(value->value);
+        }
+    }
+    if (isConstrained && m_defaultList.empty()) {
+        m_defaultList = m_currentList;
+    }
+    return true;
+}
+
+void CDbEnum::FixDefault()
+{
+    if (GetLookup() != nullptr && *GetLookup()->driverLexicon != '\0' && ApplyApplicationRules()) {
+        if (!HasDefaultItem(GetDefaultLong())) {
+            SetDefaultLong(GetDefaultItem(0));
+        }
+        FixDefaultReset();
+    }
+    FixDefaultBin();
+}
+
+void CDbEnum::MakeXml(int a_value, EDBDEVICEDATA a_mask)
+{
+    if (GetLookup() == nullptr) {
+        OS_LOG_ERROR("pdblookup2 is NULL...");
+        return;
+    }
+    const DbLookupEnum* const value = CDbLookup::FindDbEnum(GetLookup(), a_value);
+    if (value == nullptr) {
+        OS_LOG_ERROR("Can't find %d in %s", a_value, GetLookup()->lexicon);
+    } else if (IsSentTo(a_mask)) {
+        g_dbTable.document->AddArgument(GetLookup()->lexicon, value->lexicon);
+    }
+}
+
+static bool IsSameList(const std::vector<int>& a_first, const std::vector<int>& a_second)
+{
+    return a_first.size() == a_second.size() && std::ranges::all_of(a_first, [&](int a_value) {
+               return std::ranges::find(a_second, a_value) != a_second.end();
+           });
+}
+
+// Whether all cameras offer the same: bins without a list don't count, a list that has just
+// changed does not match.
+bool CDbEnum::MatchAcrossBins() const
+{
+    if (GetBin() == DB_BIN_MACHINE) {
+        return true;
+    }
+    const CDbEnum* first = nullptr;
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        const auto* const camera = static_cast<CDbEnum*>(g_dbTable.Get(0, GetId(), bin));
+        if (camera == nullptr || !camera->IsSupported()) {
+            continue;
+        }
+        if (g_dbTable.notify.Get(DB_NOTIFY_CONSTRAINT, 0, bin, GetId()) != nullptr) {
+            return false;
+        }
+        if (camera->m_currentList.empty()) {
+            continue;
+        }
+        if (first == nullptr) {
+            first = camera;
+        }
+        if (first == camera ? camera->m_currentList.size() != camera->m_defaultList.size()
+                            : !IsSameList(first->m_currentList, camera->m_currentList)) {
+            return false;
+        }
+    }
+    return true;
+}

@@ -1,0 +1,134 @@
+// Numbers between limits.
+
+#include "db/values/db_cdbrange.h"
+
+#include "db/values/db_cdbtable.h"
+#include "os/base/os_coslog.h"
+#include "os/document/os_cosxmltask.h"
+
+void CDbRange::InitRangeLong(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value,
+                             const DbLimits& a_limits)
+{
+    Init(a_access, a_deviceData, a_value);
+    m_limits = m_defaultLimits = a_limits;
+}
+
+// What is wrong with them, or null.
+static const char* FindFault(int a_value, const DbLimits& a_limits)
+{
+    const int64_t span = int64_t(a_limits.max) - a_limits.min;
+    return span < 0                            ? "min is greater than max..."
+           : span != 0 && span < a_limits.step ? "step size is too large..."
+           : a_value < a_limits.min            ? "current is less than minimum..."
+           : a_value > a_limits.max            ? "current is greater than maximum..."
+                                               : nullptr;
+}
+
+static DbLimits WithStep(DbLimits a_limits)
+{
+    if (a_limits.min == a_limits.max) {
+        a_limits.step = 0;
+    } else if (a_limits.step == 0) {
+        a_limits.step = 1;
+    }
+    return a_limits;
+}
+
+EDBSTS CDbRange::SetCurrent(int a_value, int a_min, int a_max, int a_step)
+{
+    const DbLimits limits = {a_min, a_max, a_step};
+    const char* const fault =
+        a_min <= a_max && a_min < m_defaultLimits.min   ? "min is less than default minimum..."
+        : a_min <= a_max && a_max > m_defaultLimits.max ? "max is greater than default maximum..."
+                                                        : FindFault(a_value, limits);
+    if (fault != nullptr) {
+        OS_LOG_ERROR("%s", fault);
+        return DB_STS_BADARGUMENT;
+    }
+    Put(a_value);
+    m_limits = WithStep(limits);
+    Mark(DB_NOTIFY_CONSTRAINT);
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS CDbRange::SetDefault(int a_value, int a_min, int a_max, int a_step)
+{
+    const DbLimits limits = {a_min, a_max, a_step};
+    if (const char* const fault = FindFault(a_value, limits)) {
+        OS_LOG_ERROR("%s", fault);
+        return DB_STS_BADARGUMENT;
+    }
+    SetDefaultLong(a_value);
+    m_defaultLimits = WithStep(limits);
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS CDbRange::Validate(EDBID_WINDOW, int a_value)
+{
+    if (!IsModifiable()) {
+        return DB_STS_NOTMODIFIABLE;
+    }
+    if (a_value == m_limits.min || a_value == m_limits.max) {
+        return DB_STS_SUCCESS;
+    }
+    const bool isOnStep = m_limits.step != 0 && a_value > m_limits.min && a_value < m_limits.max &&
+                          (int64_t(a_value) - m_limits.min) % m_limits.step == 0;
+    return isOnStep ? DB_STS_SUCCESS : DB_STS_BADVALUE;
+}
+
+void CDbRange::Remember()
+{
+    CDbDatum::Remember();
+    m_restoreLimits = m_limits;
+}
+
+void CDbRange::Restore()
+{
+    if (m_limits != m_restoreLimits) {
+        m_limits = m_restoreLimits;
+        Mark(DB_NOTIFY_CONSTRAINT);
+    }
+    CDbDatum::Restore();
+}
+
+void CDbRange::Reset()
+{
+    Put(GetDefaultLong());
+    m_limits = m_defaultLimits;
+    Mark(DB_NOTIFY_CONSTRAINT);
+}
+
+void CDbRange::FixDefaultReset()
+{
+    FixDefaultResetLong(GetDefaultLong());
+    m_limits = m_defaultLimits;
+}
+
+void CDbRange::MakeXml(int a_value, EDBDEVICEDATA a_mask)
+{
+    if (GetLookup() == nullptr) {
+        OS_LOG_ERROR("pdblookup2 is NULL...");
+    } else if (IsSentTo(a_mask)) {
+        g_dbTable.document->AddArgument(GetLookup()->lexicon, a_value);
+    }
+}
+
+// Whether all cameras have the same limits, and these are the model's.
+bool CDbRange::MatchAcrossBins() const
+{
+    if (GetBin() == DB_BIN_MACHINE) {
+        return true;
+    }
+    const CDbRange* first = nullptr;
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        const auto* const camera = static_cast<CDbRange*>(g_dbTable.Get(0, GetId(), bin));
+        if (camera == nullptr || !camera->IsSupported()) {
+            continue;
+        }
+        if (camera->m_limits != (first == nullptr ? camera->m_defaultLimits : first->m_limits)) {
+            return false;
+        }
+        first = camera;
+    }
+    return true;
+}

@@ -1,0 +1,45 @@
+// CDbRange: a capability whose value is a number between limits.
+
+#pragma once
+
+#include "db/values/db_cdbdatum.h"
+
+// Values count from the minimum in steps; the maximum is always one. The step is 0 where there is
+// only one value.
+struct DbLimits {
+    int min = 0;
+    int max = 0;
+    int step = 0;
+    bool operator==(const DbLimits&) const = default;
+};
+
+class CDbRange : public CDbDatum {
+public:
+    CDbRange() : CDbDatum(DB_CONTAINERTYPE_RANGE) {}
+    void InitRangeLong(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value,
+                       const DbLimits& a_limits);
+
+    const DbLimits& GetLimits() const { return m_limits; }
+    const DbLimits& GetDefaultLimits() const { return m_defaultLimits; }
+    int GetMin() const { return m_limits.min; }
+    int GetMax() const { return m_limits.max; }
+    // Refused, with a line in the log, when they contradict each other. A new default counts from
+    // FixDefaultReset on.
+    EDBSTS SetCurrent(int a_value, int a_min, int a_max, int a_step);
+    EDBSTS SetDefault(int a_value, int a_min, int a_max, int a_step);
+
+    bool MatchAcrossBins() const;
+
+    void Remember() override;
+    void Restore() override;
+    void Reset() override;
+    void FixDefaultReset() override;
+    bool Compare(int a_value, int a_other) const override { return a_value != a_other; }
+    EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override;
+    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override;
+
+private:
+    DbLimits m_limits;
+    DbLimits m_defaultLimits;
+    DbLimits m_restoreLimits;
+};

@@ -1,0 +1,53 @@
+// Capabilities that hold texts.
+
+#include "db/values/db_cdbstring.h"
+
+#include <cstring>
+
+#include "db/values/db_cdbtable.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/document/os_cosxmltask.h"
+
+void CDbString::InitString(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, size_t a_maxLength,
+                           const char* a_text)
+{
+    constexpr size_t most = DbTexts::ms_longest + 1;
+    if (a_maxLength > most) {
+        OS_LOG_ERROR("String request is too large (id=%d)...%zu > %zu", GetId(), a_maxLength, most);
+        a_maxLength = most;
+    }
+    Init(a_access, a_deviceData, 0);
+    m_storage = {};
+    m_storage.maxLength = a_maxLength;
+    if (SetDefaultString(a_text) == DB_STS_SUCCESS) {
+        FixDefaultReset();
+    }
+}
+
+EDBSTS CDbString::Validate(EDBID_WINDOW, const char* a_text)
+{
+    if (!IsModifiable()) {
+        return DB_STS_NOTMODIFIABLE;
+    }
+    const bool fits = a_text != nullptr && std::strlen(a_text) <= DbTexts::ms_longest &&
+                      static_cast<size_t>(COsString::SUtf8Len(a_text)) <= GetSizetMaxString();
+    return fits ? DB_STS_SUCCESS : DB_STS_BADVALUE;
+}
+
+void CDbString::Reset()
+{
+    FixDefaultReset();
+    Mark(DB_NOTIFY_VALUE);
+}
+
+void CDbString::FixDefaultReset() { m_storage.current = m_storage.defaults; }
+
+void CDbString::MakeXml(const char* a_text, EDBDEVICEDATA a_mask)
+{
+    if (GetLookup() == nullptr) {
+        OS_LOG_ERROR("pdblookup2 is NULL...");
+    } else if (IsSentTo(a_mask)) {
+        g_dbTable.document->AddArgumentSafe(GetLookup()->lexicon, a_text);
+    }
+}

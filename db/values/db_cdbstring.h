@@ -1,0 +1,24 @@
+// CDbString: a capability whose value is a text.
+
+#pragma once
+
+#include "db/values/db_cdbdatum.h"
+
+class CDbString : public CDbDatum {
+public:
+    CDbString() : CDbDatum(DB_CONTAINERTYPE_STRING) { m_texts = &m_storage; }
+    void InitString(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, size_t a_maxLength,
+                    const char* a_text);
+
+    void Reset() override;
+    void FixDefaultReset() override;
+    using CDbDatum::Copy;
+    using CDbDatum::MakeXml;
+    using CDbDatum::Validate;
+    virtual void Copy(const char* a_text) { CopyCurrentString(a_text); }
+    virtual EDBSTS Validate(EDBID_WINDOW a_window, const char* a_text);
+    virtual void MakeXml(const char* a_text, EDBDEVICEDATA a_mask);
+
+private:
+    DbTexts m_storage;
+};
