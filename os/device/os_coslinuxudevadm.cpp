@@ -10,7 +10,7 @@
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/file/os_cosfile.h"
-#include "os/network/os_ssidscan.h"
+#include "os/device/os_ssidscan.h"
 
 // An event is a line that says what happened, then properties, then an empty line:
 //     UDEV  [5823.921042] add      /devices/pci0000:00/.../1-2 (usb)

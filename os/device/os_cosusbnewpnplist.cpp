@@ -7,7 +7,7 @@
 #include "os/base/os_costime.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicelistfile.h"
-#include "os/monitor/os_cosmonitoronline.h"
+#include "os/device/os_cosmonitoronline.h"
 
 // The system drops the lock of a service that dies. One that starts takes a moment until it has it.
 static bool IsServiceOnline()

@@ -7,7 +7,7 @@
 #include "os/device/os_cosdevicelist.h"
 #include "os/device/os_deviceelements.h"
 #include "os/device/os_devicelistfile.h"
-#include "os/network/os_hostname.h"
+#include "os/device/os_hostname.h"
 
 COsUsbProbePnpList::COsUsbProbePnpList() : m_isOpen(m_list.Open() == OS_STS_SUCCESS) {}
 

@@ -5,7 +5,7 @@
 
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"
-#include "os/network/os_hostname.h"
+#include "os/device/os_hostname.h"
 
 namespace {
 

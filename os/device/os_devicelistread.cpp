@@ -6,7 +6,7 @@
 #include "os/device/os_deviceelements.h"
 #include "os/document/os_xmlwalk.h"
 #include "os/file/os_cosfile.h"
-#include "os/network/os_ssidname.h"
+#include "os/device/os_ssidname.h"
 
 class OsDeviceListReader {
 public:

@@ -9,8 +9,8 @@
 
 #include "os/base/os_mutex.h"
 #include "os/device/os_cosdevicelist.h"
-#include "os/monitor/os_cosmonitoronline.h"
-#include "os/usb/os_cosusb.h"
+#include "os/device/os_cosmonitoronline.h"
+#include "os/device/os_usbcallback.h"
 
 class COsDnsMonitor;
 class COsMonitorCacheMgr;

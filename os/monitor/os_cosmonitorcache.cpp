@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "os/config/os_coscfg.h"
-#include "os/monitor/os_monitorbuttonfile.h"
+#include "os/device/os_monitorbuttonfile.h"
 
 bool COsMonitorCache::CleanupButtonMonitoring(const OsUsbFind& a_device)
 {

@@ -1,4 +1,5 @@
 #include "os/monitor/os_monitorbuttons.h"
+#include "os/device/os_deviceinstaller.h"
 
 #include <algorithm>
 #include <cstring>
@@ -14,7 +15,7 @@
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_jsontext.h"
 #include "os/document/os_xmlelement.h"
-#include "os/monitor/os_monitorbuttonfile.h"
+#include "os/device/os_monitorbuttonfile.h"
 #include "os/network/os_pcid.h"
 
 static constexpr const char* s_initialize = "InitializeButtonMonitoring";
@@ -61,7 +62,7 @@ bool OsMonitorDevice::IsSame(const OsMonitorDevice& a_other) const
 bool OsIsWizardRunning()
 {
     constexpr int wizard = 1;
-    return COsUsb::IsInstallerRunning(wizard, nullptr);
+    return OsIsInstallerRunning(wizard, nullptr);
 }
 
 bool OsMonitorButtons::Do(const char* a_caller, const char* a_command,

@@ -1,4 +1,5 @@
 #include "os/monitor/os_monitorclient.h"
+#include "os/device/os_deviceinstaller.h"
 
 #include <cstdlib>
 #include <optional>
@@ -42,8 +43,8 @@ void OsMonitorClient::TellInstaller()
     }
     enum : int { INSTALLER = 1, UNINSTALLER = 2 };
     unsigned long long process = 0;
-    const char* const reason = COsUsb::IsInstallerRunning(UNINSTALLER, &process) ? "uninstall"
-                               : COsUsb::IsInstallerRunning(INSTALLER, &process) ? "install"
+    const char* const reason = OsIsInstallerRunning(UNINSTALLER, &process) ? "uninstall"
+                               : OsIsInstallerRunning(INSTALLER, &process) ? "install"
                                                                                  : nullptr;
     if (reason != nullptr) {
         m_isInstallerTold = true;

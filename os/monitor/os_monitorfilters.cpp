@@ -1,4 +1,5 @@
 #include "os/monitor/os_monitorfilters.h"
+#include "os/device/os_deviceinstaller.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -233,7 +234,7 @@ bool OsFilterLoad(OsMonitorState& a_state, bool a_skipsStaleFilters, std::string
     bool hasFilter = false;
     if (!folder.empty()) {
         MoveLegacyFilters(a_state.legacyFilterFolder, folder);
-        if (!COsUsb::IsInstallerRunning(anyInstaller, nullptr)) {
+        if (!OsIsInstallerRunning(anyInstaller, nullptr)) {
             PrimeFilters(folder);
         }
     }

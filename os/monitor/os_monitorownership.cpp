@@ -2,7 +2,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
-#include "os/network/os_hostname.h"
+#include "os/device/os_hostname.h"
 #include "os/network/os_pcid.h"
 #include "os/network/os_webrequest.h"
 

@@ -5,7 +5,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceelements.h"
 #include "os/document/os_xmlelement.h"
-#include "os/monitor/os_monitorbuttonfile.h"
+#include "os/device/os_monitorbuttonfile.h"
 
 bool OsMonitorPnpClient::MonitorStart()
 {

@@ -6,7 +6,7 @@
 #include <memory>
 
 #include "os/monitor/os_monitorconnections.h"
-#include "os/monitor/os_monitormask.h"
+#include "os/device/os_monitormask.h"
 #include "os/monitor/os_staticip.h"
 
 class COsDnsMonitor;

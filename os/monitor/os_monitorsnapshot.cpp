@@ -7,7 +7,7 @@
 #include "os/monitor/os_cosmonitorcache.h"
 #include "os/monitor/os_monitorfilters.h"
 #include "os/network/os_cosdnsmonitor.h"
-#include "os/network/os_hostname.h"
+#include "os/device/os_hostname.h"
 
 static constexpr int s_patience = 10'000; // milliseconds, with whoever writes a file
 

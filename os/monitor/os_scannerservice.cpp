@@ -6,9 +6,9 @@
 #include "os/device/os_cosdevicelist.h"
 #include "os/device/os_deviceconfig.h"
 #include "os/file/os_cosfile.h"
-#include "os/monitor/os_cosmonitoronline.h"
+#include "os/device/os_cosmonitoronline.h"
 #include "os/process/os_costhread.h"
-#include "os/usb/os_cosusb.h"
+#include "os/device/os_deviceinstaller.h"
 
 static std::string ServiceProgram()
 {
@@ -41,7 +41,7 @@ Decision::Decision()
     const int forced = GetForceProbe(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL));
     if (forced == 0) {
         OS_LOG_DEBUG("usbpnp>>> vuscannerservice ForceProbe=0, legacy path...");
-        if (COsUsb::IsInstallerRunning(1, nullptr)) {
+        if (OsIsInstallerRunning(1, nullptr)) {
             OS_LOG_ERROR("usbpnp>>> running the connection tool with ForceProbe=0 isn't supported, "
                          "it will always fail...");
         }

@@ -10,8 +10,8 @@
 #include "os/device/os_deviceelements.h"
 #include "os/document/os_cosjson.h"
 #include "os/network/os_webrequest.h"
-#include "os/usb/os_cosusb.h"
-#include "os/usb/os_netping.h"
+#include "os/device/os_deviceinstaller.h"
+#include "os/network/os_netping.h"
 
 EOSSTS COsStaticip::Start(Callback a_callback, void* a_argument, int a_delay)
 {
@@ -50,7 +50,7 @@ void COsStaticip::Run()
     }
     while (isEnabled && !IsHalted()) {
         Look();
-        const bool isInstalling = COsUsb::IsInstallerRunning(1, nullptr);
+        const bool isInstalling = OsIsInstallerRunning(1, nullptr);
         std::ignore = m_thread.WaitForEvent(
             isInstalling ? pauseOfInstallers : static_cast<int>(pause), OS_SOURCE, __LINE__);
     }

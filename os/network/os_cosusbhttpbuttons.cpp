@@ -10,9 +10,9 @@
 #include "os/document/os_jsontext.h"
 #include "os/network/os_cosusbhttpimpl.h"
 #include "os/network/os_panelbuttons.h"
-#include "os/usb/os_cosusb.h"
+#include "os/device/os_deviceinstaller.h"
 
-static bool IsSetUpRunning() { return COsUsb::IsInstallerRunning(1, nullptr); }
+static bool IsSetUpRunning() { return OsIsInstallerRunning(1, nullptr); }
 
 // The set-up program waits for the outcome. It takes the first one.
 void COsUsbHttpImpl::TellPairing(const char* a_outcome)

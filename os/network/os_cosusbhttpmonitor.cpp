@@ -7,7 +7,7 @@
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_cosjson.h"
 #include "os/network/os_cosusbhttpimpl.h"
-#include "os/usb/os_cosusb.h"
+#include "os/device/os_deviceinstaller.h"
 
 static constexpr int s_listPause = 5000; // ms, until there is a scanner
 static constexpr int s_setUpPause = 5000;
@@ -228,7 +228,7 @@ bool COsUsbHttpImpl::IsLoggedOut()
 
 int COsUsbHttpImpl::RunPass()
 {
-    const bool isSetUp = COsUsb::IsInstallerRunning(1, nullptr);
+    const bool isSetUp = OsIsInstallerRunning(1, nullptr);
     if (isSetUp) {
         OS_LOG_DEBUG("event>>> installer is running...");
         m_mustPost = true;

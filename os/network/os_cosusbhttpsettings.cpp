@@ -8,7 +8,7 @@
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_xmlelement.h"
 #include "os/network/os_cosusbhttpimpl.h"
-#include "os/usb/os_cosusb.h"
+#include "os/device/os_deviceinstaller.h"
 
 // A scanner that is busy is asked again as long as it takes, any other failure is borne three
 // times.
@@ -156,7 +156,7 @@ EOSSTS COsUsbHttpImpl::GetSettings(bool a_isUsb)
         m_userMode = now.userMode;
     }
     EOSSTS status = OS_STS_SUCCESS;
-    if (COsUsb::IsInstallerRunning(1, nullptr)) {
+    if (OsIsInstallerRunning(1, nullptr)) {
         OS_LOG_DEBUG("event>>> installer detected, we wrote .inquiry, we're done...");
     } else if (COsCfg::GetLong(OS_CFGTAG_FORCE_USB_UPDATES_FILTER_FILE, 1) == 0) {
         OS_LOG_DEBUG("event>>> skip updating the filter file (const.ini)...");

@@ -9,7 +9,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceelements.h"
 #include "os/document/os_cosjson.h"
-#include "os/network/os_hostname.h"
+#include "os/device/os_hostname.h"
 #include "os/network/os_uritext.h"
 
 namespace {

@@ -8,13 +8,14 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicebusy.h"
 #include "os/device/os_deviceconfig.h"
+#include "os/device/os_deviceinstaller.h"
 #include "os/monitor/os_scannerservice.h"
-#include "os/network/os_hostname.h"
+#include "os/device/os_hostname.h"
 #include "os/network/os_pcid.h"
-#include "os/network/os_ssidname.h"
+#include "os/device/os_ssidname.h"
 #include "os/process/os_costhread.h"
 #include "os/usb/os_cosusbimpl.h"
-#include "os/usb/os_netping.h"
+#include "os/network/os_netping.h"
 #include "os/usb/os_usbdiscover.h"
 
 COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
@@ -262,19 +263,6 @@ try {
 OS_CATCH(nullptr)
 
 bool COsUsb::IsInstallerRunning(int a_mask, unsigned long long* a_pid)
-try {
-    enum : int { WIZARD = 1, REMOVAL = 2 };
-    uint64_t pid = 0;
-    const auto isRunning = [&](const char* a_names, const char* a_user) {
-        return COsThread::FindProcessByName(a_names, 0, &pid, 1, a_user) == OS_STS_SUCCESS;
-    };
-    const char* const user =
-        COsCfg::UseUsersFolder() != 0 ? COsCfg::GetText(OS_CFGTAG_USERNAME) : nullptr;
-    const bool isFound = ((a_mask & REMOVAL) != 0 && isRunning("UNWISE.EXE", nullptr)) ||
-                         ((a_mask & WIZARD) != 0 && isRunning("morvasetupwizard|morvas~1", user));
-    if (a_pid != nullptr) {
-        *a_pid = isFound ? pid : 0;
-    }
-    return isFound;
+{
+    return OsIsInstallerRunning(a_mask, a_pid);
 }
-OS_CATCH(false)

@@ -1,8 +1,8 @@
 // COsUsb: the names of networks, and of scanners in them, for programs that show or set them.
 
 #include "os/base/text/os_strgive.h"
-#include "os/network/os_hostname.h"
-#include "os/network/os_ssidname.h"
+#include "os/device/os_hostname.h"
+#include "os/device/os_ssidname.h"
 #include "os/usb/os_cosusb.h"
 
 bool COsUsb::SsidNameClear(OsUsbSsidName* a_ssid)

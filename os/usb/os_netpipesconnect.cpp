@@ -5,7 +5,7 @@
 #include "os/base/os_costime.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
-#include "os/usb/os_netping.h"
+#include "os/network/os_netping.h"
 #include "os/usb/os_netpipeslink.h"
 
 // Processes of this computer ask scanners one after the other.

@@ -6,7 +6,7 @@
 #include "os/device/os_cosdevicelist.h"
 #include "os/device/os_deviceelements.h"
 #include "os/device/os_devicelistfile.h"
-#include "os/network/os_hostname.h"
+#include "os/device/os_hostname.h"
 #include "os/usb/os_netpipes.h"
 
 template <size_t t_size>

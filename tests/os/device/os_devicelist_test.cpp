@@ -12,7 +12,7 @@
 #include "os/device/os_deviceelements.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
-#include "os/network/os_ssidname.h"
+#include "os/device/os_ssidname.h"
 #include "tests/support/damage.h"
 #include "tests/support/running_services.h"
 #include "tests/support/scanner_record.h"

@@ -15,6 +15,7 @@
 #include "os/monitor/os_monitorownership.h"
 #include "os/monitor/os_monitorprograms.h"
 #include "os/network/os_pcid.h"
+#include "os/usb/os_cosusb.h"
 #include "tests/support/own_network.h"
 #include "tests/support/running_services.h"
 #include "tests/support/scanner_record.h"

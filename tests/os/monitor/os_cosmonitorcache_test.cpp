@@ -12,7 +12,7 @@
 #include <unistd.h>
 
 #include "os/config/os_coscfg.h"
-#include "os/monitor/os_monitorbuttonfile.h"
+#include "os/device/os_monitorbuttonfile.h"
 #include "tests/os/monitor/fake_model.h"
 #include "tests/support/running_services.h"
 #include "tests/support/wait_until.h"

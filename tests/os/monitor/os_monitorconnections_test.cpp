@@ -11,7 +11,7 @@
 #include "os/file/resource/os_cosresource.h"
 #include "os/monitor/os_cosmonitorcache.h"
 #include "os/monitor/os_monitorfilters.h"
-#include "os/monitor/os_monitormask.h"
+#include "os/device/os_monitormask.h"
 #include "tests/support/running_services.h"
 #include "tests/support/scanner_record.h"
 

@@ -1,5 +1,6 @@
 // What programs ask a device monitor.
 
+#include "os/usb/os_cosusb.h"
 #include "os/monitor/os_monitorsnapshot.h"
 
 #include <filesystem>

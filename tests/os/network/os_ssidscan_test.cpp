@@ -6,7 +6,7 @@
 
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
-#include "os/network/os_ssidscan.h"
+#include "os/device/os_ssidscan.h"
 #include "tests/support/running_services.h"
 
 namespace {

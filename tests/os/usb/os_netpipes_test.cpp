@@ -7,7 +7,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/network/os_pcid.h"
-#include "os/usb/os_netping.h"
+#include "os/network/os_netping.h"
 #include "tests/support/net_scanner.h"
 #include "tests/support/running_services.h"
 #include "tests/support/wait_until.h"

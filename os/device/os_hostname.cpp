@@ -1,4 +1,4 @@
-#include "os/network/os_hostname.h"
+#include "os/device/os_hostname.h"
 
 #include <arpa/inet.h>
 
@@ -7,7 +7,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_xmlelement.h"
-#include "os/monitor/os_monitormask.h"
+#include "os/device/os_monitormask.h"
 
 static std::string ToText(const in_addr& a_address)
 {

@@ -1,4 +1,4 @@
-#include "os/monitor/os_monitorbuttonfile.h"
+#include "os/device/os_monitorbuttonfile.h"
 
 #include <cstdlib>
 #include <vector>

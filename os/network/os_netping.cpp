@@ -1,4 +1,4 @@
-#include "os/usb/os_netping.h"
+#include "os/network/os_netping.h"
 
 #include <algorithm>
 #include <atomic>
@@ -7,7 +7,7 @@
 #include "os/base/os_costime.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
-#include "os/network/os_hostname.h"
+#include "os/device/os_hostname.h"
 
 bool OsNetEcho(COsSocket& a_socket, const std::string& a_text, unsigned a_milliseconds,
                const char* a_word)

@@ -1,9 +1,9 @@
-#include "os/network/os_ssidscan.h"
+#include "os/device/os_ssidscan.h"
 
 #include <optional>
 
 #include "os/document/os_cosxmltask.h"
-#include "os/network/os_ssidname.h"
+#include "os/device/os_ssidname.h"
 #include "os/process/os_costhread.h"
 
 static constexpr unsigned s_pipes = 0x601;

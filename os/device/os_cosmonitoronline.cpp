@@ -1,4 +1,4 @@
-#include "os/monitor/os_cosmonitoronline.h"
+#include "os/device/os_cosmonitoronline.h"
 
 #include <unistd.h>
 

@@ -1,4 +1,4 @@
-#include "os/monitor/os_monitormask.h"
+#include "os/device/os_monitormask.h"
 
 #include <strings.h>
 

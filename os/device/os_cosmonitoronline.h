@@ -7,7 +7,7 @@
 
 #include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
-#include "os/usb/os_cosusb.h"
+#include "os/device/os_usbcallback.h"
 
 class COsMonitorOnline {
 public:

@@ -1,4 +1,4 @@
-#include "os/network/os_ssidname.h"
+#include "os/device/os_ssidname.h"
 
 #include <string>
 
