@@ -10,8 +10,7 @@ static const char* Word(const CDbDatum& a_datum)
 }
 
 static constexpr DbRules s_test = {
-    .access = [](CDbDatum& a_datum,
-                 const CDbDatum*) { Db().SetAccessDiag(a_datum, Word(a_datum)); },
+    .access = [](CDbDatum& a_datum) { Db().SetAccessDiag(a_datum, Word(a_datum)); },
     .triggers = {DB_ID_FIRMWARE}};
 
 DB_RULES(DIAGBACKGROUNDFRONT, s_test)
@@ -30,7 +29,7 @@ DB_RULES(DIAGTRANSPORTMOTOR, s_test)
 DB_RULES(DIAGTRAY, s_test)
 
 template <bool isFeederOnly>
-static void FixMeter(CDbDatum& a_datum, const CDbDatum*)
+static void FixMeter(CDbDatum& a_datum)
 {
     Db().SetAccessMeters(a_datum, Word(a_datum), isFeederOnly);
 }
@@ -49,12 +48,12 @@ DB_RULES(METERTRAY, s_feederMeter)
 
 // The flatbed has no rear side.
 template <bool isRear>
-static void FixMagnification(CDbDatum& a_datum, const CDbDatum*)
+static void FixMagnification(CDbDatum& a_datum)
 {
     Db().SetAccessMetersAndCals(a_datum, "magnification", false, "calibrationtypeenabled",
                                 "calibrationtype");
     if (isRear && a_datum.GetAccess() != DB_ACCESS_HIDDEN &&
-        DbIs(DB_ID_FIRMWARE, Is(DB_ID_FIRMWARE_ENUM_FLATBED))) {
+        Is(DB_ID_FIRMWARE_ENUM_FLATBED).Holds(a_datum)) {
         a_datum.SetAccess(DB_ACCESS_DISABLED);
     }
 }
@@ -67,3 +66,18 @@ DB_RULES(MAGNIFICATIONFRONTX, s_front)
 DB_RULES(MAGNIFICATIONFRONTY, s_front)
 DB_RULES(MAGNIFICATIONREARX, s_rear)
 DB_RULES(MAGNIFICATIONREARY, s_rear)
+
+DB_PLAIN(ACDLEARNMODE)
+DB_PLAIN(CALIBRATIONDIRECTORY)
+DB_PLAIN(IMAGEPROCESSINGTEST)
+DB_PLAIN(METERLAMP)
+DB_PLAIN(METERPAGECOUNTPLATEN)
+DB_PLAIN(MIREL)
+
+// ---- Rules still missing
+
+DB_PLAIN(CALIBRATEKEEPIMAGE)
+DB_PLAIN(CALIBRATIONTYPE)
+DB_PLAIN(ECDOCUSTOMCLEARDATA)
+DB_PLAIN(ECDOCUSTOMLEARN)
+DB_PLAIN(LOG)

@@ -16,8 +16,10 @@ static bool IsForbidden()
            COsCfg::GetLong(OS_CFGTAG_SANE_TWAIN_VERSION, 0) >= 1;
 }
 
-class CCOMPRESSION final : public CDbEnum {
+class CCOMPRESSION final : public CDbRuled<CDbEnum> {
 public:
+    using CDbRuled::CDbRuled;
+
     void FixDefault() override
     {
         if (IsForbidden()) {
@@ -26,7 +28,7 @@ public:
             SetDefaultLong(NONE);
             FixDefaultReset();
         }
-        CDbEnum::FixDefault();
+        CDbRuled::FixDefault();
     }
 
     bool Compare(int a_value, int a_other) const override
@@ -43,10 +45,5 @@ public:
         }
         CopyCurrentLong(a_value);
     }
-
-    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
-    {
-        CDbEnum::MakeXml(DbIsPreview() ? NONE : a_value, a_mask);
-    }
 };
-DB_CLASS(COMPRESSION)
+DB_CLASS(COMPRESSION, {.preview = NONE})

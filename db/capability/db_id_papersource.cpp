@@ -66,12 +66,12 @@ public:
     }
     void React(const CDbDatum& a_changed) override
     {
-        constexpr DbWhen longPaper = {DB_ID_CROPPINGMODE, Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)};
-        constexpr DbWhen toggling = {DB_ID_TOGGLEPATCH, Not(DB_ID_TOGGLEPATCH_ENUM_NONE)};
+        constexpr DbWhen longPaper = Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
+        constexpr DbWhen toggling = Not(DB_ID_TOGGLEPATCH_ENUM_NONE);
         const int source = GetCurrentLong();
-        if (source == FLATBED && longPaper.Holds(a_changed)) {
+        if (source == FLATBED && longPaper.IsMetBy(a_changed)) {
             Put(ADF);
-        } else if (source == FLATBED && toggling.Holds(a_changed)) {
+        } else if (source == FLATBED && toggling.IsMetBy(a_changed)) {
             TakeFirst({BOTH, ADF});
         } else if (source == BOTH && a_changed.GetId() == DB_ID_CAMERAENABLE &&
                    IsOff(DB_BIN_COLOR_FRONT) && IsOff(DB_BIN_BITONAL_FRONT)) {

@@ -64,7 +64,7 @@ private:
 
     void FollowSleeve(int a_sleeve)
     {
-        const bool isOneSided = DbIs(DB_ID_INPUTDOCUMENT, Not(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED));
+        const bool isOneSided = Not(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED).Holds(*this);
         if (a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED ||
             a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED ||
             (a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDFRONT && isOneSided)) {

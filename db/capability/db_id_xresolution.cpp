@@ -7,7 +7,7 @@ public:
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
     {
         const bool isRough = !Db().IsIdSupported(DB_ID_PREVIEWQUALITY) ||
-                             DbIs(DB_ID_PREVIEWQUALITY, Is(DB_ID_PREVIEWQUALITY_ENUM_NORMAL));
+                             Is(DB_ID_PREVIEWQUALITY_ENUM_NORMAL).Holds(*this);
         if (DbIsPreview() && isRough) {
             a_value = TestDbState(DB_STATE_ECDOLEARNING) ? DB_ID_XRESOLUTION_ENUM_200_DPI
                                                          : DB_ID_XRESOLUTION_ENUM_150_DPI;

@@ -1,15 +1,49 @@
-// Patch codes: sheets that separate and switch.
+// Patch codes: sheets that separate and switch. Those of image addresses are in db_indexing.cpp.
 
 #include "db/capability/db_rules.h"
 
-DB_RULES(TOGGLEPATCH,
-         {.list = DbList::CUT,
-          .yields = {{DB_ID_PAPERSOURCE, Is(DB_ID_PAPERSOURCE_ENUM_FLATBED)},
-                     {DB_ID_CROPPINGMODE, Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)},
-                     {DB_ID_FLATBEDMULTIDOCLOCATE, Is(DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON), true},
-                     {DB_ID_SLEEVEDOCUMENT, Is(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED), true},
-                     {DB_ID_SLEEVEMULTIDOCLOCATE, Is(DB_ID_SLEEVEMULTIDOCLOCATE_ENUM_ON), true},
-                     {DB_ID_SPLITDOCUMENTCOUNT, Not(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE), true},
-                     {DB_ID_AUTOCOLORCONTENT, Not(DB_ID_AUTOCOLORCONTENT_ENUM_NONE)}},
-          .idle = DB_ID_TOGGLEPATCH_ENUM_NONE,
-          .preview = DB_ID_TOGGLEPATCH_ENUM_NONE})
+static constexpr int s_none = DB_ID_TOGGLEPATCH_ENUM_NONE;
+DB_RULES(TOGGLEPATCH, {.list = DbList::CUT,
+                       .follows = {{Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), s_none},
+                                   {Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS), s_none},
+                                   {Usable(Is(DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON)), s_none},
+                                   {Usable(Is(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED)), s_none},
+                                   {Usable(Is(DB_ID_SLEEVEMULTIDOCLOCATE_ENUM_ON)), s_none},
+                                   {Usable(Not(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE)), s_none},
+                                   {Not(DB_ID_AUTOCOLORCONTENT_ENUM_NONE), s_none}},
+                       .preview = s_none})
+
+// An action belongs to one type of patch: to the one that took it last.
+class CDbPatchAction final : public CDbRuled<CDbEnum> {
+public:
+    using CDbRuled::CDbRuled;
+    void React(const CDbDatum& a_changed) override
+    {
+        const int action = GetCurrentLongNoCallback();
+        if (&a_changed != this && action != DB_ID_PATCHTYPE10_ENUM_NONE &&
+            action == a_changed.GetCurrentLongNoCallback()) {
+            Put(DB_ID_PATCHTYPE10_ENUM_NONE);
+        }
+    }
+};
+static constexpr DbRules s_action = {.list = DbList::ORDERED,
+                                     .key = "patchtypeaction",
+                                     .isAlsoBase = true,
+                                     .triggers = {DB_ID_PATCHTYPE10, DB_ID_PATCHTYPE11,
+                                                  DB_ID_PATCHTYPE12, DB_ID_PATCHTYPE13,
+                                                  DB_ID_PATCHTYPE14, DB_ID_PATCHTYPE15}};
+using CPATCHTYPE10 = CDbPatchAction;
+using CPATCHTYPE11 = CDbPatchAction;
+using CPATCHTYPE12 = CDbPatchAction;
+using CPATCHTYPE13 = CDbPatchAction;
+using CPATCHTYPE14 = CDbPatchAction;
+using CPATCHTYPE15 = CDbPatchAction;
+DB_CLASS(PATCHTYPE10, s_action)
+DB_CLASS(PATCHTYPE11, s_action)
+DB_CLASS(PATCHTYPE12, s_action)
+DB_CLASS(PATCHTYPE13, s_action)
+DB_CLASS(PATCHTYPE14, s_action)
+DB_CLASS(PATCHTYPE15, s_action)
+
+DB_PLAIN(ALARMVOLUME)
+DB_PLAIN(PATCHALARM)

@@ -4,18 +4,53 @@
 
 #include <algorithm>
 
-bool DbWhen::Holds(const CDbDatum& a_datum) const
+// ---- Conditions
+
+bool DbWhen::IsMetBy(const CDbDatum& a_datum) const
 {
-    return a_datum.GetId() == id && a_datum.IsSupported() &&
-           (values >> a_datum.GetCurrentLongNoCallback() & 1) != 0 &&
-           (!isUsable || a_datum.GetAccess() == DB_ACCESS_READWRITE);
+    if (a_datum.GetId() != id || !a_datum.IsSupported() ||
+        (isUsable && a_datum.GetAccess() != DB_ACCESS_READWRITE)) {
+        return false;
+    }
+    const auto last = values.begin() + count;
+    const bool isOne = std::find(values.begin(), last, a_datum.GetCurrentLongNoCallback()) != last;
+    return isOne != isOther;
 }
 
-bool DbIs(EDBID a_id, uint64_t a_values) { return DbWhen{a_id, a_values}.Holds(*DbAt(a_id)); }
-
-bool DbHasKeys(CDbDatum& a_datum, const DbRules& a_rules)
+// The machine hears of all cameras, and they of the machine.
+static bool IsOf(DbWhose a_whose, int a_own, int a_other)
 {
-    const auto exists = [&](const char* a_key) { return Db().ConfigExists(a_key, a_rules.target); };
+    return a_whose == DbWhose::ANY || a_own == a_other || a_own == DB_BIN_MACHINE ||
+           a_other == DB_BIN_MACHINE ||
+           (a_whose == DbWhose::SIDE && DbIsRearBin(a_own) == DbIsRearBin(a_other));
+}
+
+bool DbWhen::Holds(const CDbDatum& a_asking) const
+{
+    if (id == DB_ID_UNDEFINED) {
+        return asks == nullptr || asks(a_asking);
+    }
+    if (const CDbDatum* const machine = g_dbTable.Get(0, id, DB_BIN_MACHINE)) {
+        return IsMetBy(*machine);
+    }
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        const CDbDatum* const camera =
+            IsOf(whose, a_asking.GetBin(), bin) ? g_dbTable.Get(0, id, bin) : nullptr;
+        if (camera != nullptr && IsMetBy(*camera)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// ---- What the model has
+
+bool DbTakeKeys(CDbDatum& a_datum, const DbRules& a_rules)
+{
+    const auto exists = [](const char* a_key) {
+        return Db().ConfigExists(a_key, DB_CONFIGTARGET_COMMON) ||
+               Db().ConfigEnumGetFirst(a_key, DB_CONFIGTARGET_COMMON) != nullptr;
+    };
     const bool hasKeys =
         std::ranges::all_of(a_rules.needs, exists) &&
         (a_rules.needsOne.size() == 0 || std::ranges::any_of(a_rules.needsOne, exists));
@@ -27,18 +62,26 @@ bool DbHasKeys(CDbDatum& a_datum, const DbRules& a_rules)
 
 bool DbTakeList(CDbEnum& a_enum, const DbRules& a_rules)
 {
-    if (a_rules.list == DbList::ALL || a_enum.GetLookup() == nullptr) {
+    const DbLookup2* const lookup = a_enum.GetLookup();
+    if (a_rules.list == DbList::ALL || lookup == nullptr) {
+        return true;
+    }
+    const char* const key = a_rules.key == nullptr ? lookup->lexicon : a_rules.key;
+    if (a_rules.isOptional && Db().ConfigEnumGetFirst(key, DB_CONFIGTARGET_COMMON) == nullptr) {
         return true;
     }
     if (a_rules.list == DbList::CUT) {
-        Db().FixDefaultEnumFromDbConfig(a_enum, a_rules.target);
+        Db().FixDefaultEnumFromDbConfig(a_enum, DB_CONFIGTARGET_COMMON);
     } else {
-        const std::vector<DbLookupEnum>& values = a_enum.GetLookup()->values;
-        const int last =
-            values.empty() ? 0 : std::ranges::max(values, {}, &DbLookupEnum::value).value;
+        const int last = lookup->values.empty()
+                             ? 0
+                             : std::ranges::max(lookup->values, {}, &DbLookupEnum::value).value;
         // There is a datum with its lookup record, so it can't fail.
-        std::ignore = Db().BuildOrderedListFromDbConfig(
-            a_enum, 1, last, a_enum.GetLookup()->lexicon, a_rules.target);
+        std::ignore =
+            Db().BuildOrderedListFromDbConfig(a_enum, 1, last, key, DB_CONFIGTARGET_COMMON);
+        if (a_enum.GetDefaultItemCount() != 0 && !a_enum.HasDefaultItem(a_enum.GetDefaultLong())) {
+            a_enum.SetDefaultLong(a_enum.GetDefaultItem(0));
+        }
     }
     if (a_enum.GetDefaultItemCount() < a_rules.least) {
         a_enum.SetAccess(a_enum.GetDefaultItemCount() == 0 ? DB_ACCESS_UNDEFINED : a_rules.tooFew);
@@ -46,95 +89,128 @@ bool DbTakeList(CDbEnum& a_enum, const DbRules& a_rules)
     return a_enum.IsSupported();
 }
 
-bool DbHasLimits(const char* a_name, EDBCONFIGTARGET a_target)
+bool DbTakeLimits(CDbRange& a_range, const DbRules& a_rules)
 {
-    const char* const part = a_target == DB_CONFIGTARGET_ADF       ? "_adf"
-                             : a_target == DB_CONFIGTARGET_FLATBED ? "_flatbed"
-                                                                   : "";
-    const std::string key = std::string(a_name) + part + "_rangemax";
-    return Db().ConfigExists(key.c_str(), DB_CONFIGTARGET_COMMON);
-}
-
-bool DbTakeLimits(CDbRange& a_range, const char* a_name, EDBCONFIGTARGET a_target, bool a_isFromMin)
-{
-    if (!DbHasLimits(a_name, a_target)) {
+    const std::string name = a_rules.limits == nullptr ? "" : a_rules.limits;
+    if (!name.empty() && Db().ConfigExists((name + "_rangemax").c_str(), DB_CONFIGTARGET_COMMON)) {
+        const auto limit = [&](auto a_get) {
+            return static_cast<int>((Db().*a_get)(name.c_str(), DB_CONFIGTARGET_COMMON));
+        };
+        const int min = limit(&CDatabase::ConfigRangeGetMin);
+        const int max = limit(&CDatabase::ConfigRangeGetMax);
+        const int value =
+            a_rules.isFromMin ? min : std::min(std::max(a_range.GetDefaultLong(), min), max);
+        // The range says what is wrong with a model's limits, and keeps its own.
+        std::ignore = a_range.SetDefault(value, min, max, a_range.GetDefaultLimits().step);
+        a_range.FixDefaultReset();
+    } else if (!name.empty() && !a_rules.isOptional) {
         a_range.SetAccess(DB_ACCESS_UNDEFINED);
         return false;
     }
-    const int min = static_cast<int>(Db().ConfigRangeGetMin(a_name, a_target));
-    const int max = static_cast<int>(Db().ConfigRangeGetMax(a_name, a_target));
-    const int value = a_isFromMin ? min : std::min(std::max(a_range.GetDefaultLong(), min), max);
-    // The range says what is wrong with a model's limits, and keeps its own.
-    std::ignore = a_range.SetDefault(value, min, max, a_range.GetDefaultLimits().step);
-    a_range.FixDefaultReset();
+    if (a_rules.isOnSheet) {
+        Db().FixRangeFromPhysicalHeightAdjust(&a_range, false);
+    }
     return true;
 }
 
-void DbFixAccess(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum* a_changed)
+// ---- What follows from the others
+
+static void Take(CDbDatum& a_datum, int a_value)
+{
+    const bool isOffered = a_datum.GetContainerType() != DB_CONTAINERTYPE_ENUM ||
+                           static_cast<CDbEnum&>(a_datum).HasCurrentItem(a_value);
+    a_datum.Put(a_value == g_dbDefault || !isOffered ? a_datum.GetDefaultLong() : a_value);
+}
+
+void DbFixAccess(CDbDatum& a_datum, const DbRules& a_rules)
 {
     if (a_rules.access != nullptr) {
-        a_rules.access(a_datum, a_changed);
+        a_rules.access(a_datum);
         return;
     }
-    const auto holds = [&](const DbWhen& a_when) {
-        return a_when.Holds(*DbOther(a_datum, a_when.id));
-    };
-    if (std::ranges::any_of(a_rules.shut, holds)) {
-        if (a_rules.idle != 0) {
-            a_datum.Put(a_rules.idle);
+    for (const DbStep& step : a_rules.steps) {
+        if (step.when.Holds(a_datum) != step.isUnless) {
+            if (step.takes != g_dbKeeps) {
+                Take(a_datum, step.takes);
+            }
+            a_datum.SetAccess(step.access);
+            return;
         }
-        a_datum.SetAccess(a_rules.closed);
-    } else if (a_rules.open.size() + a_rules.shut.size() != 0) {
-        const bool isOpen = std::ranges::all_of(a_rules.open, holds);
-        a_datum.SetAccess(isOpen ? DB_ACCESS_READWRITE : a_rules.closed);
+    }
+    if (a_rules.steps.size() != 0) {
+        a_datum.SetAccess(DB_ACCESS_READWRITE);
     }
 }
 
-// A change concerns a camera when it is its own, or the machine's; the machine hears them all.
-static bool Concerns(const CDbDatum& a_datum, const CDbDatum& a_changed)
+static void Follow(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum& a_changed)
 {
-    return a_datum.GetBin() == a_changed.GetBin() || a_datum.GetBin() == DB_BIN_MACHINE ||
-           a_changed.GetBin() == DB_BIN_MACHINE;
+    for (const DbFollow& follow : a_rules.follows) {
+        if (follow.change.id == a_changed.GetId() && follow.change.IsMetBy(a_changed) &&
+            IsOf(follow.change.whose, a_datum.GetBin(), a_changed.GetBin()) &&
+            follow.during.Holds(a_datum)) {
+            Take(a_datum, follow.takes == g_dbItsValue ? a_changed.GetCurrentLongNoCallback()
+                                                       : follow.takes);
+            return;
+        }
+    }
+}
+
+static void KeepOrder(CDbRange& a_range, const DbRules& a_rules, const CDbDatum& a_changed)
+{
+    const int own = a_range.GetCurrentLongNoCallback();
+    const int other = a_changed.GetCurrentLongNoCallback();
+    const bool isPassed = (a_changed.GetId() == a_rules.notAbove && own > other) ||
+                          (a_changed.GetId() == a_rules.notBelow && own < other);
+    if (isPassed && other >= a_range.GetMin() && other <= a_range.GetMax()) {
+        a_range.Put(other);
+    }
 }
 
 void DbReact(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum& a_changed)
 {
     const EDBID id = a_changed.GetId();
+    const bool isOwn = &a_changed.Twin() == &a_datum;
     if (a_rules.isResting && CDbDatum::TestDbState(DB_STATE_PROFILE)) {
         return;
     }
-    if (id == a_datum.GetId()) {
-        if (a_rules.isTwin && a_changed.GetBin() == DbSameSide(a_datum.GetBin())) {
-            a_datum.Put(a_changed.GetCurrentLongNoCallback());
-        }
+    if (a_rules.isOnSheet && (isOwn || id == DB_ID_PHYSICALHEIGHTADJUST)) {
+        Db().FixRangeFromPhysicalHeightAdjust(&a_datum, isOwn);
+    }
+    if (isOwn) {
         return;
     }
-    if (!Concerns(a_datum, a_changed)) {
-        return;
+    Follow(a_datum, a_rules, a_changed);
+    if (a_rules.notAbove != DB_ID_UNDEFINED || a_rules.notBelow != DB_ID_UNDEFINED) {
+        KeepOrder(static_cast<CDbRange&>(a_datum), a_rules, a_changed);
     }
-    const auto holds = [&](const DbWhen& a_when) { return a_when.Holds(a_changed); };
-    if (std::ranges::any_of(a_rules.yields, holds)) {
-        a_datum.Put(a_rules.idle);
-    }
-    const auto isIn = [=](const auto& a_list) {
-        return std::ranges::find(a_list, id, &DbWhen::id) != a_list.end();
-    };
-    if (isIn(a_rules.open) || isIn(a_rules.shut) ||
+    const auto names = [=](const DbStep& a_step) { return a_step.when.id == id; };
+    if (std::ranges::any_of(a_rules.steps, names) ||
         std::ranges::find(a_rules.triggers, id) != a_rules.triggers.end()) {
-        DbFixAccess(a_datum, a_rules, &a_changed);
+        a_datum.FixAccess();
     }
 }
 
 std::vector<EDBID> DbTriggers(EDBID a_own, const DbRules& a_rules)
 {
-    std::vector<EDBID> ids = a_rules.triggers;
-    for (const auto& list : {a_rules.open, a_rules.shut, a_rules.yields}) {
-        for (const DbWhen& when : list) {
-            ids.push_back(when.id);
+    std::vector<EDBID> ids;
+    const auto add = [&](EDBID a_id) {
+        if (a_id != DB_ID_UNDEFINED) { // it would mean all
+            ids.push_back(a_id);
         }
+    };
+    ids.reserve(a_rules.triggers.size() + a_rules.steps.size() + a_rules.follows.size());
+    std::ranges::for_each(a_rules.triggers, add);
+    for (const DbStep& step : a_rules.steps) {
+        add(step.when.id);
     }
-    if (a_rules.isTwin) {
-        ids.push_back(a_own);
+    for (const DbFollow& follow : a_rules.follows) {
+        add(follow.change.id);
+    }
+    add(a_rules.notAbove);
+    add(a_rules.notBelow);
+    if (a_rules.isOnSheet) {
+        add(a_own);
+        add(DB_ID_PHYSICALHEIGHTADJUST);
     }
     return ids;
 }

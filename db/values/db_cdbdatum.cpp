@@ -59,6 +59,15 @@ CDbDatum* CDbDatum::DbDatumFindNext(const CDbDatum* a_datum)
                                   : g_dbTable.NextSupported(a_datum->m_id, a_datum->m_bin + 1);
 }
 
+// In the log each access has a name of its own; callers are told fewer kinds.
+static const char* NameOf(EDBACCESS a_access)
+{
+    static constexpr const char* s_names[] = {
+        "undefined",         "disabled",        "hidden",         "readonly", "readwrite",
+        "readwritedisabled", "readwritehidden", "readonlyhidden", "enabled"};
+    return static_cast<size_t>(a_access) < std::size(s_names) ? s_names[a_access] : "unknown";
+}
+
 EDBACCESS CDbDatum::SetAccess(EDBACCESS a_access)
 {
     const OsGuard guard(g_dbLock);
@@ -72,6 +81,8 @@ EDBACCESS CDbDatum::SetAccess(EDBACCESS a_access)
         Mark(DB_NOTIFY_ACCESS); // while it has its old access: what appears isn't a change
     }
     m_access = a_access;
+    OS_LOG_DEBUG("=== %s(%d,%d) access:%s was:%s by:%s", m_name, m_window, m_bin, NameOf(a_access),
+                 NameOf(before), GetModified() == nullptr ? "none" : GetModified()->m_name);
     return before;
 }
 

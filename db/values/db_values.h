@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "db/values/db_cdbtable.h"
 #include "db/values/db_setting.h"
 
 // A text of the machine, or ""; it holds until somebody changes it.
@@ -11,9 +12,23 @@ inline const char* DbText(int a_id)
     return datum.IsSupported() ? datum.GetCurrentStringNoCallback() : "";
 }
 
+// Many changes lead here, so it looks only at the table.
 inline bool DbIsCameraOn(int a_window, int a_bin)
 {
-    return DbAt(DB_ID_CAMERAENABLE, a_bin, a_window).Number() == DB_ID_CAMERAENABLE_ENUM_TRUE;
+    const CDbDatum* const camera = g_dbTable.Get(a_window, DB_ID_CAMERAENABLE, a_bin);
+    return camera != nullptr && camera->IsSupported() &&
+           camera->GetCurrentLongNoCallback() == DB_ID_CAMERAENABLE_ENUM_TRUE;
+}
+
+// In any window, or any from that one on.
+inline bool DbIsCameraOnAnywhere(int a_bin, int a_firstWindow = 0)
+{
+    for (int window = a_firstWindow; window < g_dbTable.windowCount; ++window) {
+        if (DbIsCameraOn(window, a_bin)) {
+            return true;
+        }
+    }
+    return false;
 }
 
 // Whether a camera may bring the other image of its side when a page has color, or hasn't.

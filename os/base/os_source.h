@@ -29,6 +29,7 @@ inline constexpr OsSource g_sources[] = {
     {"db_cdbstring", "db_cdbstring"},
     {"db_cdbversion", "db_cdbversion"},
     {"db_id_papersource", "db_id_papersource"},
+    {"db_imprinter", "db_id_printertimeformat"},
     {"db_indexing", "db_id_indexingformat"},
     {"dev_", "dev_cdevimpl"},
     {"dev_cdevdevice", "dev_cdevdevice"},

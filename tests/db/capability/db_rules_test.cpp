@@ -2,6 +2,7 @@
 
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_cdbtable.h"
+#include "os/base/os_coslog.h"
 #include "os/base/text/os_coslocale.h"
 #include "os/document/os_cosxmltask.h"
 #include "tests/support/loaded_database.h"
@@ -120,6 +121,17 @@ TEST_F(Capabilities, AFollowerCanBeSetWhileItsSwitchIsOn)
     EXPECT_FALSE(thickness->IsSupported());
 }
 
+TEST_F(Capabilities, TheLogTellsWhatShutASetting)
+{
+    const std::string path = Tree().Path("tav.log");
+    g_poslog->Setup(path.c_str(), 1, nullptr, nullptr);
+    ASSERT_EQ(DbAt(DB_ID_STAMPBORDER).Set(DB_ID_STAMPBORDER_ENUM_ON), DB_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_STAMPBORDER).Set(DB_ID_STAMPBORDER_ENUM_OFF), DB_STS_SUCCESS);
+    EXPECT_THAT(InstalledTree::Read(path),
+                HasSubstr("=== STAMPBORDERTHICKNESS(0,1) access:disabled "
+                          "was:readwrite by:STAMPBORDER"));
+}
+
 // One shared rule for all of a kind, by what the part in use lists.
 TEST_F(Capabilities, ServiceSeesWhatThePartInUseHas)
 {
@@ -178,6 +190,13 @@ TEST_F(Capabilities, ListsAreCutToTheModel)
     EXPECT_THAT(guardian.CurrentList(), ElementsAre(values[1].value));
     setWords({});
     EXPECT_FALSE(guardian.IsSupported());
+
+    const DbSetting feed = DbAt(DB_ID_ADFACTIVEFEED);
+    ASSERT_EQ(feed.Number(DbOf::DEFAULT), DB_ID_ADFACTIVEFEED_ENUM_NORMAL);
+    db.ConfigEnumDelete("adfactivefeed", "normal", DB_CONFIGTARGET_COMMON);
+    db.FixDefaultAll();
+    EXPECT_EQ(feed.Number(DbOf::DEFAULT), DB_ID_ADFACTIVEFEED_ENUM_NONE);
+    EXPECT_EQ(feed.Number(), DB_ID_ADFACTIVEFEED_ENUM_NONE);
 }
 
 TEST_F(Capabilities, StackingLengthsKeepTheirOrder)
@@ -205,6 +224,138 @@ TEST_F(Capabilities, StackingLengthsKeepTheirOrder)
     db.FixDefaultAll();
     EXPECT_FALSE(db.IsIdSupported(DB_ID_DUALSTACKINGLENGTH1));
     EXPECT_FALSE(db.IsIdSupported(DB_ID_DUALSTACKINGSTACK));
+}
+
+TEST_F(Capabilities, LongPaperIsForAllCamerasOrNone)
+{
+    const auto set = [](EDBID a_id, int a_value, EDBBIN a_bin = DB_BIN_MACHINE) {
+        EXPECT_EQ(DbAt(a_id, a_bin, 0).Set(a_value), DB_STS_SUCCESS) << a_id;
+    };
+    const auto modes = [] {
+        std::vector<int> all;
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+            all.push_back(DbAt(DB_ID_CROPPINGMODE, bin, 0).Number());
+        }
+        return all;
+    };
+    constexpr int longPaper = DB_ID_CROPPINGMODE_ENUM_CONTINUOUS;
+    constexpr int fixed = DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
+    constexpr int relative = DB_ID_CROPPINGMODE_ENUM_DOCUMENT;
+    constexpr int automatic = DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION;
+
+    set(DB_ID_CROPPINGMODE, longPaper, DB_BIN_COLOR_FRONT);
+    EXPECT_THAT(modes(), testing::Each(longPaper));
+    set(DB_ID_CROPPINGMODE, relative, DB_BIN_BITONAL_REAR);
+    EXPECT_THAT(modes(), testing::Each(relative));
+    set(DB_ID_IMAGEEDGEFILL, DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATICWITHTEAR, DB_BIN_COLOR_FRONT);
+    EXPECT_THAT(modes(), ElementsAre(relative, relative, automatic, relative));
+
+    set(DB_ID_CROPPINGMODE, longPaper, DB_BIN_COLOR_FRONT);
+    set(DB_ID_PAGECOUNT, 64);
+    EXPECT_THAT(modes(), testing::Each(fixed)) << "any number of sheets ends it";
+}
+
+TEST_F(Capabilities, BothImagesOfASideFindColorAlike)
+{
+    const auto read = [](EDBID a_id) {
+        std::vector<int> all;
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+            all.push_back(DbAt(a_id, bin, 0).Number());
+        }
+        return all;
+    };
+    const auto set = [](EDBID a_id, int a_value) {
+        EXPECT_EQ(DbAt(a_id, DB_BIN_COLOR_FRONT, 0).Set(a_value), DB_STS_SUCCESS) << a_id;
+    };
+    set(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM);
+    EXPECT_THAT(read(DB_ID_AUTOCOLORAMOUNT), ElementsAre(47, 1, 47, 1));
+    EXPECT_EQ(DbAt(DB_ID_AUTOCOLORAMOUNT, DB_BIN_COLOR_FRONT, 0)->GetAccess(), DB_ACCESS_DISABLED);
+    set(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_CUSTOM);
+    set(DB_ID_AUTOCOLORAMOUNT, 150);
+    EXPECT_THAT(read(DB_ID_AUTOCOLORAMOUNT), ElementsAre(150, 1, 150, 1));
+    set(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_NONE);
+    EXPECT_THAT(read(DB_ID_AUTOCOLORAMOUNT), ElementsAre(1, 1, 1, 1));
+}
+
+// One image of each side, and nothing that makes more or fewer.
+TEST_F(Capabilities, SidesAreMergedWhileNothingElseIsMadeOfThem)
+{
+    const auto put = [](EDBID a_id, int a_bin, int a_value) {
+        const DbSetting setting = DbAt(a_id, a_bin, 0);
+        setting->Put(a_value);
+        g_dbTable.FixCurrentAll(setting.Datum());
+    };
+    const auto turn = [&](int a_bin, int a_value) { put(DB_ID_CAMERAENABLE, a_bin, a_value); };
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        turn(bin, DbIsColorBin(bin) ? DB_ID_CAMERAENABLE_ENUM_FALSE : DB_ID_CAMERAENABLE_ENUM_TRUE);
+    }
+    CDbEnum& merge = Enum(DB_ID_IMAGEMERGE);
+    ASSERT_EQ(DbSetting(&merge).Set(DB_ID_IMAGEMERGE_ENUM_FRONTONTOP), DB_STS_SUCCESS);
+    EXPECT_EQ(merge.GetAccess(), DB_ACCESS_READWRITE);
+    EXPECT_THAT(Sent(merge), HasSubstr(">frontontop<"));
+
+    const struct {
+        EDBID id;
+        int bin;
+        int value;
+    } causes[] = {
+        {DB_ID_INPUTDOCUMENT, DB_BIN_MACHINE, DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT},
+        {DB_ID_PAPERSOURCE, DB_BIN_MACHINE, DB_ID_PAPERSOURCE_ENUM_FLATBED},
+        {DB_ID_SIDESDIFFERENT, DB_BIN_MACHINE, DB_ID_SIDESDIFFERENT_ENUM_TRUE},
+        {DB_ID_AUTOCOLORCONTENT, DB_BIN_COLOR_REAR, DB_ID_AUTOCOLORCONTENT_ENUM_LOW},
+        {DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR, DB_ID_CAMERAENABLE_ENUM_TRUE},
+    };
+    for (const auto& [id, bin, value] : causes) {
+        const int before = DbAt(id, bin, 0).Number();
+        put(id, bin, value);
+        EXPECT_EQ(merge.GetAccess(), DB_ACCESS_READWRITEDISABLED) << id;
+        EXPECT_THAT(Sent(merge), HasSubstr(">none<")) << id;
+        put(id, bin, before);
+        EXPECT_EQ(merge.GetAccess(), DB_ACCESS_READWRITE) << id;
+    }
+}
+
+TEST_F(Capabilities, WhatLiesOnASheetEndsWithIt)
+{
+    const DbSetting sheet = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
+    const DbSetting position = DbAt(DB_ID_PRINTERPOSITION);
+    const int longest = position.Limits().max;
+    position->Put(20000);
+    ASSERT_EQ(sheet.Set(14000), DB_STS_SUCCESS);
+    EXPECT_EQ(position.Number(), 14000);
+    EXPECT_EQ(position.Limits().max, 14000);
+    ASSERT_EQ(sheet.Set(sheet.Limits().max), DB_STS_SUCCESS);
+    EXPECT_EQ(position.Limits().max, longest);
+}
+
+TEST_F(Capabilities, APrintedTextFitsWithEachNewFormat)
+{
+    const DbSetting time = DbAt(DB_ID_PRINTERTIMEFORMAT);
+    EXPECT_EQ(time->GetAccess(), DB_ACCESS_DISABLED) << "nothing is printed";
+    ASSERT_EQ(DbAt(DB_ID_PRINTERENABLED).Set(DB_ID_PRINTERENABLED_ENUM_TRUE), DB_STS_SUCCESS);
+    EXPECT_EQ(time.Set(DB_ID_PRINTERTIMEFORMAT_ENUM_HHMMSS24), DB_STS_SUCCESS);
+
+    const DbSetting sequence = DbAt(DB_ID_PRINTERWRITESEQUENCESTRING);
+    const std::string times(sequence->GetSizetMaxString() / 8, 'T');
+    ASSERT_EQ(sequence->ForceCurrentString(times.c_str()), DB_STS_SUCCESS);
+    EXPECT_EQ(time.Set(DB_ID_PRINTERTIMEFORMAT_ENUM_HHMMSSXX24), DB_STS_BADVALUE);
+    EXPECT_EQ(time.Number(), DB_ID_PRINTERTIMEFORMAT_ENUM_HHMMSS24);
+}
+
+TEST_F(Capabilities, APatchActionBelongsToTheLastThatTookIt)
+{
+    const DbSetting first = DbAt(DB_ID_PATCHTYPE10);
+    const DbSetting second = DbAt(DB_ID_PATCHTYPE12);
+    ASSERT_EQ(first.Set(DB_ID_PATCHTYPE10_ENUM_ENDJOB), DB_STS_SUCCESS);
+    ASSERT_EQ(second.Set(DB_ID_PATCHTYPE12_ENUM_ENDJOB), DB_STS_SUCCESS);
+    EXPECT_EQ(first.Number(), DB_ID_PATCHTYPE10_ENUM_NONE);
+    EXPECT_EQ(second.Number(), DB_ID_PATCHTYPE12_ENUM_ENDJOB);
+
+    for (const char* word : {"none", "multifeedoffonesheet", "multifeedoffbetween", "endjob"}) {
+        db.ConfigEnumDelete("patchtypeaction", word, DB_CONFIGTARGET_COMMON);
+    }
+    db.FixDefaultAll();
+    EXPECT_FALSE(db.IsIdSupported(DB_ID_PATCHTYPE10));
 }
 
 TEST_F(Capabilities, WindowAndCameraFollowEachOther)

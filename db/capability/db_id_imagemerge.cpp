@@ -1,0 +1,70 @@
+// IMAGEMERGE: front and rear come as one image. That takes one image of each side, and nothing else
+// that makes more or fewer of them.
+
+#include "db/capability/db_rules.h"
+
+static bool HasMoreWindows(const CDbDatum&)
+{
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        if (DbIsCameraOnAnywhere(bin, 1)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// A side brings none or two images, or another kind than the other side.
+static bool AreCamerasUnequal(const CDbDatum&)
+{
+    const auto isOn = [](int a_bin) { return DbIsCameraOn(0, a_bin); };
+    const auto isGray = [](int a_bin) {
+        return DbAt(DB_ID_IMAGEFORMAT, a_bin, 0).Number() == DB_ID_IMAGEFORMAT_ENUM_GRAY_8;
+    };
+    const bool isColor = isOn(DB_BIN_COLOR_REAR);
+    const bool isBitonal = isOn(DB_BIN_BITONAL_REAR);
+    return isColor == isBitonal || isOn(DB_BIN_COLOR_FRONT) != isColor ||
+           isOn(DB_BIN_BITONAL_FRONT) != isBitonal ||
+           isGray(DB_BIN_COLOR_FRONT) != isGray(DB_BIN_COLOR_REAR);
+}
+
+class CIMAGEMERGE final : public CDbRuled<CDbEnum> {
+public:
+    using CDbRuled::CDbRuled;
+    void React(const CDbDatum& a_changed) override
+    {
+        if (a_changed.GetId() == DB_ID_SLEEVEDOCUMENT) {
+            // These follow the sleeve, too, and would do so only later.
+            for (const EDBID id :
+                 {DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEMULTIDOCLOCATE, DB_ID_SPLITDOCUMENTCOUNT}) {
+                if (const DbSetting other = DbAt(id)) {
+                    other->React(a_changed);
+                }
+            }
+        }
+        CDbRuled::React(a_changed);
+    }
+    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    {
+        const bool isOpen = GetAccess() == DB_ACCESS_READWRITE;
+        CDbRuled::MakeXml(isOpen ? a_value : int{DB_ID_IMAGEMERGE_ENUM_NONE}, a_mask);
+    }
+};
+static constexpr EDBACCESS s_closed = DB_ACCESS_READWRITEDISABLED;
+DB_CLASS(IMAGEMERGE,
+         {.needs = {"duplex"},
+          .list = DbList::ORDERED,
+          .isOptional = true,
+          .steps = {{Not(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED), s_closed},
+                    {Usable(Not(DB_ID_SLEEVEDOCUMENT_ENUM_NONE, DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED)),
+                     s_closed},
+                    {Is(DB_ID_SIDESDIFFERENT_ENUM_TRUE), s_closed},
+                    {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), s_closed},
+                    {Usable(Is(DB_ID_SLEEVEMULTIDOCLOCATE_ENUM_ON)), s_closed},
+                    {Usable(Is(DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON)), s_closed},
+                    {Usable(Not(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE)), s_closed},
+                    {Not(DB_ID_AUTOCOLORCONTENT_ENUM_NONE), s_closed},
+                    {Not(DB_ID_TOGGLEPATCH_ENUM_NONE), s_closed},
+                    {If(AreCamerasUnequal), s_closed},
+                    {If(HasMoreWindows), s_closed}},
+          .triggers = {DB_ID_CAMERAENABLE, DB_ID_IMAGEFORMAT, DB_ID_WINDOWBIN},
+          .preview = DB_ID_IMAGEMERGE_ENUM_NONE})

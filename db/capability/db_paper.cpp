@@ -1,0 +1,43 @@
+// Sheets: what lies on them, their sides and sizes. PAPERSOURCE has a file of its own.
+
+#include "db/capability/db_rules.h"
+
+// Several documents at once, on the glass or in a sleeve: something else that makes several images
+// of a sheet, or one of several, goes first.
+static constexpr DbWhen s_merging = Usable(Not(DB_ID_IMAGEMERGE_ENUM_NONE));
+static constexpr DbWhen s_toggling = Usable(Not(DB_ID_TOGGLEPATCH_ENUM_NONE));
+static constexpr int s_off = DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_OFF;
+static_assert(s_off == int{DB_ID_SLEEVEMULTIDOCLOCATE_ENUM_OFF});
+
+DB_RULES(FLATBEDMULTIDOCLOCATE,
+         {.needs = {"flatbedmultidoclocate"},
+          .steps = {{Is(DB_ID_PAPERSOURCE_ENUM_ADF), DB_ACCESS_DISABLED, s_off},
+                    {s_merging, DB_ACCESS_DISABLED, s_off},
+                    {s_toggling, DB_ACCESS_DISABLED, s_off}},
+          .triggers = {DB_ID_AUTOCOLORCONTENT, DB_ID_INPUTDOCUMENT, DB_ID_SIDESDIFFERENT,
+                       DB_ID_SLEEVEDOCUMENT}})
+DB_RULES(SLEEVEMULTIDOCLOCATE,
+         {.needs = {"sleevemultidoclocate"},
+          .steps = {{Is(DB_ID_SLEEVEDOCUMENT_ENUM_NONE, DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED),
+                     DB_ACCESS_DISABLED, s_off},
+                    {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_ACCESS_DISABLED, s_off},
+                    {s_merging, DB_ACCESS_DISABLED, s_off},
+                    {s_toggling, DB_ACCESS_DISABLED, s_off}},
+          .triggers = {DB_ID_AUTOCOLORCONTENT, DB_ID_INPUTDOCUMENT, DB_ID_SIDESDIFFERENT}})
+
+DB_PLAIN(MINIMUMHEIGHT)
+DB_PLAIN(MINIMUMWIDTH)
+DB_PLAIN(PHYSICALHEIGHTADJUST)
+
+// ---- Rules still missing
+
+DB_PLAIN(BACKGROUNDPLATEN)
+DB_PLAIN(DOCUMENTTYPE)
+DB_PLAIN(INPUTDOCUMENT)
+DB_PLAIN(MEDIATYPE)
+DB_PLAIN(PHYSICALWIDTH)
+DB_PLAIN(SLEEVEDOCUMENT)
+DB_PLAIN(SNAPTOSIZE)
+DB_PLAIN(SNAPTOSIZEENABLED)
+DB_PLAIN(SUPPORTEDSIZES)
+DB_PLAIN(UNITS)

@@ -1,0 +1,13 @@
+// Previews. What is sent for them instead stands with each capability.
+
+#include "db/capability/db_rules.h"
+
+DB_PLAIN(FORCEPREVIEWRESCAN)
+DB_PLAIN(PREVIEWIMAGEACQUIRE)
+DB_PLAIN(PREVIEWMODE)
+DB_PLAIN(PREVIEWQUALITY)
+DB_PLAIN(PREVIEWSTYLE)
+
+// ---- Rules still missing
+
+DB_PLAIN(PREVIEWUPDATE)
