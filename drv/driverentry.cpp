@@ -15,11 +15,6 @@
 static constexpr auto s_success = COsXmlTask::ReportStatusSuccess;
 static constexpr auto s_fail = COsXmlTask::ReportStatusFail;
 
-static bool Has(const char* a_task, const char* a_command)
-{
-    return DrvHasElement(DrvBeginning(a_task), a_command);
-}
-
 // ---- The driver
 
 // Tasks share it; whoever makes or ends the driver has it alone. So the driver outlives a query for
@@ -78,15 +73,17 @@ const char* DriverEntry(const char* a_task)
 {
     errno = 0;
     return DrvAnswer(a_task, s_fail(), [](const char* a_given) -> const char* {
-        if (Has(a_given, "interfaceopen")) {
+        const std::string_view command = DrvCommandOf(a_given);
+        const char* const otherwise = command == "interfaceclose" ? s_success() : s_fail();
+        if (command == "interfaceopen") {
             MakeDriver(a_given);
         }
         std::shared_lock shared(s_driverLock);
         if (s_driver == nullptr) {
-            return Has(a_given, "interfaceclose") ? s_success() : s_fail();
+            return otherwise;
         }
         const char* reply = nullptr;
-        if (!s_driver->DriverEntry(a_given, &reply)) {
+        if (!s_driver->DriverEntry(a_given, command, &reply)) {
             // Behind the device library's own ends, and so called before them.
             static const int s_registered = std::atexit(EndAtExit);
             std::ignore = s_registered;
@@ -95,7 +92,7 @@ const char* DriverEntry(const char* a_task)
         std::string last;
         OsCatch([&] { last = OsStrOr(reply); }, 0);
         shared.unlock();
-        return EndDriver(std::move(last), Has(a_given, "interfaceclose") ? s_success() : s_fail());
+        return EndDriver(std::move(last), otherwise);
     });
 }
 
@@ -142,8 +139,9 @@ const char* DataEntry(const char* a_task)
             return nullptr;
         }
         if (s_ownData == nullptr && s_borrowedFrom == 0) {
-            if (!Has(a_given, "interfaceopen")) {
-                return Has(a_given, "interfaceclose") ? s_success() : nullptr;
+            const std::string_view command = DrvCommandOf(a_given);
+            if (command != "interfaceopen") {
+                return command == "interfaceclose" ? s_success() : nullptr;
             }
             if (!OpenData(a_given)) {
                 return nullptr;

@@ -29,13 +29,23 @@ public:
     CDriver& operator=(const CDriver&) = delete;
 
     // Does a task, one after the other; only the driver's events can be asked for at any time. True
-    // when it was the driver's last. The reply holds until the thread's next task.
-    bool DriverEntry(const char* a_task, const char** a_reply);
+    // when it was the driver's last. The reply holds until the thread's next task. a_command is the
+    // task's first.
+    bool DriverEntry(const char* a_task, std::string_view a_command, const char** a_reply);
     CDevData* GetDevData() { return m_device.GetDevData(); }
 
     // ---- For commands and the settings window, which hold the task lock.
     OsRecursiveMutex& TaskLock() OS_LOCK_CHECK(lock_returned(m_taskLock)) { return m_taskLock; }
     void Close(); // the scanner, and all that still runs
+    // The scanner for one command. Gives the answer to one that can't have it, and null to others.
+    const char* TakeScanner(const DrvCommand& a_command, DrvScannerHold* a_hold);
+    // A scan had it for itself; it goes with what this returns.
+    DrvScannerHold TakeFromScan()
+    {
+        return DrvScannerHold(m_isLockedByCaller ? nullptr : &m_device);
+    }
+    // <resourcelock> came: from now on the caller locks by itself.
+    bool LockForCaller();
 
     // drv_cdriverscan.cpp. After a failure the reply says what it was.
     EOSSTS ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart = false);
@@ -47,9 +57,8 @@ public:
 
 private:
     void PnpChange(const std::string& a_list);
-    bool CheckForGetEvent(const char* a_task, const char** a_reply);
-    bool Do(const char* a_task) OS_REQUIRES(m_taskLock);
-    const char* TakeScanner(const char* a_task, bool* a_isTaken) OS_REQUIRES(m_taskLock);
+    void AnswerEvents(const char* a_task, const char** a_reply);
+    bool Do(const char* a_task, std::string_view a_command) OS_REQUIRES(m_taskLock);
     void Answer(const char* a_status)
     {
         m_database.CreateTaskReportStatus(a_status, nullptr, true);
@@ -76,8 +85,7 @@ private:
     CDrvDispatch m_dispatch;
 
     bool m_isOver OS_GUARDED_BY(m_taskLock) = false; // the last task was done
-    // <resourcelock> came: the caller now locks by itself.
-    bool m_isLockedByCaller OS_GUARDED_BY(m_taskLock) = false;
+    bool m_isLockedByCaller = false;
     bool m_hasImage = false;         // this scan has brought one
     int m_encryptedPages = 0;        // of this scan
     std::optional<DevOutput> m_kept; // an image whose encrypted copy couldn't be written yet

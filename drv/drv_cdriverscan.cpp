@@ -51,10 +51,7 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
 
     const EDEVSTS status = StartScan(a_isFlatbedRestart);
     if (status == DEV_STS_SUCCESS) {
-        // The settings window scans without a command.
-        if (m_fsm.GetCurrentState() == DRV_STATE_UI && m_fsm.CheckValidState("<scanbegin>")) {
-            m_fsm.ChangeState(OS_STS_SUCCESS);
-        }
+        m_fsm.ScanFromWindow();
         return OS_STS_SUCCESS;
     }
     Answer(CDev::GetLexiconStatus(status));

@@ -62,13 +62,13 @@ bool CDrvDeviceEvent::DeviceEvent(const char* a_task, const char** a_reply)
     *a_reply = m_entry(task.c_str());
     OS_LOG(OS_LOGFLAG_DATA, "<DEV2DRV>%s</DEV2DRV>", OsStrOr(*a_reply));
 
-    const std::string_view beginning = DrvBeginning(a_task);
-    if (beginning.find("interfaceclose") != beginning.npos) {
+    const std::string_view command = DrvCommandOf(a_task);
+    if (command == "interfaceclose") {
         return true;
     }
     const bool isFailed =
         *a_reply == nullptr ||
-        (beginning.find("interfaceopen") != beginning.npos &&
+        (command == "interfaceopen" &&
          std::string_view(*a_reply).find("<status>fail</status>") != std::string_view::npos);
     if (isFailed) {
         OS_LOG_ERROR("interfaceopen failed...");
@@ -106,12 +106,12 @@ const char* DeviceEvent(const char* a_task)
     errno = 0;
     return DrvAnswer(
         a_task, COsXmlTask::ReportStatusFail(), [](const char* a_given) -> const char* {
-            const bool isClosing = DrvHasElement(DrvBeginning(a_given), "interfaceclose");
-            const char* const otherwise =
-                isClosing ? COsXmlTask::ReportStatusSuccess() : COsXmlTask::ReportStatusFail();
+            const std::string_view command = DrvCommandOf(a_given);
+            const char* const otherwise = command == "interfaceclose"
+                                              ? COsXmlTask::ReportStatusSuccess()
+                                              : COsXmlTask::ReportStatusFail();
             const OsGuard guard(s_lock);
-            if (s_events == nullptr &&
-                (!DrvHasElement(DrvBeginning(a_given), "interfaceopen") || !Open(a_given))) {
+            if (s_events == nullptr && (command != "interfaceopen" || !Open(a_given))) {
                 return otherwise;
             }
             const char* reply = nullptr;

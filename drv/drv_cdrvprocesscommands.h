@@ -3,16 +3,17 @@
 #pragma once
 
 #include <functional>
+#include <span>
 #include <string>
 
 #include "db/model/db_types.h"
+#include "drv/drv_command.h"
 #include "os/base/os_object.h"
 #include "os/document/os_cosxml.h"
 
 class CDatabase;
 class CDev;
 class CDriver;
-class CDrvCommandFsm;
 class CDrvGui;
 class CDrvReports;
 class COsXmlTask;
@@ -23,7 +24,6 @@ struct DrvParts {
     CDatabase& database;
     CDev& device;
     CDrvGui& gui;
-    CDrvCommandFsm& fsm;
 };
 
 // A handler that gives another result than success ends its task. Above all it decides whether the
@@ -32,15 +32,12 @@ class CDrvProcessCommands {
 public:
     explicit CDrvProcessCommands(const DrvParts& a_parts)
         : m_driver(a_parts.driver), m_database(a_parts.database), m_device(a_parts.device),
-          m_gui(a_parts.gui), m_fsm(a_parts.fsm)
+          m_gui(a_parts.gui)
     {
     }
     virtual ~CDrvProcessCommands() = default;
     CDrvProcessCommands(const CDrvProcessCommands&) = delete;
     CDrvProcessCommands& operator=(const CDrvProcessCommands&) = delete;
-
-    // After a task that has failed: nothing stays half done.
-    virtual void Undo() {}
 
     static const char* GetLexiconStatusFromEdbsts(EDBSTS a_status);
 
@@ -56,28 +53,29 @@ protected:
     CDatabase& m_database;
     CDev& m_device;
     CDrvGui& m_gui;
-    CDrvCommandFsm& m_fsm;
 };
 
-// The elements of a group's commands, and whom their handlers belong to.
+// Commands that belong together: their rows, and the class whose members handle them.
 struct DrvCommandGroup {
-    OsPtr<CDrvProcessCommands> object;
-    const char* name; // of the object in the elements
-    std::string className;
-    void* handlers;
-    std::string elements;
+    const char* name; // of the object, where elements name its handlers
+    std::string_view className;
+    std::span<const DrvCommand> commands;
+    OsPtr<CDrvProcessCommands> (*make)(const DrvParts& a_parts);
 };
-template <class T>
-DrvCommandGroup DrvMakeGroup(const char* a_name, std::string a_elements, const DrvParts& a_parts)
+template <class T, const auto& t_commands>
+constexpr DrvCommandGroup DrvMakeGroup(const char* a_name)
 {
-    OsPtr<T> object = OS_NEED(T, a_parts);
-    T* const handlers = object.get();
-    return {std::move(object), a_name, std::string(OsClassName<T>()), handlers,
-            std::move(a_elements)};
+    static_assert(std::ranges::all_of(t_commands, DrvIsWhole),
+                  "a command lacks its name or its states, or leads to two of them");
+    return {
+        a_name, OsClassName<T>(), t_commands,
+        [](const DrvParts& a_parts) -> OsPtr<CDrvProcessCommands> { return OS_NEED(T, a_parts); }};
 }
 
-DrvCommandGroup DrvOpenCommandGroup(const DrvParts& a_parts);
-DrvCommandGroup DrvSessionCommandGroup(const DrvParts& a_parts);
-DrvCommandGroup DrvScanCommandGroup(const DrvParts& a_parts);
-DrvCommandGroup DrvGetCommandGroup(const DrvParts& a_parts);
-DrvCommandGroup DrvSetCommandGroup(const DrvParts& a_parts);
+// A new group also stands in CDrvDispatch::Groups.
+extern const DrvCommandGroup g_drvOpenCommands;
+extern const DrvCommandGroup g_drvSessionCommands;
+extern const DrvCommandGroup g_drvScanCommands;
+extern const DrvCommandGroup g_drvGetCommands;
+extern const DrvCommandGroup g_drvSetCommands;
+extern const DrvCommandGroup g_drvLaterCommands; // nobody has written them yet

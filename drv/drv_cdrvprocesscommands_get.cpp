@@ -5,17 +5,11 @@
 #include "drv/drv_cdriver.h"
 #include "drv/drv_cdrvreports.h"
 
-static constexpr const char* s_elements = R"(
-<get enter='get.EnterGet' exit='get.ExitGet'>
-    <id enter='get.TakeId'/>
-</get>
-)";
-
 class DrvGetCommand : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    OS_XML_HANDLER(DrvGetCommand, EnterGet)
+    EOSSTS EnterGet()
     {
         m_id.clear();
         return OS_STS_SUCCESS;
@@ -25,7 +19,7 @@ public:
         m_id = a_callback->content;
         return OS_STS_SUCCESS;
     }
-    OS_XML_HANDLER(DrvGetCommand, ExitGet)
+    EOSSTS ExitGet()
     {
         const CDbDoing command(DB_STATE_COMMAND);
         (this->*FindReport())();
@@ -212,7 +206,11 @@ private:
     std::string m_id;
 };
 
-DrvCommandGroup DrvGetCommandGroup(const DrvParts& a_parts)
-{
-    return DrvMakeGroup<DrvGetCommand>("get", s_elements, a_parts);
-}
+static constexpr DrvCommand s_commands[] = {
+    {.name = "get",
+     .states = DRV_IN_SESSION,
+     .enter = DrvDo<&DrvGetCommand::EnterGet>,
+     .exit = DrvDo<&DrvGetCommand::ExitGet>,
+     .elements = {"<id enter='get.TakeId'/>"}},
+};
+constexpr DrvCommandGroup g_drvGetCommands = DrvMakeGroup<DrvGetCommand, s_commands>("get");

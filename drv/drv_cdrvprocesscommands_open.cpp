@@ -19,47 +19,11 @@ extern "C" {
 OS_EXPORT bool g_blIsISIS = false;
 }
 
-static constexpr const char* s_elements = R"(
-<interfaceopen enter='open.EnterInterfaceopen' exit='open.ExitInterfaceopen'>
-    <callername enter='open.TakeConfig'/>
-    <versioncallername enter='open.TakeVersion'/>
-    <debug>
-        <logging enter='open.TakeLogging'/>
-        <logginglevel enter='open.TakeLogginglevel'/>
-        <imagesfromscanner enter='open.TakeText'/>
-        <imagestoapp enter='open.TakeText'/>
-    </debug>
-    <simulate>
-        <simulation enter='open.TakeText'/>
-        <simmodel enter='open.TakeText'/>
-        <simflatbed enter='open.TakeText'/>
-        <simflag enter='open.EnterSimflag'>
-            <id enter='open.TakeFlag'/>
-            <value enter='open.TakeFlag'/>
-            <text enter='open.TakeFlag'/>
-        </simflag>
-    </simulate>
-    <usenomedia enter='open.TakeUsenomedia'/>
-    <devicefilename enter='open.TakeConfig'/>
-    <resource>
-        <devicefilename enter='open.TakeConfig'/>
-        <devicefriendlyname enter='open.TakeConfig'/>
-        <serialnumber enter='open.TakeConfig'/>
-    </resource>
-    <staticip>
-        <ipdns enter='open.TakeConfig'/>
-        <lockportout enter='open.TakeConfig'/>
-        <lockportin enter='open.TakeConfig'/>
-    </staticip>
-</interfaceopen>
-<interfaceclose exit='open.ExitInterfaceclose'/>
-)";
-
 class DrvOpenCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    OS_XML_HANDLER(DrvOpenCommands, EnterInterfaceopen)
+    EOSSTS EnterInterfaceopen()
     {
         m_database.ConfigSetNumber("usenomedia", 0, DB_CONFIGTARGET_COMMON);
         return m_database.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal) ==
@@ -132,7 +96,7 @@ public:
         return OS_STS_SUCCESS;
     }
 
-    OS_XML_HANDLER(DrvOpenCommands, ExitInterfaceopen)
+    EOSSTS ExitInterfaceopen()
     {
         if (!m_database.ConfigExists("callername", DB_CONFIGTARGET_COMMON)) {
             m_database.ConfigSetString("callername", "isis", DB_CONFIGTARGET_COMMON);
@@ -156,7 +120,7 @@ public:
         return OS_STS_SUCCESS;
     }
 
-    OS_XML_HANDLER(DrvOpenCommands, ExitInterfaceclose)
+    EOSSTS ExitInterfaceclose()
     {
         m_driver.Close();
         Answer("success");
@@ -263,7 +227,54 @@ private:
     DbSimulation& m_simulation = *m_database.GetSimulation();
 };
 
-DrvCommandGroup DrvOpenCommandGroup(const DrvParts& a_parts)
-{
-    return DrvMakeGroup<DrvOpenCommands>("open", s_elements, a_parts);
-}
+static constexpr DrvCommand s_commands[] = {
+    {.name = "interfaceopen",
+     .states = DRV_IN_CLOSED,
+     .leadsTo = DRV_STATE_OPENED,
+     .scanner = DrvScanner::OWN,
+     .driverEnd = DrvEnd::AFTER_FAILURE,
+     .logState = 3,
+     .enter = DrvDo<&DrvOpenCommands::EnterInterfaceopen>,
+     .exit = DrvDo<&DrvOpenCommands::ExitInterfaceopen>,
+     .elements = {R"(
+    <callername enter='open.TakeConfig'/>
+    <versioncallername enter='open.TakeVersion'/>
+    <debug>
+        <logging enter='open.TakeLogging'/>
+        <logginglevel enter='open.TakeLogginglevel'/>
+        <imagesfromscanner enter='open.TakeText'/>
+        <imagestoapp enter='open.TakeText'/>
+    </debug>
+    <simulate>
+        <simulation enter='open.TakeText'/>
+        <simmodel enter='open.TakeText'/>
+        <simflatbed enter='open.TakeText'/>
+        <simflag enter='open.EnterSimflag'>
+            <id enter='open.TakeFlag'/>
+            <value enter='open.TakeFlag'/>
+            <text enter='open.TakeFlag'/>
+        </simflag>
+    </simulate>
+    <usenomedia enter='open.TakeUsenomedia'/>
+    <devicefilename enter='open.TakeConfig'/>
+    <resource>
+        <devicefilename enter='open.TakeConfig'/>
+        <devicefriendlyname enter='open.TakeConfig'/>
+        <serialnumber enter='open.TakeConfig'/>
+    </resource>
+    <staticip>
+        <ipdns enter='open.TakeConfig'/>
+        <lockportout enter='open.TakeConfig'/>
+        <lockportin enter='open.TakeConfig'/>
+    </staticip>
+)"}},
+    {.name = "interfaceclose",
+     .states = DRV_IN_ALL,
+     .leadsAlwaysTo = DRV_STATE_CLOSED,
+     .scanner = DrvScanner::OWN,
+     .driverEnd = DrvEnd::ALWAYS,
+     .isOnce = true,
+     .logState = 1,
+     .exit = DrvDo<&DrvOpenCommands::ExitInterfaceclose>},
+};
+constexpr DrvCommandGroup g_drvOpenCommands = DrvMakeGroup<DrvOpenCommands, s_commands>("open");

@@ -3,22 +3,13 @@
 #include "db/core/db_cdatabase.h"
 #include "drv/drv_cdriver.h"
 
-static constexpr const char* s_elements = R"(
-<scanbegin enter='scan.EnterScanbegin' exit='scan.ExitScanbegin'>
-    <useendofsheet enter='scan.TakeUseendofsheet'/>
-</scanbegin>
-<getoutput exit='scan.ExitGetoutput'/>
-<imageend exit='scan.ExitImageend'/>
-<scanrequeststop exit='scan.ExitScanrequeststop'/>
-<scanend exit='scan.ExitScanend'/>
-)";
-
 class DrvScanCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    OS_XML_HANDLER(DrvScanCommands, EnterScanbegin)
+    EOSSTS EnterScanbegin()
     {
+        m_hasBegun = false;
         m_database.ConfigSetNumber("useendofsheet", 0, DB_CONFIGTARGET_COMMON);
         return OS_STS_SUCCESS;
     }
@@ -28,7 +19,7 @@ public:
         m_database.ConfigSetNumber("useendofsheet", isWanted, DB_CONFIGTARGET_COMMON);
         return OS_STS_SUCCESS;
     }
-    OS_XML_HANDLER(DrvScanCommands, ExitScanbegin)
+    EOSSTS ExitScanbegin()
     {
         const EDEVSTS status = m_device.ResourceBegin(false);
         if (status != DEV_STS_SUCCESS) {
@@ -39,6 +30,7 @@ public:
             m_device.ResourceEnd();
             return OS_STS_FAILED;
         }
+        m_hasBegun = true;
         m_device.AllowNotifyImageAvailable(true);
         Answer("reportscanbegin", [this](COsXmlTask& a_reply) {
             a_reply.AddArgument("outputimagecount",
@@ -46,8 +38,14 @@ public:
         });
         return OS_STS_SUCCESS;
     }
+    void UndoScanbegin()
+    {
+        if (m_hasBegun) {
+            m_driver.FinishScan(); // the caller won't
+        }
+    }
 
-    OS_XML_HANDLER(DrvScanCommands, ExitGetoutput)
+    EOSSTS ExitGetoutput()
     {
         DevOutput output;
         const EDEVSTS status = m_driver.GetOutput(&output);
@@ -66,20 +64,21 @@ public:
         }
         return OS_STS_SUCCESS;
     }
-    OS_XML_HANDLER(DrvScanCommands, ExitImageend)
+    EOSSTS ExitImageend(const char* a_image)
     {
-        Answer(CDev::GetLexiconStatus(m_device.ImageEnd(a_callback->content)));
+        Answer(CDev::GetLexiconStatus(m_device.ImageEnd(a_image)));
         return OS_STS_SUCCESS;
     }
-    OS_XML_HANDLER(DrvScanCommands, ExitScanrequeststop)
+    EOSSTS ExitScanrequeststop()
     {
         std::ignore = m_device.ScanRequestStop(DEV_STOPACTION_DEVICE); // it ends by itself, too
         Answer("success");
         return OS_STS_SUCCESS;
     }
 
-    OS_XML_HANDLER(DrvScanCommands, ExitScanend)
+    EOSSTS ExitScanend()
     {
+        const DrvScannerHold scanner = m_driver.TakeFromScan();
         m_driver.FinishScan();
         Answer("reportscanend", [this](COsXmlTask& a_reply) {
             const auto addCount = [&](const char* a_name) {
@@ -99,9 +98,36 @@ public:
         });
         return OS_STS_SUCCESS;
     }
+
+private:
+    bool m_hasBegun = false; // the last <scanbegin>
 };
 
-DrvCommandGroup DrvScanCommandGroup(const DrvParts& a_parts)
-{
-    return DrvMakeGroup<DrvScanCommands>("scan", s_elements, a_parts);
-}
+static constexpr DrvCommand s_commands[] = {
+    {.name = "scanbegin",
+     .states = DRV_IN_INITIALIZED | DRV_IN_SCAN | DRV_IN_UI,
+     .leadsTo = DRV_STATE_SCAN,
+     .logState = 5,
+     .enter = DrvDo<&DrvScanCommands::EnterScanbegin>,
+     .exit = DrvDo<&DrvScanCommands::ExitScanbegin>,
+     .undo = DrvDo<&DrvScanCommands::UndoScanbegin>,
+     .elements = {"<useendofsheet enter='scan.TakeUseendofsheet'/>"}},
+    {.name = "getoutput",
+     .states = DRV_IN_SCAN,
+     .isOnce = true, // the page has left the queue
+     .logState = 6,
+     .exit = DrvDo<&DrvScanCommands::ExitGetoutput>},
+    {.name = "imageend",
+     .states = DRV_IN_INITIALIZED | DRV_IN_SCAN,
+     .exit = DrvDo<&DrvScanCommands::ExitImageend>},
+    {.name = "scanrequeststop",
+     .states = DRV_IN_SCAN,
+     .exit = DrvDo<&DrvScanCommands::ExitScanrequeststop>},
+    {.name = "scanend",
+     .states = DRV_IN_INITIALIZED | DRV_IN_SCAN,
+     .leadsAlwaysTo = DRV_STATE_INITIALIZED,
+     .scanner = DrvScanner::OWN,
+     .logState = 4,
+     .exit = DrvDo<&DrvScanCommands::ExitScanend>},
+};
+constexpr DrvCommandGroup g_drvScanCommands = DrvMakeGroup<DrvScanCommands, s_commands>("scan");

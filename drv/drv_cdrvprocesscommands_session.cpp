@@ -8,35 +8,6 @@
 #include "os/base/text/os_coslocale.h"
 #include "os/config/os_coscfg.h"
 
-static constexpr const char* s_elements = R"(
-<sessionbegin exit='session.ExitSessionbegin'>
-    <monitorbuttonevents enter='session.TakeFlag'/>
-    <language enter='session.TakeLanguage'/>
-    <ui enter='session.TakeConfig'/>
-    <skipresourceunlock enter='session.TakeFlag'/>
-    <profileitem>
-        <value enter='session.TakeProfile'/>
-    </profileitem>
-    <compressionallowed enter='session.TakeMember'/>
-    <usesheetheight enter='session.TakeFlag'/>
-    <setsupport>
-        <enum>
-            <id enter='session.TakeEnumId'/>
-            <action enter='session.TakeEnumAction'/>
-            <value enter='session.TakeEnumValue'/>
-        </enum>
-    </setsupport>
-</sessionbegin>
-<sessionbounce exit='session.ExitSessionbounce'/>
-<sessionend exit='session.ExitSessionend'/>
-<resourcebegin exit='session.ExitResourcebegin'/>
-<resourceend exit='session.ExitResourceend'/>
-<notifydevicestatus enter='session.EnterNotifydevicestatus' exit='session.ExitNotifydevicestatus'>
-    <deviceonline enter='session.TakeDeviceonline'/>
-    <devicefilename enter='session.TakeConfig'/>
-</notifydevicestatus>
-)";
-
 class DrvSessionCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
@@ -88,7 +59,7 @@ public:
 
     // ---- A session
 
-    OS_XML_HANDLER(DrvSessionCommands, ExitSessionbegin)
+    EOSSTS ExitSessionbegin()
     {
         if (IsGuiWanted() && m_gui.Action(DRV_GUIACTION_START) != 0) {
             OS_LOG_ERROR("Failed to launch the GUI...");
@@ -113,7 +84,7 @@ public:
         return OS_STS_SUCCESS;
     }
 
-    OS_XML_HANDLER(DrvSessionCommands, ExitSessionend)
+    EOSSTS ExitSessionend()
     {
         if (m_device.ScanIsScanning()) {
             m_driver.FinishScan();
@@ -127,7 +98,7 @@ public:
         return OS_STS_SUCCESS;
     }
 
-    OS_XML_HANDLER(DrvSessionCommands, ExitSessionbounce)
+    EOSSTS ExitSessionbounce()
     {
         m_device.SessionBounce();
         Answer("success");
@@ -136,7 +107,7 @@ public:
 
     // ---- The scanner for this caller alone
 
-    OS_XML_HANDLER(DrvSessionCommands, ExitResourcebegin)
+    EOSSTS ExitResourcebegin()
     {
         const EDEVSTS status = m_device.ResourceBegin(false);
         const bool isSaid =
@@ -144,16 +115,28 @@ public:
         Answer(isSaid ? CDev::GetLexiconStatus(status) : "fail");
         return OS_STS_SUCCESS;
     }
-    OS_XML_HANDLER(DrvSessionCommands, ExitResourceend)
+    EOSSTS ExitResourceend()
     {
         m_device.ResourceEnd();
         Answer("success");
         return OS_STS_SUCCESS;
     }
 
+    EOSSTS ExitResourcelock()
+    {
+        Answer(m_driver.LockForCaller() ? "success" : "fail");
+        return OS_STS_SUCCESS;
+    }
+    EOSSTS ExitResourceunlock()
+    {
+        m_device.ResourceUnlock();
+        Answer("success");
+        return OS_STS_SUCCESS;
+    }
+
     // ---- The computer falls asleep, or wakes
 
-    OS_XML_HANDLER(DrvSessionCommands, EnterNotifydevicestatus)
+    EOSSTS EnterNotifydevicestatus()
     {
         m_isOnline = false;
         m_database.ConfigSetString("devicefilename", "", DB_CONFIGTARGET_COMMON);
@@ -164,7 +147,7 @@ public:
         m_isOnline = IsTrue(*a_callback);
         return OS_STS_SUCCESS;
     }
-    OS_XML_HANDLER(DrvSessionCommands, ExitNotifydevicestatus)
+    EOSSTS ExitNotifydevicestatus()
     {
         m_device.NotifyDeviceStatusDeviceOnline(m_isOnline);
         Answer("success");
@@ -197,7 +180,64 @@ private:
     bool m_isOnline = false;
 };
 
-DrvCommandGroup DrvSessionCommandGroup(const DrvParts& a_parts)
-{
-    return DrvMakeGroup<DrvSessionCommands>("session", s_elements, a_parts);
-}
+static constexpr DrvCommand s_commands[] = {
+    {.name = "sessionbegin",
+     .states = DRV_IN_OPENED,
+     .leadsTo = DRV_STATE_INITIALIZED,
+     .scanner = DrvScanner::OWN,
+     .logState = 4,
+     .exit = DrvDo<&DrvSessionCommands::ExitSessionbegin>,
+     .elements = {R"(
+    <monitorbuttonevents enter='session.TakeFlag'/>
+    <language enter='session.TakeLanguage'/>
+    <ui enter='session.TakeConfig'/>
+    <skipresourceunlock enter='session.TakeFlag'/>
+    <profileitem>
+        <value enter='session.TakeProfile'/>
+    </profileitem>
+    <compressionallowed enter='session.TakeMember'/>
+    <usesheetheight enter='session.TakeFlag'/>
+    <setsupport>
+        <enum>
+            <id enter='session.TakeEnumId'/>
+            <action enter='session.TakeEnumAction'/>
+            <value enter='session.TakeEnumValue'/>
+        </enum>
+    </setsupport>
+)"}},
+    {.name = "sessionbounce",
+     .states = DRV_IN_OPENED | DRV_IN_SESSION,
+     .leadsAlwaysTo = DRV_STATE_OPENED,
+     .exit = DrvDo<&DrvSessionCommands::ExitSessionbounce>},
+    {.name = "sessionend",
+     .states = DRV_IN_OPENED | DRV_IN_SESSION,
+     .leadsAlwaysTo = DRV_STATE_OPENED,
+     .scanner = DrvScanner::OWN,
+     .logState = 3,
+     .exit = DrvDo<&DrvSessionCommands::ExitSessionend>},
+    {.name = "resourcebegin",
+     .states = DRV_IN_INITIALIZED,
+     .exit = DrvDo<&DrvSessionCommands::ExitResourcebegin>},
+    {.name = "resourceend",
+     .states = DRV_IN_INITIALIZED,
+     .exit = DrvDo<&DrvSessionCommands::ExitResourceend>},
+    {.name = "resourcelock",
+     .states = DRV_IN_ALL,
+     .scanner = DrvScanner::OWN,
+     .isOnce = true,
+     .exit = DrvDo<&DrvSessionCommands::ExitResourcelock>},
+    {.name = "resourceunlock",
+     .states = DRV_IN_ALL,
+     .scanner = DrvScanner::OWN,
+     .isOnce = true,
+     .exit = DrvDo<&DrvSessionCommands::ExitResourceunlock>},
+    {.name = "notifydevicestatus",
+     .states = DRV_IN_INITIALIZED,
+     .scanner = DrvScanner::OWN, // it tells whether there is one
+     .enter = DrvDo<&DrvSessionCommands::EnterNotifydevicestatus>,
+     .exit = DrvDo<&DrvSessionCommands::ExitNotifydevicestatus>,
+     .elements = {"<deviceonline enter='session.TakeDeviceonline'/>",
+                  "<devicefilename enter='session.TakeConfig'/>"}},
+};
+constexpr DrvCommandGroup g_drvSessionCommands =
+    DrvMakeGroup<DrvSessionCommands, s_commands>("session");

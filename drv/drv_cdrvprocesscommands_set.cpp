@@ -9,56 +9,13 @@
 #include "drv/drv_cdrvreports.h"
 #include "drv/drv_cdrvsetter.h"
 
-static std::string Elements()
-{
-    const std::string common = R"(
-    <id enter='set.TakeId'/>
-    <cameratype enter='set.TakeCameratype'/>
-    <windowtype enter='set.TakeWindowtype'/>
-    <valuecurrent enter='set.TakeValuecurrent'/>
-    <enum exit='set.ExitEnum'>
-        <value enter='set.TakeEnumValue'/>
-    </enum>
-    <range exit='set.ExitRange'>
-        <rangemin enter='set.TakeNumber'/>
-        <rangemax enter='set.TakeNumber'/>
-        <rangestep enter='set.TakeNumber'/>
-    </range>
-    <datafile exit='set.ExitDatafile'>
-        <filename enter='set.TakeFilename'/>
-        <datasize enter='set.TakeNumber'/>
-        <dataoffset enter='set.TakeNumber'/>
-    </datafile>
-    <region exit='set.ExitRegion'>
-        <imageoffsetx enter='set.TakeRegionNumber'/>
-        <imageoffsety enter='set.TakeRegionNumber'/>
-        <imagewidth enter='set.TakeRegionNumber'/>
-        <imageheight enter='set.TakeRegionNumber'/>
-        <imageskewangle enter='set.TakeRegionNumber'/>
-        <range enter='set.EnterRegionRange' exit='set.ExitRegionRange'>
-            <rangemin enter='set.TakeNumber'/>
-            <rangemax enter='set.TakeNumber'/>
-            <rangestep enter='set.TakeNumber'/>
-        </range>
-    </region>
-    <list exit='set.ExitList'>
-        <value enter='set.TakeListValue'/>
-    </list>
-)";
-    return "<set enter='set.EnterSet' exit='set.ExitSet'>" + common +
-           "<profileitem exit='set.ExitProfileitem'><value enter='set.TakeProfile'/></profileitem>"
-           "</set><setmany enter='set.EnterSetmany' exit='set.ExitSetmany'>"
-           "<set enter='set.EnterSet' exit='set.ExitSetmanySet'>" +
-           common + "</set></setmany>";
-}
-
 class DrvSetCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
     // ---- What is wanted
 
-    OS_XML_HANDLER(DrvSetCommands, EnterSet)
+    EOSSTS EnterSet()
     {
         m_set = {};
         m_regionPart.clear();
@@ -193,7 +150,7 @@ public:
 
     // ---- One setting, and what else it has changed
 
-    OS_XML_HANDLER(DrvSetCommands, ExitSet)
+    EOSSTS ExitSet()
     {
         const CDbDoing command(DB_STATE_COMMAND);
         const CDbDoing setup(DB_STATE_SETUP);
@@ -223,18 +180,19 @@ public:
 
     // ---- All of them, or none
 
-    OS_XML_HANDLER(DrvSetCommands, EnterSetmany)
+    EOSSTS EnterSetmany()
     {
         m_database.RememberAll();
         m_database.NotifyResetAll();
         m_many.emplace(DB_STATE_COMMAND);
         return OS_STS_SUCCESS;
     }
+    OS_XML_HANDLER(DrvSetCommands, EnterSetmanySet) { return EnterSet(); }
     OS_XML_HANDLER(DrvSetCommands, ExitSetmanySet)
     {
         return std::string_view(Apply()) == "success" ? OS_STS_SUCCESS : OS_STS_FAILED;
     }
-    OS_XML_HANDLER(DrvSetCommands, ExitSetmany)
+    EOSSTS ExitSetmany()
     {
         AnswerReports("success", [this](CDrvReports& a_reports) {
             const DrvRegion& region = DrvRegionOf(m_set.id);
@@ -244,7 +202,7 @@ public:
         m_many.reset();
         return OS_STS_SUCCESS;
     }
-    void Undo() override
+    void UndoSetmany()
     {
         if (m_many) {
             OsCatch([this] { m_database.RestoreAll(); }, 0);
@@ -344,7 +302,53 @@ private:
     std::optional<CDbDoing> m_many; // a <setmany> goes on
 };
 
-DrvCommandGroup DrvSetCommandGroup(const DrvParts& a_parts)
-{
-    return DrvMakeGroup<DrvSetCommands>("set", Elements(), a_parts);
-}
+static constexpr const char* s_setting = R"(
+    <id enter='set.TakeId'/>
+    <cameratype enter='set.TakeCameratype'/>
+    <windowtype enter='set.TakeWindowtype'/>
+    <valuecurrent enter='set.TakeValuecurrent'/>
+    <enum exit='set.ExitEnum'>
+        <value enter='set.TakeEnumValue'/>
+    </enum>
+    <range exit='set.ExitRange'>
+        <rangemin enter='set.TakeNumber'/>
+        <rangemax enter='set.TakeNumber'/>
+        <rangestep enter='set.TakeNumber'/>
+    </range>
+    <datafile exit='set.ExitDatafile'>
+        <filename enter='set.TakeFilename'/>
+        <datasize enter='set.TakeNumber'/>
+        <dataoffset enter='set.TakeNumber'/>
+    </datafile>
+    <region exit='set.ExitRegion'>
+        <imageoffsetx enter='set.TakeRegionNumber'/>
+        <imageoffsety enter='set.TakeRegionNumber'/>
+        <imagewidth enter='set.TakeRegionNumber'/>
+        <imageheight enter='set.TakeRegionNumber'/>
+        <imageskewangle enter='set.TakeRegionNumber'/>
+        <range enter='set.EnterRegionRange' exit='set.ExitRegionRange'>
+            <rangemin enter='set.TakeNumber'/>
+            <rangemax enter='set.TakeNumber'/>
+            <rangestep enter='set.TakeNumber'/>
+        </range>
+    </region>
+    <list exit='set.ExitList'>
+        <value enter='set.TakeListValue'/>
+    </list>
+)";
+static constexpr DrvCommand s_commands[] = {
+    {.name = "set",
+     .states = DRV_IN_INITIALIZED,
+     .enter = DrvDo<&DrvSetCommands::EnterSet>,
+     .exit = DrvDo<&DrvSetCommands::ExitSet>,
+     .elements = {s_setting, "<profileitem exit='set.ExitProfileitem'>"
+                             "<value enter='set.TakeProfile'/></profileitem>"}},
+    {.name = "setmany",
+     .states = DRV_IN_INITIALIZED,
+     .enter = DrvDo<&DrvSetCommands::EnterSetmany>,
+     .exit = DrvDo<&DrvSetCommands::ExitSetmany>,
+     .undo = DrvDo<&DrvSetCommands::UndoSetmany>,
+     .elements = {"<set enter='set.EnterSetmanySet' exit='set.ExitSetmanySet'>", s_setting,
+                  "</set>"}},
+};
+constexpr DrvCommandGroup g_drvSetCommands = DrvMakeGroup<DrvSetCommands, s_commands>("set");

@@ -3,26 +3,27 @@
 
 #pragma once
 
-#include <cstring>
 #include <string_view>
 
 #include "os/base/os_object.h"
 
-// Whether a text has that element, written "<name>" or "<name/>".
-inline bool DrvHasElement(std::string_view a_text, std::string_view a_name)
+// The name of a task's command, which is its first element, whatever words its values hold. Texts
+// that are no XML have one, too.
+inline std::string_view DrvCommandOf(std::string_view a_task)
 {
-    for (size_t at = a_text.find('<'); at != a_text.npos; at = a_text.find('<', at + 1)) {
-        const std::string_view tag = a_text.substr(at + 1);
-        if (tag.starts_with(a_name) && tag.size() > a_name.size() &&
-            std::string_view("> /\t\r\n").find(tag[a_name.size()]) != tag.npos) {
-            return true;
+    for (size_t at = a_task.find('<'); at != a_task.npos; at = a_task.find('<', at)) {
+        const std::string_view tag = a_task.substr(at + 1);
+        const std::string_view name = tag.substr(0, tag.find_first_of("> /\t\r\n"));
+        if (name != "task" && !name.starts_with('?') && !name.starts_with('!')) {
+            return name;
+        }
+        bool isValue = false; // of an attribute
+        while (at < a_task.size() && (isValue || a_task[at] != '>')) {
+            isValue ^= a_task[at++] == '\'';
         }
     }
-    return false;
+    return {};
 }
-
-// A task's command stands at its beginning, and so does what else decides about the task.
-inline std::string_view DrvBeginning(const char* a_task) { return {a_task, strnlen(a_task, 256)}; }
 
 // a_answer gives the reply to a task that is there. Without one, or when it fails in any way, the
 // reply is a_fail.

@@ -86,6 +86,18 @@ static bool Begin() OS_REQUIRES(s_lock)
     return status == OS_STS_SUCCESS || status == OS_STS_BUSY;
 }
 
+// Several commands may come together.
+static bool DrvHasElement(std::string_view a_text, std::string_view a_name)
+{
+    for (size_t at = a_text.find('<'); at != a_text.npos; at = a_text.find('<', at + 1)) {
+        const std::string_view tag = a_text.substr(at + 1);
+        if (tag.substr(0, tag.find_first_of("> /\t\r\n")) == a_name) {
+            return true;
+        }
+    }
+    return false;
+}
+
 const char* LogCollector(const char* a_task)
 {
     return DrvAnswer(a_task, COsXmlTask::ReportStatusFail(),

@@ -1,0 +1,72 @@
+// The table of the driver's commands, and what it makes of tasks.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <set>
+
+#include "drv/driverentry.h"
+#include "drv/drv_cdrvdispatch.h"
+#include "tests/support/running_driver.h"
+
+using testing::HasSubstr;
+
+TEST(Commands, HaveNamesOfTheirOwn)
+{
+    std::set<std::string_view> names;
+    for (const DrvCommandGroup* const group : CDrvDispatch::Groups()) {
+        for (const DrvCommand& command : group->commands) {
+            EXPECT_TRUE(names.insert(command.name).second) << command.name;
+        }
+    }
+}
+
+TEST(Commands, AreElementsAndNoWordsInValues)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const char* const value :
+         {"<interfaceclose/>", "<scanend>", "<sessionend></sessionend>"}) {
+        const std::string text = std::string("<![CDATA[") + value + "]]>";
+        EXPECT_EQ(driver.Set("documenttype", text).Status(), "badvalue") << value;
+        EXPECT_EQ(driver.Get("contrast").Status(), "success") << value;
+    }
+    // What stands before them may be long.
+    const std::string task = "<?xml version='1.0'?>\n<task id='7' caller='" +
+                             std::string(500, 'x') +
+                             "<interfaceclose>'>\n<get><id>contrast</id></get></task>";
+    EXPECT_THAT(DriverEntry(task.c_str()), HasSubstr("<valuecurrent>"));
+    EXPECT_EQ(driver.Get("contrast").Status(), "success");
+}
+
+TEST(Commands, OfOneTaskAreDoneInTurnUntilOneFails)
+{
+    RunningDriver driver({"sheets 1"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const std::string get = "<get><id>contrast</id></get>";
+    const auto set = [](const char* a_value) {
+        return "<set><id>contrast</id><valuecurrent>" + std::string(a_value) +
+               "</valuecurrent></set>";
+    };
+    EXPECT_EQ(driver.Do(set("5") + get).Value(), "5");
+    EXPECT_EQ(driver.Do(set("6") + "<getoutput/>" + set("7")).Status(), "invalidstate");
+    EXPECT_EQ(driver.Do(get).Value(), "6");
+
+    ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+    EXPECT_EQ(driver.Do(get + set("8")).Status(), "invalidstate") << "in a scan";
+    const DriverReply front = driver.Next();
+    EXPECT_EQ(front["cameratype"], "front");
+    EXPECT_EQ(driver.Do("<scanend/><sessionend/>").Status(), "success");
+    EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), "success") << "the last one has ended";
+    EXPECT_EQ(driver.Do("<getoutput/><interfaceclose/>").Status(), "invalidstate");
+    EXPECT_EQ(driver.Do(get).Status(), "fail") << "it is closed all the same";
+}
+
+TEST(Commands, CloseTheDriverEvenIfNobodyCanReadThem)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    EXPECT_THAT(DriverEntry("<task id=\"7\"><interfaceclose></interfaceclose></task>"),
+                HasSubstr("fail"));
+    EXPECT_THAT(driver.Log(), HasSubstr("interfaceclose"));
+    EXPECT_EQ(driver.Get("contrast").Status(), "fail");
+}
