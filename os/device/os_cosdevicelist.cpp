@@ -1,79 +1,13 @@
-// Records of scanners: which of them are the same, and what one takes over from another.
+// Records of scanners, and what one takes over from another.
 
 #include "os/device/os_cosdevicelist.h"
 
-#include <cstdlib>
 #include <cstring>
-#include <strings.h>
 #include <vector>
 
 #include "os/config/os_coscfg.h"
 
 namespace {
-
-bool IsSet(const char* a_text) { return *a_text != '\0'; }
-bool IsEqual(const char* a_first, const char* a_second) { return strcmp(a_first, a_second) == 0; }
-bool IsEqualCaseless(const char* a_first, const char* a_second)
-{
-    return strcasecmp(a_first, a_second) == 0;
-}
-long long Number(const char* a_text) { return strtoll(a_text, nullptr, 10); }
-
-bool HasSameIds(const OsUsbFind& a_first, const OsUsbFind& a_second)
-{
-    return a_first.vid == a_second.vid && a_first.pid == a_second.pid;
-}
-
-// Texts and numbers that only count when both records have them.
-bool MayBeEqual(const char* a_first, const char* a_second)
-{
-    return !IsSet(a_first) || !IsSet(a_second) || IsEqual(a_first, a_second);
-}
-
-bool IsInRange(const char* a_serialNumber, const OsUsbFind& a_model)
-{
-    const long long number = Number(a_serialNumber);
-    return (!IsSet(a_model.minimumserialnumber) || number >= Number(a_model.minimumserialnumber)) &&
-           (!IsSet(a_model.maximumserialnumber) || number <= Number(a_model.maximumserialnumber));
-}
-
-bool IsSameNetwork(const OsUsbFind& a_known, const OsUsbFind& a_device)
-{
-    return !IsSet(a_device.ssidadhoc) || (IsEqual(a_device.ssidadhoc, "true") &&
-                                          IsEqualCaseless(a_known.nicguid, a_device.nicguid) &&
-                                          IsEqual(a_known.ssid.hex, a_device.ssid.hex));
-}
-
-// The device file counts when both have one: what the system tells of a scanner on the cable has
-// none, what a model declares may have one.
-bool IsSameDeviceFile(const OsUsbFind& a_known, const OsUsbFind& a_device)
-{
-    return a_known.eosusbwire != OS_USBWIRE_USB || !IsSet(a_known.devicefilename) ||
-           !IsSet(a_device.devicefilename) ||
-           IsEqualCaseless(a_known.devicefilename, a_device.devicefilename);
-}
-
-bool IsMatch(const OsUsbFind& a_known, const OsUsbFind& a_device)
-{
-    return HasSameIds(a_known, a_device) &&
-           (a_device.eosusbwire == OS_USBWIRE_UNDEFINED ||
-            a_known.eosusbwire == a_device.eosusbwire) &&
-           (a_known.adapterindex == 0 || a_device.adapterindex == 0 ||
-            a_known.adapterindex == a_device.adapterindex) &&
-           MayBeEqual(a_known.serialnumber, a_device.serialnumber) &&
-           IsSameNetwork(a_known, a_device) && IsSameDeviceFile(a_known, a_device) &&
-           (!IsSet(a_device.serialnumber) || IsInRange(a_device.serialnumber, a_known));
-}
-
-// Scanners without a serial number, or with nothing but zeros, are told apart by their ids alone.
-bool IsSameDevice(const OsUsbFind& a_known, const OsUsbFind& a_device)
-{
-    const bool hasNumbers = IsSet(a_known.serialnumber) && IsSet(a_device.serialnumber) &&
-                            Number(a_known.serialnumber) != 0 && Number(a_device.serialnumber) != 0;
-    return HasSameIds(a_known, a_device) &&
-           (!hasNumbers || COsCfg::GetLong(OS_CFGTAG_FORCE_USB_SKIP_SERIAL_NUMBER_LOCK, 0) != 0 ||
-            IsEqual(a_known.serialnumber, a_device.serialnumber));
-}
 
 // Texts and raw addresses are set when they begin with something. Inquiries always count.
 template <class T>
@@ -84,7 +18,7 @@ void Merge(T& a_target, const T& a_source)
             std::memcpy(a_target, a_source, sizeof(T));
         }
     } else if constexpr (std::is_same_v<T, OsUsbSsidName>) {
-        a_target = IsSet(a_source.hex) ? a_source : a_target;
+        a_target = *a_source.hex != '\0' ? a_source : a_target;
     } else if constexpr (std::is_same_v<T, OsScsiInquiry>) {
         a_target = a_source;
     } else {
@@ -133,12 +67,23 @@ OsUsbFind* COsDeviceList::LinkCreateAndLock(const OsUsbFind* a_device)
     return static_cast<OsUsbFind*>(m_devices.AddAndLock(a_device, nullptr, true, false));
 }
 
+// Clients take the first scanner of their list.
+bool COsDeviceList::AddByWire(const OsUsbFind& a_device)
+{
+    OsUsbFind* after = nullptr;
+    OsUsbFind* listed = LinkGetFirstAndLock(__func__, OS_SOURCE, __LINE__, true);
+    while (listed != nullptr && a_device.eosusbwire != OS_USBWIRE_USB &&
+           !OsIsBetter(a_device.eosusbwire, listed->eosusbwire)) {
+        after = listed;
+        listed = LinkGetNext(listed);
+    }
+    return LinkCreate(&a_device, after, after == nullptr); // unlocks
+}
+
 void COsDeviceList::LinkRemove(const OsUsbFind* a_device, bool a_lock)
 {
     OsUsbFind* known = LinkGetFirstAndLock(__func__, OS_SOURCE, __LINE__, a_lock);
-    while (known != nullptr &&
-           !(known->eosusbwire == a_device->eosusbwire && HasSameIds(*known, *a_device) &&
-             MayBeEqual(known->serialnumber, a_device->serialnumber))) {
+    while (known != nullptr && !OsIsSame(*known, *a_device, OsSame::CONNECTION)) {
         known = LinkGetNext(known);
     }
     if (known != nullptr) {
@@ -152,12 +97,34 @@ void COsDeviceList::LinkRemove(const OsUsbFind* a_device, bool a_lock)
 void COsDeviceList::LinkRemoveAll() { m_devices.Remove(nullptr, true, true); }
 bool COsDeviceList::LinkIsEmpty() { return m_devices.IsEmpty(); }
 
+std::optional<OsUsbFind> COsDeviceList::Find(const OsUsbFind& a_device, OsSame a_how)
+{
+    for (const OsUsbFind& known : Walk()) {
+        if (OsIsSame(known, a_device, a_how)) {
+            return known;
+        }
+    }
+    return {};
+}
+
+bool COsDeviceList::Change(const OsUsbFind& a_device,
+                           const std::function<void(OsUsbFind&)>& a_change)
+{
+    for (OsUsbFind& known : Walk()) {
+        if (OsIsSame(known, a_device, OsSame::ENTRY)) {
+            a_change(known);
+            return true;
+        }
+    }
+    return false;
+}
+
 OsUsbFind* COsDeviceList::FindAndLock(const char* a_function, const char* a_file, long a_line,
                                       const OsUsbFind* a_device, bool a_identityOnly, bool a_idOnly)
 {
-    const auto matches = !a_identityOnly ? IsMatch : a_idOnly ? HasSameIds : IsSameDevice;
+    const OsSame how = !a_identityOnly ? OsSame::ENTRY : a_idOnly ? OsSame::MODEL : OsSame::SCANNER;
     OsUsbFind* known = LinkGetFirstAndLock(a_function, a_file, a_line, true);
-    while (known != nullptr && !matches(*known, *a_device)) {
+    while (known != nullptr && !OsIsSame(*known, *a_device, how)) {
         known = LinkGetNext(known);
     }
     return known;
@@ -168,8 +135,8 @@ OsUsbFind* COsDeviceList::FindDnsAndLock(const char* a_function, const char* a_f
 {
     OsUsbFind* known = LinkGetFirstAndLock(a_function, a_file, a_line, true);
     while (known != nullptr && !(known->adapterindex == a_device->adapterindex &&
-                                 (IsEqual(known->mdnsname, a_device->mdnsname) ||
-                                  IsEqual(known->hostname, a_device->hostname)))) {
+                                 (strcmp(known->mdnsname, a_device->mdnsname) == 0 ||
+                                  strcmp(known->hostname, a_device->hostname) == 0))) {
         known = LinkGetNext(known);
     }
     return known;
@@ -216,6 +183,15 @@ void COsDeviceList::DeviceFoundClearAll()
 
 void COsDeviceList::DeviceFoundRemoveIfNotFound(Callback a_callback, void* a_argument)
 {
+    DeviceFoundRemoveIfNotFound([=](OsUsbFind a_device) {
+        if (a_callback != nullptr) {
+            a_callback(&a_device, a_argument);
+        }
+    });
+}
+
+void COsDeviceList::DeviceFoundRemoveIfNotFound(const OsDeviceListener& a_listener)
+{
     std::vector<OsUsbFind> removed;
     {
         auto devices = Walk();
@@ -234,8 +210,8 @@ void COsDeviceList::DeviceFoundRemoveIfNotFound(Callback a_callback, void* a_arg
                      device.devicefilename);
         device.complete = true;
         device.pnp = OS_USBMONITORACTION_REMOVED;
-        if (a_callback != nullptr) {
-            a_callback(&device, a_argument);
+        if (a_listener) {
+            a_listener(device);
         }
     }
 }

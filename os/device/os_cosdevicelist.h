@@ -3,10 +3,16 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
+#include <optional>
 #include <string>
 
 #include "os/base/os_coslnk.h"
 #include "os/device/os_usbfindfields.h"
+#include "os/device/os_usbsame.h"
+
+// Is told of a scanner that came or went, as its action says, while no lock is held.
+using OsDeviceListener = std::function<void(const OsUsbFind& a_device)>;
 
 // What of a list becomes a document, and how.
 struct OsDeviceListForm {
@@ -18,20 +24,14 @@ struct OsDeviceListForm {
     bool hasProcess = false;        // tells who wrote it
 };
 
-// What ends in AndLock leaves the list locked, whatever it gives: call LinkUnlock. A record that
-// the list hands out may be changed in place until then. The lock is not recursive.
 class OS_EXPORT COsDeviceList {
 public:
-    // Gets a copy of the record, while no lock is held.
-    using Callback = void (*)(OsUsbFind* a_device, void* a_argument);
-
     COsDeviceList();
     ~COsDeviceList();
 
-    OsUsbFind* LinkGetFirstAndLock(const char* a_function, const char* a_file, long a_line,
-                                   bool a_lock);
-    OsUsbFind* LinkGetNext(OsUsbFind* a_device);
-    void LinkUnlock();
+    // The first record that is the same: a copy of it, or changed in place under the lock.
+    std::optional<OsUsbFind> Find(const OsUsbFind& a_device, OsSame a_how = OsSame::ENTRY);
+    bool Change(const OsUsbFind& a_device, const std::function<void(OsUsbFind&)>& a_change);
     // The records of the list, which stays locked as long as the walk lives:
     //     for (OsUsbFind& device : list.Walk())
     OsLnkWalk<OsUsbFind> Walk(const char* a_function = __builtin_FUNCTION(),
@@ -42,18 +42,10 @@ public:
 
     bool LinkCreate(const OsUsbFind* a_device, OsUsbFind* a_after = nullptr,
                     bool a_newHead = false);
-    OsUsbFind* LinkCreateAndLock(const OsUsbFind* a_device);
+    bool AddByWire(const OsUsbFind& a_device); // the best connection comes first
     void LinkRemove(const OsUsbFind* a_device, bool a_lock);
     void LinkRemoveAll();
     bool LinkIsEmpty();
-
-    // By all that both records know; or by their identity; or by vendor and product alone.
-    OsUsbFind* FindAndLock(const char* a_function, const char* a_file, long a_line,
-                           const OsUsbFind* a_device, bool a_identityOnly = false,
-                           bool a_idOnly = false);
-    // By network interface and host name.
-    OsUsbFind* FindDnsAndLock(const char* a_function, const char* a_file, long a_line, int,
-                              const OsUsbFind* a_device, EOSUSBMONITORACTION);
 
     // Copies into a record what another one knows.
     static bool Update(OsUsbFind* a_target, const OsUsbFind* a_source);
@@ -76,7 +68,7 @@ public:
     // A sweep: clear the marks, set them on what is seen, remove the rest. Static addresses keep
     // the mark that they have.
     void DeviceFoundClearAll();
-    void DeviceFoundRemoveIfNotFound(Callback a_callback, void* a_argument);
+    void DeviceFoundRemoveIfNotFound(const OsDeviceListener& a_listener);
 
     // Network scanners stay silent now and then: the first reports of a removal are forgiven.
     static void SetSurpriseRemoval(OsUsbFind* a_device, bool a_isRemoved);
@@ -103,6 +95,24 @@ public:
     static bool IsVuScannerServiceSupported(const char* a_library, std::string* a_text = nullptr,
                                             bool* a_isNetworkCapable = nullptr,
                                             bool* a_isNotExcluded = nullptr);
+
+    // For other programs. What ends in AndLock leaves the list locked, whatever it gives: call
+    // LinkUnlock. A record may be changed in place until then. The lock is not recursive.
+    OsUsbFind* LinkGetFirstAndLock(const char* a_function, const char* a_file, long a_line,
+                                   bool a_lock);
+    OsUsbFind* LinkGetNext(OsUsbFind* a_device);
+    void LinkUnlock();
+    OsUsbFind* LinkCreateAndLock(const OsUsbFind* a_device);
+    // As Find does; by the scanner's identity; or by vendor and product alone.
+    OsUsbFind* FindAndLock(const char* a_function, const char* a_file, long a_line,
+                           const OsUsbFind* a_device, bool a_identityOnly = false,
+                           bool a_idOnly = false);
+    // By network interface and host name.
+    OsUsbFind* FindDnsAndLock(const char* a_function, const char* a_file, long a_line, int,
+                              const OsUsbFind* a_device, EOSUSBMONITORACTION);
+    // Gets a copy of the record, while no lock is held.
+    using Callback = void (*)(OsUsbFind* a_device, void* a_argument);
+    void DeviceFoundRemoveIfNotFound(Callback a_callback, void* a_argument);
 
 private:
     COsLnk m_devices;

@@ -8,9 +8,9 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceelements.h"
 #include "os/device/os_devicelistfile.h"
+#include "os/device/os_ssidscan.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/file/os_cosfile.h"
-#include "os/device/os_ssidscan.h"
 
 // An event is a line that says what happened, then properties, then an empty line:
 //     UDEV  [5823.921042] add      /devices/pci0000:00/.../1-2 (usb)
@@ -97,14 +97,13 @@ void OsUdevEvents::ParseNicProperty(std::string_view a_name, const std::string& 
     }
 }
 
-bool COsLinuxUdevadm::MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list, Callback a_callback,
-                                   void* a_argument)
+bool COsLinuxUdevadm::MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list,
+                                   OsDeviceListener a_listener)
 {
     constexpr unsigned pipes = 0x601;
     m_isUsb = a_wire == OS_USBWIRE_USB;
     m_list = a_list;
-    m_callback = a_callback;
-    m_argument = a_argument;
+    m_listener = std::move(a_listener);
     const char* const program = OsIsThere("/sbin/udevadm") ? "/sbin/udevadm" : "/usr/bin/udevadm";
     if (m_child.Spawn(pipes, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL", program, "monitor",
                       "--udev", "--property", nullptr) != OS_STS_SUCCESS) {
@@ -190,12 +189,11 @@ void COsLinuxUdevadm::Run()
 // without a number can't be told apart, so each counts.
 static bool Change(COsDeviceList* a_list, const OsUsbFind& a_device)
 {
-    const bool isThere = a_list->FindAndLock(__func__, OS_SOURCE, __LINE__, &a_device) != nullptr;
+    const bool isThere = a_list->Find(a_device).has_value();
     const bool isRemoved = a_device.pnp == OS_USBMONITORACTION_REMOVED;
     if (isThere && isRemoved) {
-        a_list->LinkRemove(&a_device, false);
+        a_list->LinkRemove(&a_device, true);
     }
-    a_list->LinkUnlock();
     const bool hasNumber = *a_device.serialnumber != '\0' || a_device.adapterindex != 0;
     return isRemoved || (!(isThere && hasNumber) && a_list->LinkCreate(&a_device));
 }
@@ -208,9 +206,9 @@ void COsLinuxUdevadm::Tell(std::vector<OsUsbFind> a_devices)
                       [list](const OsUsbFind& a_device) { return !Change(list, a_device); });
         std::ignore = m_isUsb ? COsDeviceList::UpdateFile("usb.list", list) : WriteNics(); // logged
     }
-    for (OsUsbFind& device : a_devices) {
-        if (m_callback != nullptr) {
-            m_callback(&device, m_argument);
+    for (const OsUsbFind& device : a_devices) {
+        if (m_listener) {
+            m_listener(device);
         }
     }
 }

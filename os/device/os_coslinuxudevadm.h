@@ -36,18 +36,15 @@ private:
 
 class COsLinuxUdevadm {
 public:
-    // Gets the record with its action; it may copy it, but not keep it, and must not stop the
-    // monitor. One call at a time.
-    using Callback = COsDeviceList::Callback;
-
     // Null: all devices count, else those in the list.
     explicit COsLinuxUdevadm(COsDeviceList* a_known = nullptr) : m_known(a_known) {}
     ~COsLinuxUdevadm() { MonitorStop(); }
 
     // For USB keeps a_list and "usb.list" current, and has told what is plugged in when it returns;
-    // for any other connection "nic.list". Whatever isn't needed may be null.
-    bool MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list, Callback a_callback,
-                      void* a_argument);
+    // for any other connection "nic.list".
+    // a_listener hears of one thing at a time, and must not stop the monitor.
+    bool MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list = nullptr,
+                      OsDeviceListener a_listener = nullptr);
     void MonitorStop();
     // Looks for wireless networks again, without waiting for the result in "nic.list".
     void UpdateNics();
@@ -61,8 +58,7 @@ private:
     COsDeviceList* const m_known;
     bool m_isUsb = false;
     COsDeviceList* m_list = nullptr;
-    Callback m_callback = nullptr;
-    void* m_argument = nullptr;
+    OsDeviceListener m_listener;
     COsThread m_child; // the program that tells us
     std::atomic<bool> m_mustUpdate = false;
 

@@ -9,17 +9,6 @@
 
 static std::string MarkerPath() { return OsServiceFile("lists", "online"); }
 
-COsMonitorOnline::COsMonitorOnline(EOSUSBMONITORMODE a_mode) : m_mode(a_mode), m_path(MarkerPath())
-{
-}
-
-COsMonitorOnline::~COsMonitorOnline()
-{
-    if (m_mode == OS_USBMONITORMODE_SERVICE) {
-        SetOffline();
-    }
-}
-
 // A service that is just ending may delete the file that we have opened: then we make a new one.
 // What we write is for those who watch the file.
 static EOSSTS Mark(COsFile& a_marker, const std::string& a_path)
@@ -46,48 +35,49 @@ static EOSSTS Mark(COsFile& a_marker, const std::string& a_path)
     return status;
 }
 
-void COsMonitorOnline::SetOnline()
+bool COsMonitorOnline::SetOnline()
 {
-    if (m_mode != OS_USBMONITORMODE_SERVICE) {
-        OS_LOG_ERROR("Mode should be monitor...%d", m_mode);
-        return;
-    }
     const OsGuard guard(m_lock);
     if (m_marker != nullptr) {
         OS_LOG_ERROR("We're already online...");
-        return;
+        return true;
     }
     m_marker = OS_NEW(COsFile);
-    if (m_marker == nullptr || Mark(*m_marker, m_path) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("OsMemNew failed...<%s>", m_path.c_str());
+    if (m_marker == nullptr || Mark(*m_marker, MarkerPath()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("OsMemNew failed...<%s>", MarkerPath().c_str());
         m_marker.reset();
     }
+    return m_marker != nullptr;
 }
 
 // Deleted while it is ours: a service that starts now makes its own.
 void COsMonitorOnline::SetOffline()
 {
-    if (m_mode != OS_USBMONITORMODE_SERVICE) {
-        OS_LOG_ERROR("Mode should be monitor...%d", m_mode);
-        return;
-    }
     const OsGuard guard(m_lock);
     if (m_marker != nullptr) {
-        std::ignore = COsFile::Delete(m_path.c_str(), OS_FILETYPE_FILE); // perhaps gone already
+        std::ignore =
+            COsFile::Delete(MarkerPath().c_str(), OS_FILETYPE_FILE); // perhaps gone already
         m_marker.reset();
     }
 }
 
+bool COsMonitorOnline::IsOnline()
+{
+    const OsGuard guard(m_lock);
+    return m_marker != nullptr;
+}
+
+// By the name of its program, or by that under which the system starts it.
 static bool IsServiceAlive()
 {
     if (IsRavTstAsVuScannerService()) {
         return true;
     }
-    const bool isUsers = (COsCfg::UseUsersFolder() & 1) != 0;
-    const char* const name =
-        isUsers ? "vuscannerservice" : COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_SERVICE_NAME);
-    const char* const user = isUsers ? COsCfg::GetText(OS_CFGTAG_USERNAME) : nullptr;
-    return COsThread::FindProcessByName(name, 0, nullptr, 0, user) == OS_STS_SUCCESS;
+    const std::string names = std::string("vuscannerservice|") +
+                              COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_SERVICE_NAME);
+    const char* const user =
+        (COsCfg::UseUsersFolder() & 1) != 0 ? COsCfg::GetText(OS_CFGTAG_USERNAME) : nullptr;
+    return COsThread::FindProcessByName(names.c_str(), 0, nullptr, 0, user) == OS_STS_SUCCESS;
 }
 
 // Only reads: two clients that ask at once don't take each other for the service.
@@ -113,23 +103,20 @@ static bool WaitUntil(const Condition& a_condition)
     return true;
 }
 
-bool COsMonitorOnline::IsOnline()
+bool COsMonitorOnline::IsServiceOnline()
 {
-    if (m_mode == OS_USBMONITORMODE_SERVICE) {
-        const OsGuard guard(m_lock);
-        return m_marker != nullptr;
-    }
     if (OsIsScannerService()) {
         return true; // we are a part of it
     }
-    const auto isOffline = [this](const char* a_why) {
-        OS_LOG_ERROR("vuscannerservice is offline...(%s) <%s>", a_why, m_path.c_str());
+    const std::string path = MarkerPath();
+    const auto isOffline = [&path](const char* a_why) {
+        OS_LOG_ERROR("vuscannerservice is offline...(%s) <%s>", a_why, path.c_str());
         return false;
     };
     if (!IsServiceAlive()) {
         return isOffline((COsCfg::UseUsersFolder() & 1) != 0 ? "no desktop" : "no service");
     }
-    if (!WaitUntil([this] { return OsIsThere(m_path); })) {
+    if (!WaitUntil([&path] { return OsIsThere(path); })) {
         return isOffline("file not found");
     }
     if (!WaitUntil([] { return TestMarker() == OS_STS_BUSY; })) {

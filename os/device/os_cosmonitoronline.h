@@ -1,31 +1,25 @@
-// COsMonitorOnline: the file by which the scanner service shows that it runs. The service keeps it
-// locked, and the system drops the lock of a process that dies.
+// COsMonitorOnline: the mark by which the scanner service shows that it runs. It is a file that the
+// service keeps locked, and the system drops the lock of a process that dies.
 
 #pragma once
 
-#include <string>
-
 #include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
-#include "os/device/os_usbcallback.h"
 
+// Of the service itself.
 class COsMonitorOnline {
 public:
-    explicit COsMonitorOnline(EOSUSBMONITORMODE a_mode);
-    ~COsMonitorOnline();
+    ~COsMonitorOnline() { SetOffline(); }
 
-    // The service.
-    void SetOnline();
+    bool SetOnline(); // false while another service has the mark
     void SetOffline();
-
-    // Everybody else. A service that is just starting is given some seconds.
     bool IsOnline();
 
+    // For everybody else. A service that is just starting is given some seconds.
+    static bool IsServiceOnline();
     static EOSSTS TestMarker(); // as it is now: OS_STS_BUSY while a service holds it
 
 private:
-    const EOSUSBMONITORMODE m_mode;
-    const std::string m_path;
     OsMutex m_lock;
-    OsPtr<COsFile> m_marker OS_GUARDED_BY(m_lock); // of the service while it is online
+    OsPtr<COsFile> m_marker OS_GUARDED_BY(m_lock); // while it is online
 };

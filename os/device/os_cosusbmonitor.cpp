@@ -2,11 +2,10 @@
 
 #include "os/device/os_usbpresent.h"
 
-EOSSTS COsUsbMonitor::MonitorStart(Callback a_callback, void* a_argument)
+EOSSTS COsUsbMonitor::MonitorStart(OsDeviceListener a_listener)
 {
-    m_callback = a_callback;
-    m_argument = a_argument;
-    if (!m_udevadm.MonitorStart(OS_USBWIRE_USB, &m_cache, a_callback, a_argument)) {
+    m_listener = std::move(a_listener);
+    if (!m_udevadm.MonitorStart(OS_USBWIRE_USB, &m_cache, m_listener)) {
         OS_LOG_ERROR("usbpnp>>> MonitorStart failed...");
         return OS_STS_FAILED;
     }
@@ -22,12 +21,7 @@ void COsUsbMonitor::UpdateCache(COsDeviceList* a_present)
     std::vector<OsUsbFind> added;
     m_cache.DeviceFoundClearAll();
     for (OsUsbFind& device : present) {
-        OsUsbFind* const cached = m_cache.FindAndLock(__func__, OS_SOURCE, __LINE__, &device);
-        if (cached != nullptr) {
-            cached->found = true;
-        }
-        m_cache.LinkUnlock();
-        if (cached != nullptr) {
+        if (m_cache.Change(device, [](OsUsbFind& a_cached) { a_cached.found = true; })) {
             continue;
         }
         OsIsKnownDevice(m_known, &device); // else there is nothing to add to it
@@ -41,11 +35,11 @@ void COsUsbMonitor::UpdateCache(COsDeviceList* a_present)
             added.push_back(device);
         }
     }
-    m_cache.DeviceFoundRemoveIfNotFound(m_callback, m_argument);
+    m_cache.DeviceFoundRemoveIfNotFound(m_listener);
     std::ignore = COsDeviceList::UpdateFile("usb.list", &m_cache); // it says what fails
-    for (OsUsbFind& device : added) {
-        if (m_callback != nullptr) {
-            m_callback(&device, m_argument);
+    for (const OsUsbFind& device : added) {
+        if (m_listener) {
+            m_listener(device);
         }
     }
 }

@@ -6,11 +6,9 @@
 
 class COsUsbMonitor {
 public:
-    using Callback = COsLinuxUdevadm::Callback;
-
     explicit COsUsbMonitor(COsDeviceList* a_known) : m_known(a_known), m_udevadm(a_known) {}
 
-    EOSSTS MonitorStart(Callback a_callback, void* a_argument);
+    EOSSTS MonitorStart(OsDeviceListener a_listener);
     void MonitorStop() { m_udevadm.MonitorStop(); }
 
     // Makes the cache equal to what is there, as somebody else has found it.
@@ -20,8 +18,7 @@ public:
 
 private:
     COsDeviceList* const m_known; // the models that count
-    Callback m_callback = nullptr;
-    void* m_argument = nullptr;
+    OsDeviceListener m_listener;
     COsDeviceList m_cache;
     COsLinuxUdevadm m_udevadm; // ends before the cache that it fills
 };

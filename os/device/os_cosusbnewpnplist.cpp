@@ -6,8 +6,8 @@
 
 #include "os/base/os_costime.h"
 #include "os/config/os_coscfg.h"
-#include "os/device/os_devicelistfile.h"
 #include "os/device/os_cosmonitoronline.h"
+#include "os/device/os_devicelistfile.h"
 
 // The system drops the lock of a service that dies. One that starts takes a moment until it has it.
 static bool IsServiceOnline()
@@ -22,14 +22,13 @@ static bool IsServiceOnline()
     return status == OS_STS_BUSY;
 }
 
-EOSSTS COsUsbNewPnpList::MonitorStart(Callback a_callback, void* a_argument)
+EOSSTS COsUsbNewPnpList::MonitorStart(Listener a_listener)
 {
     if (m_files != nullptr) {
         OS_LOG_ERROR("usbpnp>>> pnp.list file monitor is already running...");
         return OS_STS_FAILED;
     }
-    m_callback = a_callback;
-    m_argument = a_argument;
+    m_listener = std::move(a_listener);
     m_files = OS_NEW(COsFile);
     const std::string folder = OsServiceFile("lists", "");
     const std::string files = OsClientFile("*;online");
@@ -98,7 +97,7 @@ void COsUsbNewPnpList::ServiceIsGone()
         }
         m_list.clear();
     }
-    m_callback(m_argument, nullptr);
+    m_listener({});
 }
 
 void COsUsbNewPnpList::Look()
@@ -114,7 +113,7 @@ void COsUsbNewPnpList::Look()
     const std::string before = std::exchange(m_list, list);
     guard.Unlock();
     if (list != before) {
-        m_callback(m_argument, nullptr);
+        m_listener({});
     }
     if (!list.empty()) {
         LookAtEvents();
@@ -131,7 +130,7 @@ void COsUsbNewPnpList::LookAtEvents()
     const std::string before = std::exchange(m_events, events);
     guard.Unlock();
     if (!events.empty() && events != before) {
-        m_callback(m_argument, events.c_str());
+        m_listener(events);
     }
 }
 
@@ -153,7 +152,7 @@ std::vector<OsUsbFind> COsUsbNewPnpList::Poll()
     std::vector<OsUsbFind> changed;
     const bool isSame =
         devices.size() == m_known.size() &&
-        std::memcmp(devices.data(), m_known.data(), devices.size() * sizeof(OsUsbFind)) == 0;
+        (devices.empty() || std::memcmp(devices.data(), m_known.data(), sizeof(OsUsbFind)) == 0);
     if (!isSame) {
         for (OsUsbFind& device : m_known) {
             device.pnp = OS_USBMONITORACTION_REMOVED;

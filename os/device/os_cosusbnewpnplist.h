@@ -1,8 +1,9 @@
-// COsUsbNewPnpList: follows what the scanner service tells the clients of this model: its list of
-// scanners, and the buttons that were pressed.
+// COsUsbNewPnpList: what the scanner service tells the programs of this model: which scanners there
+// are, and which buttons were pressed.
 
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -13,27 +14,26 @@
 
 class COsUsbNewPnpList {
 public:
-    // Without events the list has changed, or the service has gone: Poll tells. Calls may come from
-    // two threads. No lock is held.
-    using Callback = void (*)(void* a_argument, const char* a_events);
+    // An empty text: the list has changed, or the service has gone, and Poll tells. Else an event.
+    // Calls may come from two threads. No lock is held.
+    using Listener = std::function<void(const std::string& a_event)>;
 
     ~COsUsbNewPnpList() { MonitorStop(); }
-    EOSSTS MonitorStart(Callback a_callback, void* a_argument); // calls at once if there is a list
+    EOSSTS MonitorStart(Listener a_listener); // calls at once if there is a list
     void MonitorStop();
 
     // The scanner that went, then the one that came, since the last call.
     std::vector<OsUsbFind> Poll();
 
 private:
-    static EOSSTS FilesChanged(void* a_file);
+    static EOSSTS FilesChanged(void* a_file); // also at the start
     void Look();
     void LookAtEvents();
     bool HasList();
     void WatchService();
     void ServiceIsGone();
 
-    Callback m_callback = nullptr;
-    void* m_argument = nullptr;
+    Listener m_listener;
     OsPtr<COsFile> m_files;
     COsThread m_thread; // a service that is killed changes no file
 

@@ -1,12 +1,12 @@
 #include "os/device/os_cosusbpnplist.h"
 
 #include <algorithm>
-#include <cstring>
-#include <strings.h>
 
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceelements.h"
 #include "os/device/os_pnpchange.h"
+#include "os/device/os_usbsame.h"
+#include "os/device/os_watchmethod.h"
 #include "os/document/os_xmlelement.h"
 
 EOSSTS COsUsbPnpList::Open(const char* a_entry)
@@ -64,21 +64,6 @@ EOSSTS COsUsbPnpList::Poll(std::string* a_change, bool a_isAll)
     return status;
 }
 
-static bool IsListedAs(const OsUsbFind& a_listed, const OsUsbFind& a_device)
-{
-    const auto mayBeEqual = [](const char* a_first, const char* a_second) {
-        return *a_first == '\0' || *a_second == '\0' || std::strcmp(a_first, a_second) == 0;
-    };
-    const bool isAdHoc = std::strcmp(a_listed.ssidadhoc, "true") == 0;
-    return a_listed.eosusbwire == a_device.eosusbwire && a_listed.vid == a_device.vid &&
-           a_listed.pid == a_device.pid &&
-           (a_listed.adapterindex == 0 || a_device.adapterindex == 0 ||
-            a_listed.adapterindex == a_device.adapterindex) &&
-           mayBeEqual(a_listed.serialnumber, a_device.serialnumber) &&
-           (!isAdHoc || (strcasecmp(a_listed.nicguid, a_device.nicguid) == 0 &&
-                         std::strcmp(a_listed.ssid.hex, a_device.ssid.hex) == 0));
-}
-
 // An entry that nobody can read keeps no other one from being seen.
 EOSSTS COsUsbPnpList::GetDevices(std::vector<OsUsbFind>* a_devices, bool a_isOfOthers)
 {
@@ -99,8 +84,9 @@ EOSSTS COsUsbPnpList::Find(const OsUsbFind& a_device)
     if (GetDevices(&devices, false) != OS_STS_SUCCESS) {
         return OS_STS_BUSY;
     }
-    const bool isListed = std::ranges::any_of(
-        devices, [&](const OsUsbFind& a_listed) { return IsListedAs(a_listed, a_device); });
+    const bool isListed = std::ranges::any_of(devices, [&](const OsUsbFind& a_listed) {
+        return OsIsSame(a_device, a_listed, OsSame::ENTRY);
+    });
     return isListed ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND;
 }
 
@@ -165,21 +151,22 @@ EOSSTS COsUsbPnpList::UpdateEvents(unsigned a_slot, const char* a_events)
     return m_file.Change(a_slot, entry, text);
 }
 
-EOSSTS COsUsbPnpList::MonitorStart(EOSSTS (*a_callback)(void*), void* a_argument)
+EOSSTS COsUsbPnpList::MonitorStart(std::function<void()> a_listener)
 {
     if (m_watch != nullptr) {
         OS_LOG_ERROR("usbpnp>>> pnp.list file monitor is already running...");
         return OS_STS_FAILED;
     }
+    m_listener = std::move(a_listener);
     OsPtr<COsFile> watch = OS_NEW(COsFile);
     if (watch == nullptr ||
         watch->MonitorStart("COsUsbPnpList::MonitorStart(pnp.list)", m_file.Path().c_str(),
-                            a_callback, a_argument) != OS_STS_SUCCESS) {
+                            OsWatchMethod<&COsUsbPnpList::Changed>, this) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> MonitorStart failed...");
         return OS_STS_FAILED;
     }
     m_watch = std::move(watch);
-    std::ignore = a_callback(m_watch.get()); // for what is there already
+    Changed(); // for what is there already
     return OS_STS_SUCCESS;
 }
 

@@ -1,7 +1,9 @@
-// COsUsbPnpList: the file pnp.list, in which every process that drives or serves a scanner has an
-// entry as long as it lives.
+// COsUsbPnpList: what processes tell each other of their scanners. Each that drives or serves one
+// has an entry in the file pnp.list as long as it lives.
 
 #pragma once
+
+#include <functional>
 
 #include "os/device/os_slotfile.h"
 #include "os/device/os_usbfind.h"
@@ -30,14 +32,16 @@ public:
     // Buttons that were pressed: "<events>...</events>", or an empty text.
     EOSSTS UpdateEvents(unsigned a_slot, const char* a_events);
 
-    // The callback gets the COsFile that watches the list: once at once, then after each change.
-    EOSSTS MonitorStart(EOSSTS (*a_callback)(void*), void* a_argument);
+    // Calls once at once, then after each change.
+    EOSSTS MonitorStart(std::function<void()> a_listener);
     void MonitorStop();
 
 private:
     EOSSTS Read(const char* a_caller); // locks the file meanwhile
+    void Changed() { m_listener(); }
 
     OsSlotFile m_file;
+    std::function<void()> m_listener;
     OsPtr<COsFile> m_watch;
     uint64_t m_modified = 0; // at the last poll
     std::vector<std::string> m_slots;

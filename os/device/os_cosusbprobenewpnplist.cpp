@@ -1,10 +1,8 @@
 #include "os/device/os_cosusbprobenewpnplist.h"
 
-#include <cstdlib>
 #include <cstring>
 
 #include "os/base/os_costime.h"
-#include "os/config/os_coscfg.h"
 #include "os/device/os_cosdevicelist.h"
 #include "os/device/os_devicelistfile.h"
 
@@ -31,10 +29,7 @@ EOSSTS COsUsbProbeNewPnpList::Search(const Devices& a_registered, Devices* a_fou
             OS_LOG_ERROR("usbpnp>>> Load failed...");
         }
         for (const OsUsbFind& device : listed) {
-            const bool isAccepted =
-                accepted.FindAndLock(__func__, OS_SOURCE, __LINE__, &device) != nullptr;
-            accepted.LinkUnlock();
-            if (isAccepted && std::strcmp(device.group, "models") == 0) {
+            if (accepted.Find(device) && std::strcmp(device.group, "models") == 0) {
                 a_found->push_back(device);
             }
         }
@@ -46,18 +41,6 @@ EOSSTS COsUsbProbeNewPnpList::Search(const Devices& a_registered, Devices* a_fou
     return OS_STS_NOTHING;
 }
 
-// Another scanner of the same model doesn't stand in for the one that was chosen.
-static bool MayBeChosen(const OsUsbFind& a_device, const OsUsbFind& a_chosen)
-{
-    const auto number = [](const char* a_text) { return std::strtoll(a_text, nullptr, 10); };
-    const long long own = number(a_device.serialnumber);
-    const bool isSameNumber = *a_device.serialnumber == '\0' || *a_chosen.serialnumber == '\0' ||
-                              std::strcmp(a_device.serialnumber, a_chosen.serialnumber) == 0;
-    return (isSameNumber || COsCfg::GetLong(OS_CFGTAG_FORCE_USB_SKIP_SERIAL_NUMBER_LOCK, 0) != 0) &&
-           (*a_chosen.minimumserialnumber == '\0' || own >= number(a_chosen.minimumserialnumber)) &&
-           (*a_chosen.maximumserialnumber == '\0' || own <= number(a_chosen.maximumserialnumber));
-}
-
 bool COsUsbProbeNewPnpList::Online(OsUsbFind* a_device, COsFile*)
 {
     if (IsSimulation()) {
@@ -67,9 +50,11 @@ bool COsUsbProbeNewPnpList::Online(OsUsbFind* a_device, COsFile*)
     if (OsLoadListFile(m_path, 1000, &listed) != OS_STS_SUCCESS) {
         return false;
     }
+    // Another scanner of the same model doesn't stand in for the one that was chosen.
     const OsUsbFind chosen = Chosen();
-    std::erase_if(listed,
-                  [&chosen](const OsUsbFind& a_listed) { return !MayBeChosen(a_listed, chosen); });
+    std::erase_if(listed, [&chosen](const OsUsbFind& a_listed) {
+        return !OsIsSame(chosen, a_listed, OsSame::SCANNER);
+    });
     if (!listed.empty() && a_device != nullptr) {
         *a_device = listed.front();
     }

@@ -74,8 +74,7 @@ EOSSTS COsUsbProbePnpList::Search(const Devices& a_registered, Devices* a_found)
         }
         // What the driver knows of the model, above all its group.
         for (const OsUsbFind& known : a_registered) {
-            if (known.eosusbwire == device.eosusbwire && known.vid == device.vid &&
-                known.pid == device.pid) {
+            if (OsIsSame(known, device, OsSame::CONNECTION)) {
                 COsDeviceList::Update(&device, &known);
                 break;
             }
@@ -85,30 +84,14 @@ EOSSTS COsUsbProbePnpList::Search(const Devices& a_registered, Devices* a_found)
     return status;
 }
 
-// The better of two connections to one scanner: the cable, then the network, then an address.
-static int Rank(const OsUsbFind& a_device)
+// Processes don't tell the right number of every scanner on the cable.
+static bool MayBeChosen(const OsUsbFind& a_listed, const OsUsbFind& a_chosen)
 {
-    switch (a_device.eosusbwire) {
-    case OS_USBWIRE_USB:
-        return 4;
-    case OS_USBWIRE_ETHER:
-        return 3;
-    case OS_USBWIRE_WIFI:
-        return 2;
-    default:
-        return 1;
-    }
-}
-
-static bool IsSameScanner(const OsUsbFind& a_listed, const OsUsbFind& a_chosen)
-{
-    const bool hasNumbers = a_listed.eosusbwire != OS_USBWIRE_USB &&
-                            a_chosen.eosusbwire != OS_USBWIRE_USB &&
-                            *a_listed.serialnumber != '\0' && *a_chosen.serialnumber != '\0';
-    return a_listed.vid == a_chosen.vid && a_listed.pid == a_chosen.pid &&
+    const bool isOnCable =
+        a_listed.eosusbwire == OS_USBWIRE_USB || a_chosen.eosusbwire == OS_USBWIRE_USB;
+    return OsIsSame(a_chosen, a_listed, isOnCable ? OsSame::MODEL : OsSame::SCANNER) &&
            (a_listed.eosusbwire == a_chosen.eosusbwire ||
-            COsCfg::GetLong(OS_CFGTAG_FORCE_ONLINE_IGNORE_WIRE, 0) != 0) &&
-           (!hasNumbers || std::strcmp(a_listed.serialnumber, a_chosen.serialnumber) == 0);
+            COsCfg::GetLong(OS_CFGTAG_FORCE_ONLINE_IGNORE_WIRE, 0) != 0);
 }
 
 bool COsUsbProbePnpList::Online(OsUsbFind* a_device, COsFile* a_watch)
@@ -129,7 +112,8 @@ bool COsUsbProbePnpList::Online(OsUsbFind* a_device, COsFile* a_watch)
     OsUsbFind device = Chosen();
     const OsUsbFind* best = nullptr;
     for (const OsUsbFind& other : listed) {
-        if (IsSameScanner(other, device) && (best == nullptr || Rank(other) > Rank(*best))) {
+        if (MayBeChosen(other, device) &&
+            (best == nullptr || OsIsBetter(other.eosusbwire, best->eosusbwire))) {
             best = &other;
         }
     }

@@ -6,6 +6,7 @@
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/device/os_hostname.h"
+#include "os/document/os_xmlelement.h"
 
 namespace {
 
@@ -196,3 +197,21 @@ constexpr OsDeviceElement s_elements[] = {
 } // namespace
 
 std::span<const OsDeviceElement> OsDeviceElements() { return s_elements; }
+
+OsUsbFind OsIdentifyDevice(const std::string& a_device)
+{
+    OsUsbFind device = {};
+    for (const OsDeviceBlock& block : g_osDeviceBlocks) {
+        if (device.eosusbwire == OS_USBWIRE_UNDEFINED &&
+            a_device.find("<" + std::string(block.name) + ">") != a_device.npos) {
+            device.eosusbwire = block.wire;
+        }
+    }
+    const auto number = [&](const char* a_name) {
+        return static_cast<int>(COsString::StrToFastHex(OsXmlElement(a_device, a_name).c_str()));
+    };
+    device.vid = number("vid");
+    device.pid = number("pid");
+    OsSetField(device.serialnumber, OsXmlElement(a_device, "serialnumber"));
+    return device;
+}

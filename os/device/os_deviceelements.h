@@ -35,6 +35,9 @@ inline constexpr OsDeviceBlock g_osDeviceBlocks[] = {
 // The records of a document whose root is a <devicelist>, whatever is missing in them.
 EOSSTS OsReadDevices(const std::string& a_document, std::vector<OsUsbFind>* a_devices);
 
+// Who a <device> is, or what stands in one: its connection, its model and its serial number.
+OsUsbFind OsIdentifyDevice(const std::string& a_device);
+
 // Fills a field as far as it goes, and with zeros: records are compared by their bytes.
 template <size_t t_size>
 void OsSetField(char (&a_field)[t_size], std::string_view a_text)

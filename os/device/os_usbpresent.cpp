@@ -72,10 +72,8 @@ static EOSUSBVERSION Speed(std::string_view a_descriptors)
 
 bool OsIsKnownDevice(COsDeviceList* a_known, OsUsbFind* a_device)
 {
-    const OsUsbFind* const known = a_known->FindAndLock(__func__, OS_SOURCE, __LINE__, a_device);
-    const bool isKnown = known != nullptr && COsDeviceList::Update(a_device, known);
-    a_known->LinkUnlock();
-    return isKnown;
+    const std::optional<OsUsbFind> known = a_known->Find(*a_device);
+    return known && COsDeviceList::Update(a_device, &*known);
 }
 
 OsUsbPlaces OsUsbPresent(COsDeviceList* a_known)

@@ -1,5 +1,5 @@
-// What the ways to look for scanners have in common: the devices that the driver accepts, those
-// that were found, and the scanner that was chosen among them.
+// OsUsbProbeVariant: a driver's search for its scanner. It has the devices that the driver accepts,
+// those that were found, and the one that was chosen; each kind looks in another place.
 
 #pragma once
 

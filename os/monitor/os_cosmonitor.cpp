@@ -1,150 +1,156 @@
 #include "os/monitor/os_cosmonitor.h"
 
+#include <stdexcept>
+
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
+#include "os/device/os_cosmonitoronline.h"
 #include "os/device/os_deviceconfig.h"
-#include "os/monitor/os_cosmonitorcache.h"
+#include "os/device/os_deviceelements.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/device/os_hostname.h"
+#include "os/file/os_cosfile.h"
 #include "os/monitor/os_monitorclient.h"
+#include "os/monitor/os_monitoreditor.h"
 #include "os/monitor/os_monitorfilters.h"
 #include "os/monitor/os_monitorpnpclient.h"
-#include "os/monitor/os_monitorprograms.h"
 #include "os/monitor/os_monitorservice.h"
-#include "os/network/os_cosdnsmonitor.h"
 
-OsMonitorState::OsMonitorState(EOSUSBMONITORMODE a_mode)
-    : mode(a_mode), online(a_mode), caches(std::make_unique<COsMonitorCacheMgr>())
-{
-    char folder[g_osPathSize] = "";
-    std::ignore = COsCfg::GetEnv("TAV_MONITORFOLDER", "", sizeof folder, folder);
-    if (*folder == '\0') {
-        filterFolder = OsServiceFile("filters", "");
-        filterFolder.pop_back(); // the slash
-        legacyFilterFolder = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_LEGACY) +
-                             std::string("/") + "vuscannerservice/filters";
-    }
-}
-
-OsMonitorState::~OsMonitorState() = default;
-
-std::string OsMonitorState::UserName()
-{
-    const OsGuard guard(lock);
-    return user.name;
-}
-
-void OsMonitorState::SetUserName(const std::string& a_name)
-{
-    const OsGuard guard(lock);
-    user.name = a_name;
-}
-
-COsMonitor::COsMonitor(const OsMonitorOptions& a_options) : m_state(a_options.mode)
-{
-    const EOSUSBMONITORMODE mode = a_options.mode;
-    if (mode == OS_USBMONITORMODE_FILTER) {
-        EditFilter(a_options.filter);
-    } else if (mode == OS_USBMONITORMODE_SERVICE) {
-        MakeService(a_options);
-    } else if (mode == OS_USBMONITORMODE_CALLBACK || mode == OS_USBMONITORMODE_NEWPNPLIST) {
-        MakeClient(a_options);
-    } else {
-        OS_LOG_ERROR("usbpnp>>> Unrecognized mode...%d", mode);
-    }
-}
-
-COsMonitor::~COsMonitor() { MonitorStop(); }
-
-void COsMonitor::MonitorNewPnpListSetCallback(EOSSTS (*a_callback)(void*), void* a_context,
-                                              COsUsb* a_device)
-{
-    if (m_client != nullptr) {
-        m_client->SetCallback(a_callback, a_context, a_device);
-    }
-}
-
-void COsMonitor::EditFilter(const char* a_filter)
-{
-    if (m_state.known.Load(true) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("usbpnp>>> Load failed...");
-    } else if (a_filter == nullptr) {
-        OS_LOG_ERROR("usbpnp>>> NULL filter, was this on purpose?");
-    } else if (!OsFilterAdd(m_state, a_filter)) {
-        OS_LOG_ERROR("usbpnp>>> FilterAdd failed...");
-    } else {
-        const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-        const std::string file = OsServiceFile("filters", model + ".net");
-        std::ignore = COsFile::Delete(file.c_str(), OS_FILETYPE_FILE); // or there is none
-    }
-}
-
-void COsMonitor::MakeService(const OsMonitorOptions& a_options)
+static std::unique_ptr<COsMonitor> MakeService(const OsMonitorOptions& a_options)
 {
     std::string report;
-    m_service = std::make_unique<OsMonitorService>(m_state, a_options.skipsStaleFilters, &report);
+    auto service = std::make_unique<OsMonitorService>(a_options.skipsStaleFilters, &report);
     if (a_options.report != nullptr) {
         std::ignore = OsStrGive(a_options.report, a_options.reportSize, report);
     }
+    return service;
 }
 
-// A callback is for those who follow both lists. What the scanners' buttons start is the business
-// of the scanner service's own program.
-void COsMonitor::MakeClient(const OsMonitorOptions& a_options)
+// The list that all models share concerns only programs that want messages.
+static std::unique_ptr<COsMonitor> MakeClient(const OsMonitorOptions& a_options)
 {
-    const bool isForCallback = a_options.mode == OS_USBMONITORMODE_CALLBACK;
-    m_listener = std::make_unique<OsMonitorListener>(isForCallback ? a_options.callback : nullptr,
-                                                     const_cast<void*>(a_options.context));
-    if (isForCallback && m_state.filter.Load(true) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("usbpnp>>> Load failed...");
-        return;
-    }
+    const bool hears = a_options.mode == OS_USBMONITORMODE_CALLBACK;
+    const auto callback = hears ? a_options.callback : nullptr;
+    void* const context = const_cast<void*>(a_options.context);
     if (UseNewPnpList(a_options.filter)) {
-        m_client = std::make_unique<OsMonitorClient>(m_state, *m_listener);
-    } else if (isForCallback) {
-        m_pnpClient = std::make_unique<OsMonitorPnpClient>(m_state, *m_listener,
-                                                           a_options.runsButtonPrograms);
+        return std::make_unique<OsMonitorClient>(a_options.mode, callback, context);
     }
-    if (OsIsScannerService()) {
-        m_programs = std::make_unique<OsMonitorPrograms>();
+    if (hears) {
+        return std::make_unique<OsMonitorPnpClient>(callback, context,
+                                                    a_options.runsButtonPrograms);
+    }
+    return std::make_unique<OsMonitorFollower>(a_options.mode, callback, context);
+}
+
+std::unique_ptr<COsMonitor> COsMonitor::Make(const OsMonitorOptions& a_options)
+{
+    switch (a_options.mode) {
+    case OS_USBMONITORMODE_FILTER:
+        return std::make_unique<OsMonitorEditor>(a_options.filter);
+    case OS_USBMONITORMODE_SERVICE:
+        return MakeService(a_options);
+    case OS_USBMONITORMODE_CALLBACK: {
+        std::unique_ptr<COsMonitor> client = MakeClient(a_options);
+        if (client->m_chosen.Load(true) != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("usbpnp>>> Load failed...");
+        }
+        return client;
+    }
+    case OS_USBMONITORMODE_NEWPNPLIST:
+        return MakeClient(a_options);
+    default:
+        OS_LOG_ERROR("usbpnp>>> Unrecognized mode...%d", a_options.mode);
+        throw std::invalid_argument("monitor mode");
     }
 }
 
-bool COsMonitor::MonitorStart()
+// ---- Scanners
+
+bool COsMonitor::IsServiceOnline()
 {
-    if (m_service != nullptr) {
-        return m_service->MonitorStart();
+    const bool isOnline = COsMonitorOnline::IsServiceOnline();
+    if (!isOnline) {
+        OS_LOG_DEBUG("usbpnp>>> vuscannerservice is offline...");
     }
-    if (m_listener == nullptr) {
-        return m_state.mode == OS_USBMONITORMODE_FILTER; // there is nothing to start
-    }
-    MonitorStop();
-    m_listener->Open();
-    if (m_programs != nullptr) {
-        m_programs->MonitorStart();
-    }
-    const bool isStarted = (m_client == nullptr || m_client->MonitorStart()) &&
-                           (m_pnpClient == nullptr || m_pnpClient->MonitorStart());
-    if (!isStarted) {
-        OS_LOG_ERROR("usbpnp>>> MonitorStart failed...");
-    }
-    return isStarted;
+    return isOnline;
 }
 
-void COsMonitor::MonitorStop()
+OsPtr<COsDeviceList> COsMonitor::OwnSnapshot(bool a_isConnected, EOSUSBWIRE a_wire)
 {
-    OS_LOG_DEBUG("COsMonitor::MonitorStop...");
-    if (m_service != nullptr) {
-        m_service->MonitorStop();
-    }
-    if (m_listener != nullptr) {
-        m_listener->Close();
-    }
-    if (m_client != nullptr) {
-        m_client->MonitorStop();
-    }
-    if (m_pnpClient != nullptr) {
-        m_pnpClient->MonitorStop();
-    }
-    if (m_programs != nullptr) {
-        m_programs->MonitorStop();
+    return !a_isConnected && a_wire == OS_USBWIRE_USB ? m_chosen.GetSnapshot() : nullptr;
+}
+
+// Scanners at configured names: the filter has the names, and the network knows the addresses.
+static void FindAddresses(std::vector<OsUsbFind>* a_devices)
+{
+    std::vector<OsUsbFind> chosen;
+    std::ignore = OsLoadDevices(OsFilterGet().c_str(), &chosen); // or nothing is
+    for (const OsUsbFind& choice : chosen) {
+        if (choice.eosusbwire != OS_USBWIRE_STATICIP || *choice.ipdns == '\0') {
+            continue;
+        }
+        const std::string address = OsHostAddress(choice.ipdns);
+        for (OsUsbFind& device : *a_devices) {
+            if (device.eosusbwire == OS_USBWIRE_STATICIP &&
+                OsIsSame(choice, device, OsSame::MODEL)) {
+                OsSetField(device.ipdns, choice.ipdns);
+                OsSetField(device.ipv4, address);
+            }
+        }
     }
 }
+
+OsPtr<COsDeviceList> COsMonitor::MonitorGetSnapshot(bool a_isFromFiles, bool a_isConnected,
+                                                    EOSUSBWIRE a_wire)
+{
+    constexpr int patience = 10'000; // milliseconds, with whoever writes a file
+    const bool isUsb = a_wire == OS_USBWIRE_USB;
+    const bool isNetwork =
+        a_wire == OS_USBWIRE_ETHER || a_wire == OS_USBWIRE_WIFI || a_wire == OS_USBWIRE_STATICIP;
+    if (!a_isFromFiles || (!isUsb && !isNetwork)) {
+        return OwnSnapshot(a_isConnected, a_wire);
+    }
+    if (!IsServiceOnline()) {
+        return nullptr;
+    }
+    const std::string file = OsServiceFile("lists", isUsb ? "usb.list" : "net.list");
+    std::string text;
+    if (const EOSSTS status = OsReadListFile(file, patience, &text); status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> OsFileReadFile failed...<%s> %d", file.c_str(), status);
+        return nullptr;
+    }
+    std::vector<OsUsbFind> devices;
+    if (text.empty() || OsLoadDevices(text.c_str(), &devices) != OS_STS_SUCCESS) {
+        return nullptr; // who loads says why
+    }
+    if (a_wire == OS_USBWIRE_STATICIP) {
+        FindAddresses(&devices);
+    }
+    OsPtr<COsDeviceList> snapshot = OS_NEW(COsDeviceList);
+    const bool isAnyModel = m_known.LinkIsEmpty();
+    for (const OsUsbFind& device : devices) {
+        if (device.eosusbwire == a_wire && (isAnyModel || m_known.Find(device)) &&
+            !snapshot->LinkCreate(&device)) {
+            OS_LOG_ERROR("usbpnp>>> LinkCreate failed...");
+            return nullptr;
+        }
+    }
+    return snapshot->LinkIsEmpty() ? nullptr : std::move(snapshot);
+}
+
+// ---- The network
+
+std::optional<std::string> COsMonitor::NicsGet()
+{
+    OS_LOG_ERROR("unsupported mode...%d", m_mode);
+    return {};
+}
+
+bool COsMonitor::NicsSet(const char*, const char*)
+{
+    OS_LOG_ERROR("not valid for this mode...%d", m_mode);
+    return false;
+}
+
+bool COsMonitor::NicsRevert(const char*, const char*) { return NicsGet().has_value(); }
+bool COsMonitor::NicsScanSsid(const char*, const char*) { return NicsGet().has_value(); }

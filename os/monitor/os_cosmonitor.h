@@ -1,51 +1,20 @@
-// COsMonitor: which scanners there are for the users of this computer. One class for the scanner
-// service, which finds out, and for its clients, who are told.
+// COsMonitor: what a program can ask, and say, of this computer's scanners. The scanner service,
+// who chooses scanners, and programs that are told of them each have a kind of their own.
 
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
-#include <vector>
 
-#include "os/base/os_mutex.h"
 #include "os/device/os_cosdevicelist.h"
-#include "os/device/os_cosmonitoronline.h"
 #include "os/device/os_usbcallback.h"
-
-class COsDnsMonitor;
-class COsMonitorCacheMgr;
 
 struct OsMonitorUser {
     bool isLoggedIn = false;
     std::string sessionId;
     std::string name;
     bool operator==(const OsMonitorUser&) const = default;
-};
-
-// What the parts of a monitor share. The lists and the caches have locks of their own; none of them
-// is held while somebody is called.
-struct OsMonitorState {
-    explicit OsMonitorState(EOSUSBMONITORMODE a_mode);
-    ~OsMonitorState();
-    std::string UserName();
-    void SetUserName(const std::string& a_name);
-
-    const EOSUSBMONITORMODE mode;
-    std::string filterFolder; // where the choices of the users are kept; empty: nowhere
-    std::string legacyFilterFolder;
-
-    COsDeviceList known;     // what the installed models support
-    COsDeviceList filter;    // the scanners that users have chosen
-    COsDeviceList connected; // those of them that are there: on usb, ether, wifi, static addresses
-
-    OsMutex lock;
-    std::vector<std::string> folders OS_GUARDED_BY(lock); // the models of the chosen scanners
-    OsMonitorUser user OS_GUARDED_BY(lock);
-
-    COsMonitorOnline online;
-    COsDnsMonitor* network = nullptr; // of a service that looks for scanners there
-    // One for each scanner that is looked after. They end first.
-    std::unique_ptr<COsMonitorCacheMgr> caches;
 };
 
 struct OsMonitorOptions {
@@ -59,37 +28,41 @@ struct OsMonitorOptions {
     bool skipsStaleFilters = false;
 };
 
-class OsMonitorClient;
-class OsMonitorListener;
-class OsMonitorPnpClient;
-class OsMonitorPrograms;
-class OsMonitorService;
-
 class COsMonitor {
 public:
-    explicit COsMonitor(const OsMonitorOptions& a_options);
-    ~COsMonitor();
+    // The kind that the mode asks for. Throws when there is no such mode.
+    static std::unique_ptr<COsMonitor> Make(const OsMonitorOptions& a_options);
+    virtual ~COsMonitor() = default;
 
-    // False when something of what the mode asks for doesn't start. Starts again what runs; not
-    // from a callback.
-    bool MonitorStart();
-    void MonitorStop();
-    // The client's callback for changes of the connection gets an OsUsbCallback.
-    void MonitorNewPnpListSetCallback(EOSSTS (*a_callback)(void*), void* a_context,
-                                      COsUsb* a_device);
+    // False when something doesn't start. Starts again what runs; not from a callback.
+    virtual bool MonitorStart() { return true; }
+    virtual void MonitorStop() {}
+    // Of a client: is told of changes of the connection, with an OsUsbCallback.
+    virtual void SetCallback(EOSSTS (*)(void*), void*, COsUsb*) {}
+    virtual void MonitorUserChanged(const OsMonitorUser&) {}
 
-    OsMonitorState& State() { return m_state; }
+    // What this monitor knows itself: the scanners that are there, or with a_wire those that count.
+    // With a_isFromFiles what the scanner service has found, while it runs. Null when there is
+    // nothing.
+    OsPtr<COsDeviceList> MonitorGetSnapshot(bool a_isFromFiles, bool a_isConnected,
+                                            EOSUSBWIRE a_wire);
+    COsDeviceList& Known() { return m_known; }
+
+    // The computer's network interfaces. The service itself follows; who chooses scanners writes
+    // his wish into the file that he names.
+    virtual std::optional<std::string> NicsGet();
+    virtual bool NicsSet(const char* a_first, const char* a_second);
+    virtual bool NicsRevert(const char* a_file, const char* a_text);
+    virtual bool NicsScanSsid(const char* a_file, const char* a_text);
+
+protected:
+    explicit COsMonitor(EOSUSBMONITORMODE a_mode) : m_mode(a_mode) {}
+    virtual OsPtr<COsDeviceList> OwnSnapshot(bool a_isConnected, EOSUSBWIRE a_wire);
+    virtual bool IsServiceOnline();
+
+    COsDeviceList m_known;  // what the installed models support; empty: nobody has to know
+    COsDeviceList m_chosen; // the scanners that count here, as users or models say
 
 private:
-    void EditFilter(const char* a_filter);
-    void MakeService(const OsMonitorOptions& a_options);
-    void MakeClient(const OsMonitorOptions& a_options);
-
-    OsMonitorState m_state;
-    std::unique_ptr<OsMonitorListener> m_listener; // of clients
-    // Those that the mode asks for.
-    std::unique_ptr<OsMonitorService> m_service;
-    std::unique_ptr<OsMonitorClient> m_client;
-    std::unique_ptr<OsMonitorPnpClient> m_pnpClient;
-    std::unique_ptr<OsMonitorPrograms> m_programs;
+    const EOSUSBMONITORMODE m_mode; // for the log
 };

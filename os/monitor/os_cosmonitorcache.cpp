@@ -7,7 +7,7 @@
 
 bool COsMonitorCache::CleanupButtonMonitoring(const OsUsbFind& a_device)
 {
-    const bool isMeant = a_device.vid == m_device.vid && a_device.pid == m_device.pid;
+    const bool isMeant = OsIsSame(m_device.record, a_device, OsSame::MODEL);
     if (isMeant) {
         m_thread.SetEvent(1);
     }
@@ -126,11 +126,6 @@ int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
 
 // ---- The manager
 
-static bool IsSameModel(const OsMonitorDevice& a_one, const OsMonitorDevice& a_other)
-{
-    return a_one.vid == a_other.vid && a_one.pid == a_other.pid;
-}
-
 COsMonitorCacheMgr::~COsMonitorCacheMgr()
 {
     for (const OsMonitorCachePtr& cache : GetAll()) {
@@ -163,14 +158,16 @@ OsMonitorCachePtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_reco
 OsMonitorCachePtr COsMonitorCacheMgr::Choose(const OsMonitorCachePtr& a_new)
 {
     OsMonitorCachePtr best = a_new;
+    const OsUsbFind& device = a_new->Device().record;
     for (const OsMonitorCachePtr& cache : m_caches) {
-        if (IsSameModel(cache->Device(), a_new->Device()) &&
-            cache->Device().wire < best->Device().wire) {
+        const OsUsbFind& other = cache->Device().record;
+        if (OsIsSame(other, device, OsSame::MODEL) &&
+            OsIsBetter(other.eosusbwire, best->Device().record.eosusbwire)) {
             best = cache;
         }
     }
     for (const OsMonitorCachePtr& cache : m_caches) {
-        if (cache != best && IsSameModel(cache->Device(), a_new->Device()) &&
+        if (cache != best && OsIsSame(cache->Device().record, device, OsSame::MODEL) &&
             cache->m_isReconnecting.exchange(false)) {
             cache->m_thread.SetEvent(1);
         }
@@ -183,11 +180,10 @@ OsMonitorCachePtr COsMonitorCacheMgr::ChooseNext(const COsMonitorCache& a_gone)
 {
     OsMonitorCachePtr best;
     for (const OsMonitorCachePtr& cache : m_caches) {
-        const OsMonitorDevice& device = cache->Device();
-        if (IsSameModel(device, a_gone.Device()) &&
-            (device.wire == OS_USBWIRE_USB ||
-             device.serialNumber == a_gone.Device().serialNumber) &&
-            (best == nullptr || device.wire < best->Device().wire)) {
+        const OsUsbFind& device = cache->Device().record;
+        const OsSame how = device.eosusbwire == OS_USBWIRE_USB ? OsSame::MODEL : OsSame::SCANNER;
+        if (OsIsSame(device, a_gone.Device().record, how) &&
+            (best == nullptr || OsIsBetter(device.eosusbwire, best->Device().record.eosusbwire))) {
             best = cache;
         }
     }
@@ -227,11 +223,11 @@ std::vector<OsMonitorCachePtr> COsMonitorCacheMgr::GetAll() const
 
 OsMonitorCachePtr COsMonitorCacheMgr::Find(const std::string& a_device) const
 {
-    const OsMonitorDevice device(a_device);
+    const OsUsbFind device = OsMonitorDevice(a_device).record;
     const std::vector<OsMonitorCachePtr> caches = GetAll();
     const auto found =
         std::find_if(caches.begin(), caches.end(), [&](const OsMonitorCachePtr& a_cache) {
-            return a_cache->Device().IsSame(device);
+            return OsIsSame(a_cache->Device().record, device, OsSame::CONNECTION);
         });
     return found == caches.end() ? nullptr : *found;
 }

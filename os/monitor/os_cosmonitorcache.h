@@ -1,5 +1,4 @@
-// COsMonitorCache: what the device monitor keeps of a scanner that it looks after, so that the
-// buttons of its panel work.
+// COsMonitorCache: keeps the buttons of a scanner's panel working, as long as the scanner is there.
 
 #pragma once
 

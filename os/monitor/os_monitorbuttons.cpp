@@ -13,9 +13,9 @@
 #include "os/device/os_deviceconfig.h"
 #include "os/device/os_deviceelements.h"
 #include "os/device/os_devicelistfile.h"
+#include "os/device/os_monitorbuttonfile.h"
 #include "os/document/os_jsontext.h"
 #include "os/document/os_xmlelement.h"
-#include "os/device/os_monitorbuttonfile.h"
 #include "os/network/os_pcid.h"
 
 static constexpr const char* s_initialize = "InitializeButtonMonitoring";
@@ -30,33 +30,20 @@ static bool Has(const std::string& a_text, std::string_view a_what)
     return a_text.find(a_what) != a_text.npos;
 }
 
-OsMonitorDevice::OsMonitorDevice(const std::string& a_text) : text(OsXmlElement(a_text, "device"))
+OsMonitorDevice::OsMonitorDevice(const std::string& a_text)
+    : text(OsXmlElement(a_text, "device")), record(OsIdentifyDevice(a_text)),
+      folder(OsXmlElement(a_text, "folder"))
 {
     if (text.empty()) {
         text = a_text;
     }
-    vid = static_cast<int>(COsString::StrToFastHex(OsXmlElement(text, "vid").c_str()));
-    pid = static_cast<int>(COsString::StrToFastHex(OsXmlElement(text, "pid").c_str()));
-    serialNumber = OsStrLower(OsXmlElement(text, "serialnumber"));
-    folder = OsXmlElement(text, "folder");
-    for (const OsDeviceBlock& block : g_osDeviceBlocks) {
-        if (wire == OS_USBWIRE_UNDEFINED && Has(text, "<" + std::string(block.name) + ">")) {
-            wire = block.wire;
-        }
-    }
-    if (wire == OS_USBWIRE_UNDEFINED) {
+    if (record.eosusbwire == OS_USBWIRE_UNDEFINED) {
         OS_LOG_ERROR("unrecognized wire...<%s>", text.c_str());
     }
+    OsSetField(record.serialnumber, OsStrLower(record.serialnumber));
     if (!OsIsPlainName(folder)) {
         folder.clear();
     }
-}
-
-bool OsMonitorDevice::IsSame(const OsMonitorDevice& a_other) const
-{
-    return wire == a_other.wire && vid == a_other.vid && pid == a_other.pid &&
-           (serialNumber == a_other.serialNumber || serialNumber.empty() ||
-            a_other.serialNumber.empty());
 }
 
 bool OsIsWizardRunning()
@@ -100,7 +87,7 @@ OsMonitorButtons::Result OsMonitorButtons::InitializeButtonMonitoring()
 OsMonitorButtons::Opening OsMonitorButtons::Open()
 {
     const std::string& folder = m_device.folder;
-    const bool isInNetwork = m_device.wire != OS_USBWIRE_USB;
+    const bool isInNetwork = m_device.record.eosusbwire != OS_USBWIRE_USB;
     if (folder.empty() || (folder == "tav_orlenet" && isInNetwork)) {
         return {false}; // the latter tell of their buttons through their web API
     }

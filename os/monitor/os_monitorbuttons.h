@@ -13,14 +13,10 @@
 // Who a <device> is, or what stands in one.
 struct OsMonitorDevice {
     explicit OsMonitorDevice(const std::string& a_text);
-    bool IsSame(const OsMonitorDevice& a_other) const;
 
-    std::string text; // what stands in the <device>
-    EOSUSBWIRE wire = OS_USBWIRE_UNDEFINED;
-    int vid = 0;
-    int pid = 0;
-    std::string serialNumber; // empty: any
-    std::string folder;       // of the model; empty when it can be none
+    std::string text;   // what stands in the <device>
+    OsUsbFind record;   // its connection, model and serial number
+    std::string folder; // of the model; empty when it can be none
 };
 
 bool OsIsWizardRunning(); // somebody is connecting scanners

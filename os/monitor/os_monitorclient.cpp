@@ -1,20 +1,22 @@
 #include "os/monitor/os_monitorclient.h"
-#include "os/device/os_deviceinstaller.h"
 
 #include <cstdlib>
 #include <optional>
 
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
+#include "os/device/os_deviceinstaller.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_cosjson.h"
 #include "os/document/os_xmlelement.h"
 #include "os/monitor/os_monitorownership.h"
 
-bool OsMonitorClient::MonitorStart()
+bool OsMonitorClient::Follow()
 {
     m_isMonitoringTold = false;
-    return m_service.MonitorStart(ServiceChanged, this) == OS_STS_SUCCESS;
+    return m_service.MonitorStart([this](const std::string& a_event) {
+        m_listener.Do([this, a_event] { a_event.empty() ? OnList() : OnEvent(a_event); });
+    }) == OS_STS_SUCCESS;
 }
 
 void OsMonitorClient::SetCallback(EOSSTS (*a_callback)(void*), void* a_context, COsUsb* a_device)
@@ -23,16 +25,6 @@ void OsMonitorClient::SetCallback(EOSSTS (*a_callback)(void*), void* a_context, 
     m_callback = a_callback;
     m_context = a_context;
     m_device = a_device;
-}
-
-void OsMonitorClient::ServiceChanged(void* a_self, const char* a_events)
-{
-    auto* const self = static_cast<OsMonitorClient*>(a_self);
-    if (a_events == nullptr) {
-        self->m_listener.Do([self] { self->OnList(); });
-    } else {
-        self->m_listener.Do([self, text = std::string(a_events)] { self->OnEvent(text); });
-    }
 }
 
 // The service has gone: perhaps the software is about to be replaced, and its programs have to end.
@@ -45,12 +37,10 @@ void OsMonitorClient::TellInstaller()
     unsigned long long process = 0;
     const char* const reason = OsIsInstallerRunning(UNINSTALLER, &process) ? "uninstall"
                                : OsIsInstallerRunning(INSTALLER, &process) ? "install"
-                                                                                 : nullptr;
+                                                                           : nullptr;
     if (reason != nullptr) {
         m_isInstallerTold = true;
-        m_listener.Tell(OsMonitorMessage("unregister", m_state.UserName(),
-                                         OsXmlMake("reason", reason) +
-                                             OsXmlMake("pid", std::to_string(process))));
+        Tell("unregister", OsXmlMake("reason", reason) + OsXmlMake("pid", std::to_string(process)));
     }
 }
 
@@ -79,7 +69,7 @@ void OsMonitorClient::OnList()
         return;
     }
     if (const std::optional<std::string> user = ReadUserName()) {
-        m_state.SetUserName(*user);
+        m_listener.SetUserName(*user);
     }
     for (const OsUsbFind& device : changes) {
         device.pnp == OS_USBMONITORACTION_ADDED ? OnConnected(device) : OnDisconnected(device);
@@ -119,8 +109,7 @@ void OsMonitorClient::OnConnected(const OsUsbFind& a_device)
     }
     m_isOfOthers = a_device.eosusbwire != OS_USBWIRE_USB && OsIsScannerOfOthers(a_device);
     if (!m_isOfOthers) {
-        m_listener.Tell(OsMonitorMessage("connected", m_state.UserName(),
-                                         DescribePanel() + "<device>" + text + "</device>"));
+        Tell("connected", DescribePanel() + "<device>" + text + "</device>");
         TellConnection(OS_USBCONNECTION_CONNECTED);
     }
 }
@@ -129,10 +118,16 @@ void OsMonitorClient::OnDisconnected(const OsUsbFind& a_device)
 {
     const std::string text = Describe(a_device);
     if (!text.empty() && !m_isOfOthers) {
-        m_listener.Tell(
-            OsMonitorMessage("disconnected", m_state.UserName(), "<device>" + text + "</device>"));
+        Tell("disconnected", "<device>" + text + "</device>");
         TellConnection(OS_USBCONNECTION_DISCONNECTED);
     }
+}
+
+void OsMonitorClient::Tell(const std::string& a_event, const std::string& a_elements)
+{
+    m_listener.Tell("<callback>" + OsXmlMake("event", a_event) +
+                    OsXmlMake("username", m_listener.UserName(), true) + a_elements +
+                    "</callback>");
 }
 
 void OsMonitorClient::TellConnection(EOSUSBCONNECTION a_connection)
@@ -158,7 +153,7 @@ void OsMonitorClient::TellMonitoring()
         m_isMonitoringTold = true;
         OS_LOG_DEBUG("event>>> COsMonitor::MonitorNewPnpListRegistercallback: monitoring callback "
                      "sent...");
-        m_listener.Tell(OsMonitorMessage("monitoring", m_state.UserName()));
+        Tell("monitoring");
     }
 }
 
@@ -186,8 +181,7 @@ void OsMonitorClient::OnEvent(const std::string& a_text)
     }
     const std::string event = OsStrLower(OsJsonText(json, "Event"));
     const std::string source = OsStrLower(OsJsonText(json, "Source"));
-    const std::string user = OsJsonText(json, "username");
-    m_state.SetUserName(user);
+    m_listener.SetUserName(OsJsonText(json, "username"));
     if (event == "monitoring") {
         m_isMonitoringTold = true; // it is as old as we are, whenever it was written
     } else {
@@ -198,12 +192,9 @@ void OsMonitorClient::OnEvent(const std::string& a_text)
         }
     }
     if (std::atoi(event.c_str()) != 0) {
-        m_listener.Tell(OsMonitorMessage("button", user,
-                                         OsXmlMake("owner", OsJsonText(json, "owner"), true) +
-                                             OsXmlMake("source", source) +
-                                             OsXmlMake("button", event)));
+        Tell("button", OsXmlMake("owner", OsJsonText(json, "owner"), true) +
+                           OsXmlMake("source", source) + OsXmlMake("button", event));
     } else {
-        m_listener.Tell(
-            OsMonitorMessage(event, user, source.empty() ? "" : OsXmlMake("source", source)));
+        Tell(event, source.empty() ? "" : OsXmlMake("source", source));
     }
 }

@@ -3,33 +3,26 @@
 #pragma once
 
 #include "os/device/os_cosusbnewpnplist.h"
-#include "os/monitor/os_cosmonitor.h"
-#include "os/monitor/os_monitorlistener.h"
+#include "os/monitor/os_monitorfollower.h"
 
-class OsMonitorClient {
+class OsMonitorClient final : public OsMonitorFollower {
 public:
-    OsMonitorClient(OsMonitorState& a_state, OsMonitorListener& a_listener)
-        : m_state(a_state), m_listener(a_listener)
-    {
-    }
+    using OsMonitorFollower::OsMonitorFollower;
+    ~OsMonitorClient() override { MonitorStop(); }
 
-    bool MonitorStart();
-    void MonitorStop() { m_service.MonitorStop(); }
-    // Is told of connections, too, with an OsUsbCallback.
-    void SetCallback(EOSSTS (*a_callback)(void*), void* a_context, COsUsb* a_device);
+    void SetCallback(EOSSTS (*a_callback)(void*), void* a_context, COsUsb* a_device) override;
 
 private:
-    static void ServiceChanged(void* a_self, const char* a_events);
+    bool Follow() override;
+    void Unfollow() override { m_service.MonitorStop(); }
     void OnList();
     void OnConnected(const OsUsbFind& a_device);
     void OnDisconnected(const OsUsbFind& a_device);
     void OnEvent(const std::string& a_text);
     void TellInstaller();
     void TellMonitoring();
+    void Tell(const std::string& a_event, const std::string& a_elements = {});
     void TellConnection(EOSUSBCONNECTION a_connection);
-
-    OsMonitorState& m_state;
-    OsMonitorListener& m_listener;
 
     OsMutex m_lock;
     EOSSTS (*m_callback)(void*) OS_GUARDED_BY(m_lock) = nullptr;

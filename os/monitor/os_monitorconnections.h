@@ -3,18 +3,25 @@
 
 #pragma once
 
-#include "os/monitor/os_cosmonitor.h"
+#include "os/monitor/os_cosmonitorcache.h"
 
 // The reports come from the threads of those who look for scanners; each connection has one thread.
 class OsMonitorConnections {
 public:
-    explicit OsMonitorConnections(OsMonitorState& a_state) : m_state(a_state) {}
+    // a_known: what the installed models support. a_chosen: the scanners that users have chosen.
+    OsMonitorConnections(COsDeviceList& a_known, COsDeviceList& a_chosen)
+        : m_known(a_known), m_chosen(a_chosen)
+    {
+    }
 
-    // As a_device->pnp says; on the cable, or in the network. a_self: these connections.
-    static void CallbackUsb(OsUsbFind* a_device, void* a_self);
-    static void CallbackDns(OsUsbFind* a_device, void* a_self);
+    // A scanner came or went, as its action says.
+    void OnCable(const OsUsbFind& a_device);
+    void OnNetwork(const OsUsbFind& a_device);
     void UpdatePnpListFiles(const char* a_folder = nullptr); // null: of all models
     void Clear();                                            // all are gone
+
+    COsDeviceList& Connected() { return m_connected; } // the chosen ones that are there
+    COsMonitorCacheMgr& Caches() { return m_caches; }
 
 private:
     enum class Acceptance { REFUSED, KNOWN, NEW };
@@ -25,5 +32,8 @@ private:
     void EventConnected(const OsUsbFind& a_device, const char* a_title);
     void ServeUnchosen(const OsUsbFind& a_device);
 
-    OsMonitorState& m_state;
+    COsDeviceList& m_known;
+    COsDeviceList& m_chosen;
+    COsDeviceList m_connected;
+    COsMonitorCacheMgr m_caches; // one for each scanner that is looked after
 };

@@ -16,7 +16,16 @@ namespace fs = std::filesystem;
 static constexpr int s_patience = 10'000; // milliseconds, with whoever writes a file
 static constexpr const char* s_filter = ".filter";
 
-bool OsFilterAdd(OsMonitorState& a_state, const std::string& a_devices)
+std::string OsFilterFolder()
+{
+    char other[g_osPathSize] = "";
+    std::ignore = COsCfg::GetEnv("TAV_MONITORFOLDER", "", sizeof other, other);
+    std::string folder = OsServiceFile("filters", "");
+    folder.pop_back(); // the slash
+    return *other == '\0' ? folder : "";
+}
+
+bool OsFilterAdd(COsDeviceList& a_chosen, const std::string& a_devices)
 {
     std::vector<OsUsbFind> devices;
     if (OsLoadDevices(a_devices.c_str(), &devices) != OS_STS_SUCCESS) {
@@ -24,40 +33,45 @@ bool OsFilterAdd(OsMonitorState& a_state, const std::string& a_devices)
         return false;
     }
     for (const OsUsbFind& device : devices) {
-        if (!a_state.filter.LinkCreate(&device)) {
+        if (!a_chosen.LinkCreate(&device)) {
             OS_LOG_ERROR("usbpnp>>> LinkCreate failed...<%s>", a_devices.c_str());
             return false;
-        }
-        const OsGuard guard(a_state.lock);
-        std::vector<std::string>& folders = a_state.folders;
-        if (OsIsPlainName(device.folder) &&
-            std::find(folders.begin(), folders.end(), device.folder) == folders.end()) {
-            folders.emplace_back(device.folder);
         }
     }
     return true;
 }
 
-void OsFilterRemove(OsMonitorState& a_state, const char* a_devices)
+std::set<std::string> OsFilterModels(COsDeviceList& a_chosen)
+{
+    std::set<std::string> models;
+    for (const OsUsbFind& device : a_chosen.Walk()) {
+        if (OsIsPlainName(device.folder)) {
+            models.insert(device.folder);
+        }
+    }
+    return models;
+}
+
+void OsFilterRemove(COsDeviceList& a_chosen, const char* a_devices)
 {
     OS_LOG_DEBUG("usbpnp>>> FilterRemove: <%s>", a_devices == nullptr ? "*whole list*" : a_devices);
     if (a_devices == nullptr) {
-        return a_state.filter.LinkRemoveAll();
+        return a_chosen.LinkRemoveAll();
     }
     std::vector<OsUsbFind> devices;
     std::ignore = OsLoadDevices(a_devices, &devices); // says so itself
     for (const OsUsbFind& device : devices) {
-        a_state.filter.LinkRemove(&device, true);
+        a_chosen.LinkRemove(&device, true);
     }
 }
 
-std::string OsFilterGet(const OsMonitorState& a_state)
+std::string OsFilterGet()
 {
+    const std::string folder = OsFilterFolder();
+    const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     std::string text;
-    if (a_state.filterFolder.empty() ||
-        OsReadListFile(a_state.filterFolder + "/" +
-                           COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + s_filter,
-                       s_patience, &text) != OS_STS_SUCCESS) {
+    if (folder.empty() ||
+        OsReadListFile(folder + "/" + model + s_filter, s_patience, &text) != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("usbpnp>>> OsFileReadFile failed (this is okay if installing or "
                      "configuring)...");
     }
@@ -190,7 +204,8 @@ static void DeleteFilesOf(const std::string& a_folder, const std::string& a_mode
 }
 
 // True when the filter counts.
-static bool LoadFilter(OsMonitorState& a_state, const OsFolderEntry& a_file)
+static bool LoadFilter(COsDeviceList& a_chosen, const fs::path& a_folder,
+                       const OsFolderEntry& a_file)
 {
     const std::string model = a_file.name.substr(0, a_file.name.find('.'));
     if (!OsIsPlainName(model)) {
@@ -199,14 +214,14 @@ static bool LoadFilter(OsMonitorState& a_state, const OsFolderEntry& a_file)
     if (GetForceProbe(model.c_str()) == 0) {
         OS_LOG_DEBUG("usbpnp>>> vuscannerservice is ignoring this scanner: ForceProbe=0 in <%s>",
                      model.c_str());
-        DeleteFilesOf(a_state.filterFolder, model);
+        DeleteFilesOf(a_folder, model);
         return false;
     }
     if (!IsServed(std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" + model)) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: Removing a stale filter (and related "
                      "files)...<%s>",
                      model.c_str());
-        DeleteFilesOf(a_state.filterFolder, model);
+        DeleteFilesOf(a_folder, model);
         return false;
     }
     OsServicesSetArguments(nullptr, model.c_str(), nullptr, nullptr, nullptr, false, false);
@@ -217,7 +232,7 @@ static bool LoadFilter(OsMonitorState& a_state, const OsFolderEntry& a_file)
                      a_file.path.c_str());
         return false;
     }
-    if (!OsFilterAdd(a_state, filter)) {
+    if (!OsFilterAdd(a_chosen, filter)) {
         return false;
     }
     OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: filter added: <%s> <%s>", a_file.path.c_str(),
@@ -225,15 +240,20 @@ static bool LoadFilter(OsMonitorState& a_state, const OsFolderEntry& a_file)
     return true;
 }
 
-bool OsFilterLoad(OsMonitorState& a_state, bool a_skipsStaleFilters, std::string* a_report)
+bool OsFilterLoad(COsDeviceList& a_chosen, bool a_skipsStaleFilters, std::string* a_report,
+                  std::string a_legacyFolder)
 {
     constexpr int anyInstaller = 3;
-    const std::string& folder = a_state.filterFolder;
-    OsFilterRemove(a_state, nullptr);
+    const std::string folder = OsFilterFolder();
+    OsFilterRemove(a_chosen, nullptr);
     std::ignore = COsDeviceList::UpdateFile("*.pnp.list", nullptr); // deletes them, if any
     bool hasFilter = false;
     if (!folder.empty()) {
-        MoveLegacyFilters(a_state.legacyFilterFolder, folder);
+        if (a_legacyFolder.empty()) {
+            a_legacyFolder = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_LEGACY) +
+                             std::string("/vuscannerservice/filters");
+        }
+        MoveLegacyFilters(a_legacyFolder, folder);
         if (!OsIsInstallerRunning(anyInstaller, nullptr)) {
             PrimeFilters(folder);
         }
@@ -242,7 +262,8 @@ bool OsFilterLoad(OsMonitorState& a_state, bool a_skipsStaleFilters, std::string
         OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: begin scanning for stale filter data...");
         OsForEachEntry(folder, [&](const OsFolderEntry& a_entry) {
             hasFilter =
-                (a_entry.name.ends_with(s_filter) && LoadFilter(a_state, a_entry)) || hasFilter;
+                (a_entry.name.ends_with(s_filter) && LoadFilter(a_chosen, folder, a_entry)) ||
+                hasFilter;
             return true;
         });
     }

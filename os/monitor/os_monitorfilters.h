@@ -3,19 +3,25 @@
 
 #pragma once
 
+#include <set>
 #include <string>
 
-#include "os/monitor/os_cosmonitor.h"
+#include "os/device/os_cosdevicelist.h"
 
-// What the monitor goes by. False when the text is no <devicelist>.
-bool OsFilterAdd(OsMonitorState& a_state, const std::string& a_devices);
-void OsFilterRemove(OsMonitorState& a_state, const char* a_devices); // null: all
+std::string OsFilterFolder(); // empty: nowhere
+
+// What a monitor goes by. False when the text is no <devicelist>.
+bool OsFilterAdd(COsDeviceList& a_chosen, const std::string& a_devices);
+void OsFilterRemove(COsDeviceList& a_chosen, const char* a_devices); // null: all
+std::set<std::string> OsFilterModels(COsDeviceList& a_chosen);       // their folders' names
 // Reads all filters when the service starts, and deletes those of models that have gone. False when
 // no installed model uses the service; a_report takes a <reportstatus>.
-bool OsFilterLoad(OsMonitorState& a_state, bool a_skipsStaleFilters, std::string* a_report);
+// a_legacyFolder: where everybody's filters were before each user got his own; empty: as usual.
+bool OsFilterLoad(COsDeviceList& a_chosen, bool a_skipsStaleFilters, std::string* a_report,
+                  std::string a_legacyFolder = {});
 
 // What follows is for the program that connects scanners, and concerns this library's own model.
-std::string OsFilterGet(const OsMonitorState& a_state); // empty: nothing is chosen
+std::string OsFilterGet(); // empty: nothing is chosen
 
 struct OsFilterChange {
     std::string devices;      // a <devicelist>; without it and a pairing id the filter is deleted
@@ -26,5 +32,5 @@ struct OsFilterChange {
 };
 // Waits until the scanner service has followed. With a_result this pairs with a scanner: it gives
 // the <devicelist> by which the scanner is found. OS_STS_BUSY and OS_STS_NOTOWNER: others have it.
-EOSSTS OsFilterSet(OsMonitorState& a_state, const OsFilterChange& a_change,
+EOSSTS OsFilterSet(COsDeviceList& a_known, const OsFilterChange& a_change,
                    std::string* a_result = nullptr);

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "os/base/os_costime.h"
-#include "os/document/os_xmlelement.h"
 #include "os/process/os_costhread.h"
 
 void OsMonitorListener::Open()
@@ -61,11 +60,16 @@ void OsMonitorListener::Tell(const std::string& a_message) const
     }
 }
 
-std::string OsMonitorMessage(const std::string& a_event, const std::string& a_user,
-                             const std::string& a_elements)
+std::string OsMonitorListener::UserName()
 {
-    return "<callback>" + OsXmlMake("event", a_event) + OsXmlMake("username", a_user, true) +
-           a_elements + "</callback>";
+    const OsGuard guard(m_lock);
+    return m_userName;
+}
+
+void OsMonitorListener::SetUserName(const std::string& a_name)
+{
+    const OsGuard guard(m_lock);
+    m_userName = a_name;
 }
 
 bool OsIsOldEvent(int64_t a_timestamp, long a_tolerance)

@@ -26,6 +26,10 @@ public:
 
     void Tell(const std::string& a_message) const;
 
+    // Who is logged in, as messages tell.
+    std::string UserName();
+    void SetUserName(const std::string& a_name);
+
 private:
     bool Next(Work* a_work);
 
@@ -36,11 +40,9 @@ private:
     bool m_isOpen OS_GUARDED_BY(m_lock) = false;
     bool m_isBusy OS_GUARDED_BY(m_lock) = false; // somebody works
     std::deque<Work> m_waiting OS_GUARDED_BY(m_lock);
+    std::string m_userName OS_GUARDED_BY(m_lock);
 };
 
-// "<callback><event>connected</event><username>...</username>", then a_elements.
-std::string OsMonitorMessage(const std::string& a_event, const std::string& a_user,
-                             const std::string& a_elements = {});
 // Events outlive whoever caused them: was this one there before we were? Not when the clock has
 // been set back since. Seconds since 1970; a_tolerance in seconds.
 bool OsIsOldEvent(int64_t a_timestamp, long a_tolerance);

@@ -30,7 +30,7 @@ namespace {
 
 class Pairing {
 public:
-    Pairing(OsMonitorState& a_state, const OsFilterChange& a_change);
+    Pairing(COsDeviceList& a_known, const OsFilterChange& a_change);
     ~Pairing();
     EOSSTS Run(std::string* a_result);
 
@@ -49,10 +49,10 @@ private:
     EOSSTS FillList(const std::string& a_devices, int a_milliseconds);
     EOSSTS WaitForList(const char* a_comparison, int a_milliseconds);
 
-    OsMonitorState& m_state;
+    COsDeviceList& m_known;
     const OsFilterChange& m_change;
     const std::string m_model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-    const std::string m_filter = m_state.filterFolder + "/" + m_model + ".filter";
+    const std::string m_filter = OsFilterFolder() + "/" + m_model + ".filter";
     const std::string m_list = OsClientFile(".pnp.list"); // of the service, for its clients
     const std::string m_shared = OsServiceFile("filters", m_model);
     const std::string m_marker = m_shared + ".pifilterset"; // as long as this lives
@@ -90,8 +90,8 @@ static bool IsForNetwork(const std::string& a_devices)
     return Has(a_devices, "<ether>") || Has(a_devices, "<wifi>") || Has(a_devices, "<staticip>");
 }
 
-Pairing::Pairing(OsMonitorState& a_state, const OsFilterChange& a_change)
-    : m_state(a_state), m_change(a_change)
+Pairing::Pairing(COsDeviceList& a_known, const OsFilterChange& a_change)
+    : m_known(a_known), m_change(a_change)
 {
     std::ignore = OsWriteListFile(m_marker, ""); // says so itself
 }
@@ -120,7 +120,7 @@ EOSSTS Pairing::Remove()
 {
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: Removing .filter (and related files)...<%s>",
                  m_filter.c_str());
-    const std::string files = m_state.filterFolder + "/" + m_model + ".*";
+    const std::string files = OsFilterFolder() + "/" + m_model + ".*";
     std::ignore = COsFile::Delete(files.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
     return OsIsThere(m_filter) ? OS_STS_FAILED : OS_STS_SUCCESS;
 }
@@ -278,7 +278,7 @@ EOSSTS Pairing::PairNetwork(std::string* a_result)
             OS_LOG_ERROR("event>>> COsMonitor::FilterSet: Load failed...<%s>", text.c_str());
             return OS_STS_FAILED;
         }
-        devices = COsWebApi::BuildOsUsbFindArray(scanner, m_state.known, host);
+        devices = COsWebApi::BuildOsUsbFindArray(scanner, m_known, host);
         OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: match found...<%s>", host.c_str());
     }
     if (!devices.empty()) {
@@ -294,7 +294,7 @@ EOSSTS Pairing::Finish(const WebApiData& a_scanner, const std::vector<OsUsbFind>
                        std::string* a_result)
 {
     m_isForOne = strcasecmp(a_scanner.userMode.c_str(), "SINGLE") == 0;
-    const std::string devices = COsWebApi::CreateDeviceList(a_scanner, a_devices, m_state.known);
+    const std::string devices = COsWebApi::CreateDeviceList(a_scanner, a_devices, m_known);
     if (devices.empty()) {
         OS_LOG_ERROR("event>>> COsMonitor::FilterSet: CreateDeviceList failed...");
         return OS_STS_FAILED;
@@ -402,15 +402,15 @@ EOSSTS Pairing::PairNetworkScannerOnUsb(const std::string& a_devices, std::strin
         OS_LOG_ERROR("event>>> COsMonitor::FilterSet: Load failed...<%s>", inquiry.c_str());
         return OS_STS_FAILED;
     }
-    return Finish(scanner, COsWebApi::BuildOsUsbFindArray(scanner, m_state.known, ""), a_result);
+    return Finish(scanner, COsWebApi::BuildOsUsbFindArray(scanner, m_known, ""), a_result);
 }
 
-EOSSTS OsFilterSet(OsMonitorState& a_state, const OsFilterChange& a_change, std::string* a_result)
+EOSSTS OsFilterSet(COsDeviceList& a_known, const OsFilterChange& a_change, std::string* a_result)
 {
-    if (a_state.filterFolder.empty()) {
+    if (OsFilterFolder().empty()) {
         return OS_STS_FAILED;
     }
-    const EOSSTS status = Pairing(a_state, a_change).Run(a_result);
+    const EOSSTS status = Pairing(a_known, a_change).Run(a_result);
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: exit...%d", status);
     return status;
 }

@@ -4,29 +4,21 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceelements.h"
-#include "os/document/os_xmlelement.h"
 #include "os/device/os_monitorbuttonfile.h"
+#include "os/document/os_xmlelement.h"
 
-bool OsMonitorPnpClient::MonitorStart()
+bool OsMonitorPnpClient::Follow()
 {
     m_list = std::make_unique<COsUsbPnpList>();
     return m_list->Open() == OS_STS_SUCCESS &&
-           m_list->MonitorStart(ListChanged, this) == OS_STS_SUCCESS;
+           m_list->MonitorStart([this] { m_listener.Do([this] { OnList(); }); }) == OS_STS_SUCCESS;
 }
 
-void OsMonitorPnpClient::MonitorStop()
+void OsMonitorPnpClient::Unfollow()
 {
     if (m_list != nullptr) {
         m_list->MonitorStop();
     }
-}
-
-EOSSTS OsMonitorPnpClient::ListChanged(void* a_file)
-{
-    if (auto* const self = static_cast<OsMonitorPnpClient*>(OsMonitorOwner(a_file))) {
-        self->m_listener.Do([self] { self->OnList(); });
-    }
-    return OS_STS_SUCCESS;
 }
 
 void OsMonitorPnpClient::OnList()
@@ -38,34 +30,13 @@ void OsMonitorPnpClient::OnList()
     }
 }
 
-// What tells its model, wherever it is connected.
-static OsUsbFind Identify(const std::string& a_entry)
-{
-    OsUsbFind device = {};
-    device.eosusbwire = OS_USBWIRE_USB;
-    for (const OsDeviceBlock& block : g_osDeviceBlocks) {
-        if (a_entry.find("<" + std::string(block.name) + ">") != a_entry.npos) {
-            device.eosusbwire = block.wire;
-            break;
-        }
-    }
-    const auto number = [&](const char* a_name) {
-        return static_cast<int>(std::strtoul(OsXmlElement(a_entry, a_name).c_str(), nullptr, 16));
-    };
-    device.vid = number("vid");
-    device.pid = number("pid");
-    OsSetField(device.serialnumber, OsXmlElement(a_entry, "serialnumber"));
-    return device;
-}
-
 void OsMonitorPnpClient::OnDevice(const std::string& a_entry)
 {
-    const OsUsbFind device = Identify(a_entry);
-    const bool isOurs =
-        m_state.filter.FindAndLock(__func__, OS_SOURCE, __LINE__, &device) != nullptr;
-    m_state.filter.LinkUnlock();
-    if (!isOurs) {
-        return;
+    OsUsbFind device = OsIdentifyDevice(a_entry);
+    device.eosusbwire =
+        device.eosusbwire == OS_USBWIRE_UNDEFINED ? OS_USBWIRE_USB : device.eosusbwire;
+    if (!m_chosen.Find(device)) {
+        return; // of no installed model
     }
     const std::string change = OsXmlElement(a_entry, "pnp");
     const std::string entry = "\n\t<device>\n\t\t" + a_entry + "</device>\n";
@@ -101,5 +72,6 @@ void OsMonitorPnpClient::OnButton(const std::string& a_entry)
 void OsMonitorPnpClient::Tell(const char* a_event, const std::string& a_elements)
 {
     m_listener.Tell("<callback>\n\t" + OsXmlMake("event", a_event) + "\n\t" +
-                    OsXmlMake("username", m_state.UserName(), true) + a_elements + "</callback>");
+                    OsXmlMake("username", m_listener.UserName(), true) + a_elements +
+                    "</callback>");
 }

@@ -6,29 +6,26 @@
 #include <memory>
 
 #include "os/device/os_cosusbpnplist.h"
-#include "os/monitor/os_cosmonitor.h"
-#include "os/monitor/os_monitorlistener.h"
+#include "os/monitor/os_monitorfollower.h"
 
-class OsMonitorPnpClient {
+class OsMonitorPnpClient final : public OsMonitorFollower {
 public:
-    OsMonitorPnpClient(OsMonitorState& a_state, OsMonitorListener& a_listener,
+    OsMonitorPnpClient(OsMonitorListener::Callback a_callback, void* a_context,
                        bool a_runsButtonPrograms)
-        : m_state(a_state), m_listener(a_listener), m_runsButtonPrograms(a_runsButtonPrograms)
+        : OsMonitorFollower(OS_USBMONITORMODE_CALLBACK, a_callback, a_context),
+          m_runsButtonPrograms(a_runsButtonPrograms)
     {
     }
-
-    bool MonitorStart();
-    void MonitorStop();
+    ~OsMonitorPnpClient() override { MonitorStop(); }
 
 private:
-    static EOSSTS ListChanged(void* a_file);
+    bool Follow() override;
+    void Unfollow() override;
     void OnList();
     void OnDevice(const std::string& a_entry);
     void OnButton(const std::string& a_entry);
     void Tell(const char* a_event, const std::string& a_elements);
 
-    OsMonitorState& m_state;
-    OsMonitorListener& m_listener;
     const bool m_runsButtonPrograms;
     std::unique_ptr<COsUsbPnpList> m_list; // of whoever works for the listener, once it runs
 };

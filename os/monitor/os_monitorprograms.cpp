@@ -2,22 +2,16 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicelistfile.h"
+#include "os/device/os_watchmethod.h"
 #include "os/document/os_cosjson.h"
 #include "os/process/os_costhread.h"
 
 void OsMonitorPrograms::MonitorStart()
 {
     std::ignore = m_events.MonitorStart("events", OsServiceFile("lists", "").c_str(), "*.events",
-                                        EventsChanged, this); // it says what fails
+                                        OsWatchMethod<&OsMonitorPrograms::OnEvents>,
+                                        this); // it says what fails
     OnEvents();
-}
-
-EOSSTS OsMonitorPrograms::EventsChanged(void* a_file)
-{
-    if (auto* const self = static_cast<OsMonitorPrograms*>(OsMonitorOwner(a_file))) {
-        self->OnEvents();
-    }
-    return OS_STS_SUCCESS;
 }
 
 static bool IsNew(const OsFileInfo& a_file)

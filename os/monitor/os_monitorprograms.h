@@ -15,7 +15,6 @@ public:
     void MonitorStop() { m_events.MonitorStop(); }
 
 private:
-    static EOSSTS EventsChanged(void* a_file);
     void OnEvents();
 
     OsMutex m_lock; // of those who look for events

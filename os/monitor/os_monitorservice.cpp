@@ -1,8 +1,8 @@
 #include "os/monitor/os_monitorservice.h"
 
+#include "os/config/os_coscfg.h"
 #include "os/device/os_cosusbmonitor.h"
 #include "os/device/os_cosusbpnplist.h"
-#include "os/monitor/os_cosmonitorcache.h"
 #include "os/monitor/os_monitorfilters.h"
 #include "os/network/os_cosdnsmonitor.h"
 
@@ -21,32 +21,46 @@ static unsigned RestrictMask(unsigned a_mask, COsDeviceList& a_filter)
            ~((hasNetwork ? 0u : OS_MONITORMASK_DNS) | (hasStaticip ? 0u : OS_MONITORMASK_STATICIP));
 }
 
-OsMonitorService::OsMonitorService(OsMonitorState& a_state, bool a_skipsStaleFilters,
-                                   std::string* a_report)
-    : m_state(a_state), m_connections(a_state)
+OsMonitorService::OsMonitorService(bool a_skipsStaleFilters, std::string* a_report)
+    : COsMonitor(OS_USBMONITORMODE_SERVICE)
 {
-    if (m_state.known.Load(true) != OS_STS_SUCCESS) {
+    if (!m_isOnlyOne) {
+        OS_LOG_ERROR("usbpnp>>> another vuscannerservice is running...");
+        return;
+    }
+    if (m_known.Load(true) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> Load failed...");
         return;
     }
-    if (!OsFilterLoad(m_state, a_skipsStaleFilters, a_report)) {
+    if (!OsFilterLoad(m_chosen, a_skipsStaleFilters, a_report)) {
         OS_LOG_ERROR("usbpnp>>> FilterLoad failed...<%s>", a_report->c_str());
         return;
     }
     m_isNeeded = true;
-    m_mask = RestrictMask(OsChooseMonitorMask(), m_state.filter);
+    m_mask = RestrictMask(OsChooseMonitorMask(), m_chosen);
     OS_LOG_DEBUG("usbpnp>>> monitoring for 0x%x...", m_mask);
     g_osMonitorMask = m_mask;
     if ((m_mask & OS_MONITORMASK_DNS) != 0) {
-        m_dns = std::make_unique<COsDnsMonitor>(&m_state.known);
-        m_state.network = m_dns.get();
+        m_dns = std::make_unique<COsDnsMonitor>(&m_known);
     }
+}
+
+// One that is about to end is given some time.
+bool OsMonitorService::LockLists()
+{
+    constexpr int patience = 3000; // milliseconds
+    if (m_lists.Open(OsServiceFile("", "lists.lock").c_str(), OS_FILEOPEN_ALWAYS,
+                     OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
+        return false;
+    }
+    m_lists.KeepFromForks();
+    return m_lists.Lock(0, 1, patience, "OsMonitorService::LockLists", false, false) ==
+           OS_STS_SUCCESS;
 }
 
 OsMonitorService::~OsMonitorService()
 {
     MonitorStop();
-    m_state.network = nullptr;
     g_osMonitorMask = OS_MONITORMASK_NONE;
 }
 
@@ -69,8 +83,7 @@ bool OsMonitorService::MonitorStart()
     const bool isUsb = StartUsb();        // whoever fails, the others go on
     const bool isNetwork = StartNetwork();
     const bool isStaticip = StartStaticip();
-    m_state.online.SetOnline();
-    return isUsb && isNetwork && isStaticip && m_state.online.IsOnline();
+    return m_online.SetOnline() && isUsb && isNetwork && isStaticip;
 }
 
 bool OsMonitorService::StartUsb()
@@ -78,15 +91,18 @@ bool OsMonitorService::StartUsb()
     if ((m_mask & OS_MONITORMASK_USB) == 0) {
         return true;
     }
-    m_usb = std::make_unique<COsUsbMonitor>(&m_state.known);
-    return m_usb->MonitorStart(OsMonitorConnections::CallbackUsb, &m_connections) == OS_STS_SUCCESS;
+    m_usb = std::make_unique<COsUsbMonitor>(&m_known);
+    return m_usb->MonitorStart([this](const OsUsbFind& a_device) {
+        m_connections.OnCable(a_device);
+    }) == OS_STS_SUCCESS;
 }
 
 bool OsMonitorService::StartNetwork()
 {
     return m_dns == nullptr ||
-           m_dns->MonitorStart("_scanner._tcp.local", OsMonitorConnections::CallbackDns,
-                               &m_connections);
+           m_dns->MonitorStart("_scanner._tcp.local", [this](const OsUsbFind& a_device) {
+               m_connections.OnNetwork(a_device);
+           });
 }
 
 bool OsMonitorService::StartStaticip()
@@ -94,15 +110,21 @@ bool OsMonitorService::StartStaticip()
     if ((m_mask & OS_MONITORMASK_STATICIP) == 0) {
         return true;
     }
-    m_staticip = std::make_unique<COsStaticip>(m_state.filter, m_state.connected,
+    m_staticip = std::make_unique<COsStaticip>(m_chosen, m_connections.Connected(),
                                                (m_mask & OS_MONITORMASK_DNS) == 0);
-    return m_staticip->Start(OsMonitorConnections::CallbackDns, &m_connections) == OS_STS_SUCCESS;
+    return m_staticip->Start([this](const OsUsbFind& a_device) {
+        m_connections.OnNetwork(a_device);
+    }) == OS_STS_SUCCESS;
 }
 
 // The clients hear first that there is no service any more.
 void OsMonitorService::MonitorStop()
 {
-    m_state.online.SetOffline();
+    OS_LOG_DEBUG("COsMonitor::MonitorStop...");
+    if (!m_isOnlyOne) {
+        return; // the lists are another one's
+    }
+    m_online.SetOffline();
     m_usb.reset();
     m_staticip.reset();
     if (m_dns != nullptr) {
@@ -110,5 +132,39 @@ void OsMonitorService::MonitorStop()
     }
     m_connections.Clear();
     COsDeviceList::ms_isUpdateFileArmed = false;
-    DeleteListFiles(m_state.filter);
+    DeleteListFiles(m_chosen);
+}
+
+OsPtr<COsDeviceList> OsMonitorService::OwnSnapshot(bool a_isConnected, EOSUSBWIRE a_wire)
+{
+    constexpr unsigned network = OS_USBWIRE_ETHER | OS_USBWIRE_WIFI | OS_USBWIRE_STATICIP;
+    if (a_isConnected) {
+        return m_connections.Connected().GetSnapshot();
+    }
+    return (a_wire & network) == 0 ? COsMonitor::OwnSnapshot(false, a_wire)
+           : m_dns == nullptr      ? nullptr
+                                   : m_dns->CacheGetSnapshot();
+}
+
+// ---- The network, where it is followed
+
+std::optional<std::string> OsMonitorService::NicsGet()
+{
+    const char* const text = m_dns == nullptr ? nullptr : m_dns->NicsGet();
+    return text == nullptr ? std::nullopt : std::optional<std::string>(text);
+}
+
+bool OsMonitorService::NicsSet(const char* a_first, const char* a_second)
+{
+    return m_dns != nullptr && m_dns->NicsSet(a_first, a_second);
+}
+
+bool OsMonitorService::NicsRevert(const char* a_file, const char* a_text)
+{
+    return m_dns != nullptr && m_dns->NicsRevert(a_file, a_text);
+}
+
+bool OsMonitorService::NicsScanSsid(const char* a_file, const char* a_text)
+{
+    return m_dns != nullptr && m_dns->NicsScanSsid(a_file, a_text);
 }

@@ -1,33 +1,46 @@
-// OsMonitorService: in the scanner service, everybody who looks for scanners, and the files from
-// which all other processes learn of them.
+// OsMonitorService: the monitor of the scanner service. It looks for scanners, and writes the files
+// from which all other processes learn of them.
 
 #pragma once
 
-#include <memory>
-
-#include "os/monitor/os_monitorconnections.h"
+#include "os/device/os_cosmonitoronline.h"
 #include "os/device/os_monitormask.h"
+#include "os/monitor/os_monitorconnections.h"
 #include "os/monitor/os_staticip.h"
 
 class COsDnsMonitor;
 class COsUsbMonitor;
 
-class OsMonitorService {
+class OsMonitorService final : public COsMonitor {
 public:
-    // Reads the models and filters. a_report takes a <reportstatus>.
-    OsMonitorService(OsMonitorState& a_state, bool a_skipsStaleFilters, std::string* a_report);
-    ~OsMonitorService();
+    // Reads the models and filters. a_report takes a <reportstatus>; it stays empty where another
+    // service runs.
+    OsMonitorService(bool a_skipsStaleFilters, std::string* a_report);
+    ~OsMonitorService() override;
 
-    bool MonitorStart();
-    void MonitorStop();
+    bool MonitorStart() override;
+    void MonitorStop() override;
+    void MonitorUserChanged(const OsMonitorUser& a_user) override
+    {
+        m_connections.Caches().MonitorUserChanged(a_user);
+    }
+    std::optional<std::string> NicsGet() override;
+    bool NicsSet(const char* a_first, const char* a_second) override;
+    bool NicsRevert(const char* a_file, const char* a_text) override;
+    bool NicsScanSsid(const char* a_file, const char* a_text) override;
 
 private:
+    OsPtr<COsDeviceList> OwnSnapshot(bool a_isConnected, EOSUSBWIRE a_wire) override;
+    bool IsServiceOnline() override { return m_online.IsOnline(); }
+    bool LockLists();
     bool StartUsb();
     bool StartNetwork();
     bool StartStaticip();
 
-    OsMonitorState& m_state;
-    OsMonitorConnections m_connections;
+    COsFile m_lists;                      // a file that is locked as long as the lists are ours
+    const bool m_isOnlyOne = LockLists(); // of the services
+    COsMonitorOnline m_online;
+    OsMonitorConnections m_connections{m_known, m_chosen};
     bool m_isNeeded = false;               // by the installed models
     unsigned m_mask = OS_MONITORMASK_NONE; // what is looked for
 

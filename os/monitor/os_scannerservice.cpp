@@ -4,11 +4,11 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_cosdevicelist.h"
-#include "os/device/os_deviceconfig.h"
-#include "os/file/os_cosfile.h"
 #include "os/device/os_cosmonitoronline.h"
-#include "os/process/os_costhread.h"
+#include "os/device/os_deviceconfig.h"
 #include "os/device/os_deviceinstaller.h"
+#include "os/file/os_cosfile.h"
+#include "os/process/os_costhread.h"
 
 static std::string ServiceProgram()
 {
@@ -74,7 +74,7 @@ EOSSCANNERSERVICE OsScannerServiceState()
     if (!OsUsesScannerService()) {
         return OS_SCANNERSERVICE_NONE;
     }
-    const bool isOnline = COsMonitorOnline(OS_USBMONITORMODE_CALLBACK).IsOnline();
+    const bool isOnline = COsMonitorOnline::IsServiceOnline();
     OS_LOG_DEBUG("usbpnp>>> vuscannerservice %s...", isOnline ? "is running" : "isn't running");
     return isOnline ? OS_SCANNERSERVICE_ONLINE : OS_SCANNERSERVICE_OFFLINE;
 }

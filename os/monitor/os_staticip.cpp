@@ -8,15 +8,14 @@
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceelements.h"
-#include "os/document/os_cosjson.h"
-#include "os/network/os_webrequest.h"
 #include "os/device/os_deviceinstaller.h"
+#include "os/document/os_cosjson.h"
 #include "os/network/os_netping.h"
+#include "os/network/os_webrequest.h"
 
-EOSSTS COsStaticip::Start(Callback a_callback, void* a_argument, int a_delay)
+EOSSTS COsStaticip::Start(OsDeviceListener a_listener, int a_delay)
 {
-    m_callback = a_callback;
-    m_argument = a_argument;
+    m_listener = std::move(a_listener);
     m_delay = a_delay;
     return m_thread.Start("staticipmonitor", OsThreadMethod<&COsStaticip::Run>, this);
 }
@@ -124,7 +123,7 @@ void COsStaticip::Probe(OsUsbFind& a_scanner)
 void COsStaticip::Tell(OsUsbFind a_scanner, EOSUSBMONITORACTION a_action)
 {
     a_scanner.pnp = a_action;
-    m_callback(&a_scanner, m_argument);
+    m_listener(a_scanner);
 }
 
 // Its answer, or nothing.
@@ -137,60 +136,48 @@ std::string COsStaticip::Request(bool a_isSecure, const std::string& a_address, 
     return reply.status == OS_STS_SUCCESS && reply.httpStatus == isFine ? reply.text : "";
 }
 
-namespace {
-
-// What a scanner says of itself, put together from its answers.
-struct Identity {
-    void Read(const std::string& a_answer, const std::string& a_object, const char* a_serialNumber)
-    {
-        uint64_t position = 0;
-        COsJson json;
-        if (a_answer.empty() || !json.Load(a_answer.c_str(), &position)) {
-            return;
-        }
-        const auto get = [&](const char* a_name) {
-            char value[sizeof OsUsbFind::serialnumber] = "";
-            const bool isThere = json.Get((a_object + a_name).c_str(), value, sizeof value);
-            return std::string(isThere ? value : "");
-        };
-        const auto id = [&](const char* a_name) {
-            return static_cast<int32_t>(COsString::StrToFastHex(get(a_name).c_str()));
-        };
-        vid = vid == 0 ? id(".Vid") : vid;
-        pid = pid == 0 ? id(".Pid") : pid;
-        if (a_serialNumber != nullptr) {
-            serialNumber = get(a_serialNumber);
-        }
+// What the scanner says of itself in one of its answers, added to what it said before.
+static void Identify(const std::string& a_answer, const std::string& a_object, bool a_hasNumber,
+                     OsUsbFind* a_found)
+{
+    uint64_t position = 0;
+    COsJson json;
+    if (a_answer.empty() || !json.Load(a_answer.c_str(), &position)) {
+        return;
     }
-
-    int32_t vid = 0;
-    int32_t pid = 0;
-    std::string serialNumber;
-};
-
-} // namespace
+    const auto id = [&](const char* a_name) {
+        return static_cast<int32_t>(
+            COsString::StrToFastHex(OsJsonText(json, (a_object + a_name).c_str()).c_str()));
+    };
+    a_found->vid = a_found->vid == 0 ? id(".Vid") : a_found->vid;
+    a_found->pid = a_found->pid == 0 ? id(".Pid") : a_found->pid;
+    if (a_hasNumber) {
+        OsSetField(a_found->serialnumber, OsJsonText(json, (a_object + ".SerialNum").c_str()));
+    }
+}
 
 // Another scanner may have got the address since.
 bool COsStaticip::IsItself(const OsUsbFind& a_scanner, const std::string& a_address)
 {
     const bool isSecure = OsIsWebSecure(a_scanner.tls);
-    Identity found;
+    OsUsbFind found = {};
+    found.eosusbwire = OS_USBWIRE_STATICIP;
     if (a_scanner.folder == std::string_view("tav_orlenet")) {
         const bool isSecureUnlessOff =
             COsCfg::TlsSecurityLevel() != 0 && a_scanner.tls != OS_SOCKETTLS_OFF;
-        found.Read(Request(isSecureUnlessOff, a_address, "config/settings"), "SystemStatus",
-                   nullptr);
-        found.Read(Request(isSecure, a_address, "scanner/status"), "Status", ".SerialNum");
+        Identify(Request(isSecureUnlessOff, a_address, "config/settings"), "SystemStatus", false,
+                 &found);
+        Identify(Request(isSecure, a_address, "scanner/status"), "Status", true, &found);
     } else {
-        found.Read(Request(isSecure, a_address, "config/settings"), "SystemStatus", ".SerialNum");
+        Identify(Request(isSecure, a_address, "config/settings"), "SystemStatus", true, &found);
     }
-    if (found.vid == 0 || found.pid == 0 || found.serialNumber.empty()) {
+    if (found.vid == 0 || found.pid == 0 || *found.serialnumber == '\0') {
         OS_LOG_ERROR("staticip>>> failed to collect data for...<%s> <%s>", a_scanner.folder,
                      a_scanner.serialnumber);
         return false;
     }
-    const bool isItself = found.vid == a_scanner.vid && found.pid == a_scanner.pid &&
-                          found.serialNumber == a_scanner.serialnumber;
+    const bool isItself =
+        *a_scanner.serialnumber != '\0' && OsIsSame(a_scanner, found, OsSame::CONNECTION);
     if (!isItself) {
         OS_LOG_ERROR("staticip>>> rerun the connection tool for...<%s> <%s>", a_scanner.folder,
                      a_scanner.serialnumber);

@@ -12,10 +12,6 @@
 
 class COsStaticip {
 public:
-    // Gets a scanner that came or went, as its action says. On the watch's own thread, no lock
-    // held.
-    using Callback = COsDeviceList::Callback;
-
     // a_filter has the chosen scanners, a_connected those that are there, however they are
     // connected. Both outlive the watch. a_writesNetList: nobody else writes "net.list".
     COsStaticip(COsDeviceList& a_filter, COsDeviceList& a_connected, bool a_writesNetList)
@@ -25,7 +21,7 @@ public:
     ~COsStaticip() { Stop(); }
 
     // The first look comes after a_delay milliseconds: the other searches go first.
-    EOSSTS Start(Callback a_callback, void* a_argument, int a_delay = 10'000);
+    EOSSTS Start(OsDeviceListener a_listener, int a_delay = 10'000);
     void Stop();
 
 private:
@@ -40,8 +36,7 @@ private:
     COsDeviceList& m_filter;
     COsDeviceList& m_connected;
     const bool m_writesNetList;
-    Callback m_callback = nullptr;
-    void* m_argument = nullptr;
+    OsDeviceListener m_listener;
     int m_delay = 0;
     std::vector<OsUsbFind> m_watched; // of the thread
     COsSocket m_client;

@@ -10,10 +10,10 @@
 #include "os/network/os_cosdnsnics.h"
 
 // One without a number is known by its name.
-static bool IsSameScanner(const OsUsbFind& a_first, const OsUsbFind& a_second)
+static bool IsSameName(const OsUsbFind& a_first, const OsUsbFind& a_second)
 {
-    return a_first.adapterindex == a_second.adapterindex && a_first.vid == a_second.vid &&
-           a_first.pid == a_second.pid &&
+    return a_first.adapterindex == a_second.adapterindex &&
+           OsIsSame(a_first, a_second, OsSame::MODEL) &&
            std::strcmp(a_first.serialnumber, a_second.serialnumber) == 0 &&
            (*a_first.serialnumber != '\0' || std::strcmp(a_first.mdnsname, a_second.mdnsname) == 0);
 }
@@ -23,14 +23,13 @@ COsDnsMonitor::COsDnsMonitor(COsDeviceList* a_known, std::string a_program)
 {
 }
 
-bool COsDnsMonitor::MonitorStart(const char* a_services, Callback a_callback, void* a_argument)
+bool COsDnsMonitor::MonitorStart(const char* a_services, OsDeviceListener a_listener)
 {
     if (std::string_view(OsStrOr(a_services)).find_first_not_of(',') == std::string_view::npos) {
         return false;
     }
     MonitorStop();
-    m_callback = a_callback;
-    m_argument = a_argument;
+    m_listener = std::move(a_listener);
     m_browser = OS_NEED(COsThread);
     const auto nics = std::make_shared<COsDnsNics>();
     nics->UpdateList();
@@ -130,14 +129,14 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
 {
     constexpr uint32_t timeToLive = 120'000;
     for (OsUsbFind& known : m_cache.Walk()) {
-        if (IsSameScanner(known, a_device)) {
+        if (IsSameName(known, a_device)) {
             if (std::strcmp(known.ipv4, a_device.ipv4) == 0) {
                 return;
             }
             known.found = false; // its address has changed
         }
     }
-    m_cache.DeviceFoundRemoveIfNotFound(m_callback, m_argument);
+    m_cache.DeviceFoundRemoveIfNotFound(m_listener);
 
     const OsUsbFind told = a_device;
     if (m_known != nullptr && OsIsKnownDevice(m_known, &a_device)) {
@@ -150,9 +149,7 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
     a_device.found = true;
     OsSetField(a_device.service, "_scanner._tcp.local");
     m_cache.LinkCreate(&a_device);
-    if (m_callback != nullptr) {
-        m_callback(&a_device, m_argument);
-    }
+    m_listener(a_device);
     WriteList();
 }
 
@@ -166,7 +163,7 @@ void COsDnsMonitor::Remove(const OsUsbFind& a_device)
             break;
         }
     }
-    m_cache.DeviceFoundRemoveIfNotFound(m_callback, m_argument);
+    m_cache.DeviceFoundRemoveIfNotFound(m_listener);
     WriteList();
 }
 

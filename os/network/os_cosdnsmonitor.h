@@ -15,16 +15,14 @@ class COsDnsNics;
 
 class COsDnsMonitor {
 public:
-    // Gets the record with its action. One call at a time; no lock is held.
-    using Callback = COsDeviceList::Callback;
-
     // a_known completes what the scanners say of themselves; it may be null.
     explicit COsDnsMonitor(COsDeviceList* a_known = nullptr,
                            std::string a_program = "/usr/bin/avahi-browse");
     ~COsDnsMonitor() { MonitorStop(); }
 
-    // a_services: at least one name, such as "_scanner._tcp.local".
-    bool MonitorStart(const char* a_services, Callback a_callback, void* a_argument);
+    // a_services: at least one name, such as "_scanner._tcp.local". a_listener hears of one scanner
+    // after the other.
+    bool MonitorStart(const char* a_services, OsDeviceListener a_listener);
     void MonitorStop();
 
     // Copies of all records; null when there are none.
@@ -49,8 +47,7 @@ private:
 
     COsDeviceList* const m_known;
     const std::string m_program;
-    Callback m_callback = nullptr;
-    void* m_argument = nullptr;
+    OsDeviceListener m_listener;
     COsDeviceList m_cache;
     OsPtr<COsThread> m_browser; // the program that listens for us
     COsThread m_thread;

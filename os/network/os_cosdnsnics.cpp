@@ -280,7 +280,7 @@ std::vector<SocketData> COsDnsNics::Read()
 
 void COsDnsNics::NetworkMonitorStart()
 {
-    if (!m_monitor.MonitorStart(OS_USBWIRE_WIFI, nullptr, nullptr, nullptr)) {
+    if (!m_monitor.MonitorStart(OS_USBWIRE_WIFI)) {
         OS_LOG_ERROR("usbpnp>>> MonitorStart failed...");
     }
 }

@@ -8,8 +8,9 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceelements.h"
-#include "os/document/os_cosjson.h"
 #include "os/device/os_hostname.h"
+#include "os/device/os_usbpresent.h"
+#include "os/document/os_cosjson.h"
 #include "os/network/os_uritext.h"
 
 namespace {
@@ -164,14 +165,8 @@ static EOSMDNSNEEDED WifiNeedsMdns(const WebApiData& a_data)
 static bool Complete(OsUsbFind* a_device, COsDeviceList& a_known)
 {
     const std::string address = a_device->ipv4;
-    const OsUsbFind* known =
-        a_known.FindAndLock("COsWebApi::BuildOsUsbFindArray", OS_SOURCE, __LINE__, a_device);
-    const bool isKnown = known != nullptr;
-    if (isKnown) {
-        COsDeviceList::Update(a_device, known);
-        OsSetField(a_device->ipv4, address);
-    }
-    a_known.LinkUnlock();
+    const bool isKnown = OsIsKnownDevice(&a_known, a_device);
+    OsSetField(a_device->ipv4, address);
     return isKnown;
 }
 

@@ -9,13 +9,14 @@
 #include "os/device/os_devicebusy.h"
 #include "os/device/os_deviceconfig.h"
 #include "os/device/os_deviceinstaller.h"
-#include "os/monitor/os_scannerservice.h"
 #include "os/device/os_hostname.h"
-#include "os/network/os_pcid.h"
 #include "os/device/os_ssidname.h"
+#include "os/monitor/os_cosmonitor.h"
+#include "os/monitor/os_scannerservice.h"
+#include "os/network/os_netping.h"
+#include "os/network/os_pcid.h"
 #include "os/process/os_costhread.h"
 #include "os/usb/os_cosusbimpl.h"
-#include "os/network/os_netping.h"
 #include "os/usb/os_usbdiscover.h"
 
 COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
@@ -24,13 +25,25 @@ COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
                int (*a_callback)(const char*, void*), const void* a_context,
                bool a_runsButtonPrograms, char* a_report, unsigned a_reportSize,
                bool a_skipsStaleFilters)
-    : m_impl(OS_NEW(COsUsbImpl, this, a_skipsClose,
-                    OsMonitorOptions{a_mode, a_filter, a_callback, a_context, a_runsButtonPrograms,
-                                     a_report, a_reportSize, a_skipsStaleFilters}))
 {
-    const bool isListed = a_mode == OS_USBMONITORMODE_NONE && a_deviceConfig != nullptr &&
-                          a_deviceFileName != nullptr && a_friendlyName != nullptr;
-    if (isListed) {
+    const bool isPlain = a_mode == OS_USBMONITORMODE_NONE;
+    const bool followsList = a_mode == OS_USBMONITORMODE_NEWPNPLIST;
+    const auto make = [&] {
+        if (!isPlain) {
+            m_monitor =
+                COsMonitor::Make({a_mode, a_filter, a_callback, a_context, a_runsButtonPrograms,
+                                  a_report, a_reportSize, a_skipsStaleFilters});
+        }
+        if (isPlain || followsList) {
+            m_impl.reset(OS_NEED(COsUsbImpl, this, a_skipsClose, followsList).release());
+        }
+        return OS_STS_SUCCESS;
+    };
+    if (OsCatch(make, OS_STS_FAILED) != OS_STS_SUCCESS) {
+        m_monitor.reset(); // whole or not at all
+    }
+    if (isPlain && a_deviceConfig != nullptr && a_deviceFileName != nullptr &&
+        a_friendlyName != nullptr) {
         Forward(m_impl, &COsUsbImpl::PnpAnnounce, *a_deviceConfig, a_deviceFileName, a_friendlyName,
                 a_serialNumber);
     }
@@ -42,6 +55,9 @@ COsUsb::~COsUsb()
     if (m_impl != nullptr) {
         Close(false, OS_SOURCE, __LINE__);
     }
+    MonitorStop(); // it may still call the client, and he us
+    m_monitor.reset();
+    OsPtr<COsUsbImpl>(m_impl.release()).reset();
 }
 
 EOSSTS COsUsb::Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library)
@@ -122,7 +138,17 @@ int COsUsb::SetTimeout(EOSUSBPIPE a_pipe, int a_milliseconds)
 EOSSTS COsUsb::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
                                 EOSSTS (*a_function)(void*), void* a_context)
 {
-    return Forward(m_impl, &COsUsbImpl::RegisterCallback, a_pipe, a_kind, a_function, a_context);
+    if (a_kind <= OS_USBCALLBACK_UNDEFINED || a_kind >= OS_USBCALLBACK_LAST) {
+        OS_LOG_ERROR("usb>>> unrecognized a_eosusbcallback...%d", a_kind);
+        return OS_STS_FAILED;
+    }
+    if (a_kind == OS_USBCALLBACK_CONNECTIONCHANGED && m_monitor != nullptr) {
+        m_monitor->SetCallback(a_function, a_context, this);
+    }
+    return m_monitor != nullptr && m_impl == nullptr
+               ? OS_STS_SUCCESS // nothing else happens here
+               : Forward(m_impl, &COsUsbImpl::RegisterCallback, a_pipe, a_kind, a_function,
+                         a_context);
 }
 
 EOSSTS COsUsb::Lock(int a_milliseconds)
@@ -187,7 +213,8 @@ EOSSTS COsUsb::RemoteControl(int, int, char*, EOSUSBPIPE, EOSUSBREMOTECONTROL, u
 
 const char* COsUsb::GetWire(const OsUsbFind* a_device)
 {
-    return ForwardOr("WIRE-???", m_impl, &COsUsbImpl::GetWire, a_device);
+    return a_device != nullptr ? COsUsbImpl::WireName(*a_device, 0)
+                               : ForwardOr("WIRE-???", m_impl, &COsUsbImpl::GetWire);
 }
 
 EOSSTS COsUsb::GnuGetInfo(unsigned long long, unsigned long long a_devid, OsUsbInfo* a_info)
@@ -243,16 +270,14 @@ OS_CATCH(nullptr)
 void COsUsb::DiscoverStaticipModel(const char* a_host, const char* a_lockPortOut,
                                    const char* a_lockPortIn, const char* a_eventPortIn,
                                    char* a_text, unsigned a_size)
-{
+try {
     const auto port = [](const char* a_text) { return std::atoi(OsStrOr(a_text)); };
-    const auto discover = [&](COsUsbImpl&) {
-        const std::string device = OsUsbDiscover(
-            {OsStrOr(a_host), port(a_lockPortOut), port(a_lockPortIn), port(a_eventPortIn)});
-        return OsStrGive(a_text, a_size, device);
-    };
     std::ignore = OsStrGive(a_text, a_size, ""); // which also stands for a failure
-    std::ignore = Forward(m_impl, discover);
+    const std::string device = OsUsbDiscover(
+        {OsStrOr(a_host), port(a_lockPortOut), port(a_lockPortIn), port(a_eventPortIn)});
+    std::ignore = OsStrGive(a_text, a_size, device);
 }
+OS_CATCH()
 
 char* COsUsb::GetPcidFilePath()
 try {

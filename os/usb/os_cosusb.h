@@ -14,6 +14,7 @@ enum EOSUSBREMOTECONTROL : int {
 };
 
 class COsDeviceList;
+class COsMonitor;
 class COsResource;
 class COsFile;
 class COsThread;
@@ -162,5 +163,9 @@ public:
     static bool IsFileFlagSessionAware() { return false; }
 
 private:
-    OsPtr<COsUsbImpl> m_impl;
+    // Each mode has what it needs.
+    std::unique_ptr<COsUsbImpl> m_impl;    // drives one scanner
+    std::unique_ptr<COsMonitor> m_monitor; // knows of all of them
+    [[maybe_unused]] void* m_spare = nullptr;
 };
+static_assert(sizeof(COsUsb) == 3 * sizeof(void*)); // as other programs know it

@@ -18,18 +18,8 @@ static void OnDebug(openusb_handle_t, const char* a_format, va_list a_arguments)
     OS_LOG_DEBUG("%s", text);
 }
 
-COsUsbImpl::COsUsbImpl(COsUsb* a_owner, bool a_skipsClose, const OsMonitorOptions& a_monitor)
-    : m_owner(a_owner), m_skipsClose(a_skipsClose),
-      m_followsList(a_monitor.mode == OS_USBMONITORMODE_NEWPNPLIST)
-{
-    if (a_monitor.mode != OS_USBMONITORMODE_NONE) {
-        m_monitor = std::make_unique<COsMonitor>(a_monitor);
-    }
-}
-
 COsUsbImpl::~COsUsbImpl()
 {
-    m_monitor.reset(); // while the client may still call us from there
     std::ignore = Close(false);
     StopListening(); // an opening that failed may have begun it
     m_interrupt.Stop();
@@ -286,15 +276,8 @@ EOSSTS COsUsbImpl::GnuGetInfo(uint64_t a_devid, OsUsbInfo* a_info)
 EOSSTS COsUsbImpl::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
                                     EOSSTS (*a_function)(void*), void* a_context)
 {
-    if (a_kind <= OS_USBCALLBACK_UNDEFINED || a_kind >= OS_USBCALLBACK_LAST) {
-        OS_LOG_ERROR("usb>>> unrecognized a_eosusbcallback...%d", a_kind);
-        return OS_STS_FAILED;
-    }
     const bool isOfPipe =
         a_kind == OS_USBCALLBACK_INTERRUPT || a_kind == 4 || a_kind == OS_USBCALLBACK_SIMULATION;
-    if (a_kind == OS_USBCALLBACK_CONNECTIONCHANGED && m_monitor != nullptr) {
-        m_monitor->MonitorNewPnpListSetCallback(a_function, a_context, m_owner);
-    }
     const OsGuard guard(m_callbackLock);
     for (int pipe = 1; pipe <= OS_USBPIPE_LAST; ++pipe) {
         const bool isMeant = !isOfPipe             ? pipe == OS_USBPIPE_LAST
@@ -307,24 +290,18 @@ EOSSTS COsUsbImpl::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
     return OS_STS_SUCCESS;
 }
 
-const char* COsUsbImpl::GetWire(const OsUsbFind* a_device)
+const char* COsUsbImpl::GetWire()
+{
+    const OsGuard guard(m_lock);
+    const std::shared_ptr<OsUsbPort> port = Port();
+    return m_hasInfo ? WireName(m_info.device, port == nullptr ? 0 : port->IsSecure()) : "WIRE-???";
+}
+
+const char* COsUsbImpl::WireName(const OsUsbFind& a_device, int a_tls)
 {
     static thread_local char text[32];
-    OsUsbFind current = {};
-    int tls = 0;
-    if (a_device == nullptr) {
-        const OsGuard guard(m_lock);
-        if (!m_hasInfo) {
-            return "WIRE-???";
-        }
-        current = m_info.device;
-        const std::shared_ptr<OsUsbPort> port = Port();
-        tls = port == nullptr ? 0 : port->IsSecure();
-    } else {
-        current = *a_device;
-    }
-    if (current.eosusbwire == OS_USBWIRE_USB) {
-        const unsigned version = current.speed;
+    if (a_device.eosusbwire == OS_USBWIRE_USB) {
+        const unsigned version = a_device.speed;
         const bool isKnown = version == OS_USBVERSION_10 || version == OS_USBVERSION_11 ||
                              version == OS_USBVERSION_20 || version == OS_USBVERSION_30;
         if (isKnown) {
@@ -334,18 +311,18 @@ const char* COsUsbImpl::GetWire(const OsUsbFind* a_device)
         }
         return text;
     }
-    const char* const name = current.eosusbwire == OS_USBWIRE_ETHER      ? "ETHER"
-                             : current.eosusbwire == OS_USBWIRE_WIFI     ? "WIFI"
-                             : current.eosusbwire == OS_USBWIRE_STATICIP ? "STATICIP"
-                                                                         : nullptr;
+    const char* const name = a_device.eosusbwire == OS_USBWIRE_ETHER      ? "ETHER"
+                             : a_device.eosusbwire == OS_USBWIRE_WIFI     ? "WIFI"
+                             : a_device.eosusbwire == OS_USBWIRE_STATICIP ? "STATICIP"
+                                                                          : nullptr;
     if (name == nullptr) {
-        snprintf(text, sizeof text, "UNKNOWN(%d)", current.eosusbwire);
-    } else if (tls == 0) {
+        snprintf(text, sizeof text, "UNKNOWN(%d)", a_device.eosusbwire);
+    } else if (a_tls == 0) {
         snprintf(text, sizeof text, "%s", name);
-    } else if (tls == 303 || tls == 304) {
-        snprintf(text, sizeof text, "%s/TLS1.%d", name, tls - 301);
+    } else if (a_tls == 303 || a_tls == 304) {
+        snprintf(text, sizeof text, "%s/TLS1.%d", name, a_tls - 301);
     } else {
-        snprintf(text, sizeof text, "%s/TLS(%d)", name, tls);
+        snprintf(text, sizeof text, "%s/TLS(%d)", name, a_tls);
     }
     return text;
 }

@@ -1,4 +1,4 @@
-// The inside of COsUsb.
+// COsUsbImpl: the transport behind a COsUsb, which drives one scanner.
 //
 //  thread                                   may wait for          calls the client
 //  C  callers: Lock, Open, Ioctl, Close     T, transfers          connection changes (T released)
@@ -17,7 +17,6 @@
 
 #include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
-#include "os/monitor/os_cosmonitor.h"
 #include "os/usb/os_copenusb.h"
 #include "os/usb/os_cosusb.h"
 #include "os/usb/os_scannerlock.h"
@@ -31,7 +30,11 @@ class COsUsbImpl final : public OsUsbEvents {
 public:
     static constexpr const char* ms_missing = "m_posusbimpl is null...";
 
-    COsUsbImpl(COsUsb* a_owner, bool a_skipsClose, const OsMonitorOptions& a_monitor);
+    // a_followsList: the scanner is one that the scanner service has found, and may move.
+    COsUsbImpl(COsUsb* a_owner, bool a_skipsClose, bool a_followsList)
+        : m_owner(a_owner), m_skipsClose(a_skipsClose), m_followsList(a_followsList)
+    {
+    }
     ~COsUsbImpl();
 
     EOSSTS Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library);
@@ -77,8 +80,8 @@ public:
     {
         return m_pnpEntry.IsResourceAvailable(a_name);
     }
-    COsMonitor* Monitor() { return m_monitor.get(); } // null in plain use
-    const char* GetWire(const OsUsbFind* a_device);
+    const char* GetWire(); // of the current scanner
+    static const char* WireName(const OsUsbFind& a_device, int a_tls);
     EOSSTS GnuGetInfo(uint64_t a_devid, OsUsbInfo* a_info);
 
     // Of the interrupt thread.
@@ -214,8 +217,7 @@ private:
     std::array<std::array<Callback, OS_USBCALLBACK_LAST>, OS_USBPIPE_LAST + 1>
         m_callbacks OS_GUARDED_BY(m_callbackLock);
 
-    std::unique_ptr<COsMonitor> m_monitor; // its threads call the client, and nobody here
-    OsUsbPnpEntry m_pnpEntry;              // has a lock of its own
+    OsUsbPnpEntry m_pnpEntry; // has a lock of its own
 
     // Their threads use all of the above, and are stopped before it goes.
     OsUsbInterrupt m_interrupt{*this};

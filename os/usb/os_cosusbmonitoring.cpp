@@ -6,36 +6,35 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 #include "os/device/os_cosdevicelist.h"
+#include "os/monitor/os_cosmonitor.h"
 #include "os/monitor/os_monitorfilters.h"
-#include "os/monitor/os_monitorsnapshot.h"
-#include "os/usb/os_cosusbimpl.h"
+#include "os/usb/os_cosusb.h"
 
 EOSSTS COsUsb::MonitorStart(bool)
 {
-    return Forward(m_impl, [](COsUsbImpl& a_usb) {
-        if (a_usb.Monitor() == nullptr) {
-            OS_LOG_ERROR("m_posmonitor is NULL...");
-            return OS_STS_SUCCESS; // nothing had to start
-        }
-        return a_usb.Monitor()->MonitorStart() ? OS_STS_SUCCESS : OS_STS_FAILED;
-    });
-}
-
-void COsUsb::MonitorStop()
-{
-    Forward(m_impl, [](COsUsbImpl& a_usb) {
-        if (a_usb.Monitor() != nullptr) {
-            a_usb.Monitor()->MonitorStop();
-        }
-    });
+    if (m_monitor == nullptr) {
+        OS_LOG_ERROR("m_posmonitor is NULL...");
+        return m_impl == nullptr ? OS_STS_FAILED : OS_STS_SUCCESS; // nothing had to start
+    }
+    const auto start = [this] { return m_monitor->MonitorStart(); };
+    return OsCatch(start, false) ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
 // The answer of the monitor; a_missing where this object has none.
 template <class Answer, class Question>
-static Answer Ask(const OsPtr<COsUsbImpl>& a_impl, Answer a_missing, Question a_question)
+static Answer Ask(const std::unique_ptr<COsMonitor>& a_monitor, Answer a_missing,
+                  Question a_question)
 {
-    return ForwardOr(a_missing, a_impl, [&](COsUsbImpl& a_usb) {
-        return a_usb.Monitor() == nullptr ? a_missing : a_question(a_usb.Monitor()->State());
+    return a_monitor == nullptr
+               ? a_missing
+               : OsCatch([&]() -> Answer { return a_question(*a_monitor); }, a_missing);
+}
+
+void COsUsb::MonitorStop()
+{
+    Ask(m_monitor, false, [](COsMonitor& a_monitor) {
+        a_monitor.MonitorStop();
+        return true;
     });
 }
 
@@ -49,8 +48,8 @@ static char* GiveText(const std::string& a_text)
 COsDeviceList* COsUsb::MonitorGetSnapshot(bool a_isFromService, bool a_isConnected,
                                           EOSUSBWIRE a_wire)
 {
-    return Ask<COsDeviceList*>(m_impl, nullptr, [&](OsMonitorState& a_state) {
-        return OsMonitorGetSnapshot(a_state, a_isFromService, a_isConnected, a_wire).release();
+    return Ask<COsDeviceList*>(m_monitor, nullptr, [&](COsMonitor& a_monitor) {
+        return a_monitor.MonitorGetSnapshot(a_isFromService, a_isConnected, a_wire).release();
     });
 }
 
@@ -93,15 +92,15 @@ EOSSTS COsUsb::MonitorConfigureSet(const char* a_devices, const char* a_pairingI
                                    const char* a_isOnlyList, char** a_result,
                                    const char* a_displayImage, const char* a_displayText)
 {
-    return Ask(m_impl, OS_STS_FAILED, [&](OsMonitorState& a_state) {
+    return Ask(m_monitor, OS_STS_FAILED, [&](COsMonitor& a_monitor) {
         const OsFilterChange change = {OsStrOr(a_devices), OsStrOr(a_pairingId),
                                        std::string_view(OsStrOr(a_isOnlyList)) == "true",
                                        OsStrOr(a_displayImage), OsStrOr(a_displayText)};
         if (a_result == nullptr) {
-            return OsFilterSet(a_state, change);
+            return OsFilterSet(a_monitor.Known(), change);
         }
         std::string result;
-        const EOSSTS status = OsFilterSet(a_state, change, &result);
+        const EOSSTS status = OsFilterSet(a_monitor.Known(), change, &result);
         *a_result = result.empty() ? nullptr : GiveText(result);
         return status;
     });
@@ -109,9 +108,9 @@ EOSSTS COsUsb::MonitorConfigureSet(const char* a_devices, const char* a_pairingI
 
 const char* COsUsb::MonitorConfigureGet()
 {
-    return Ask<const char*>(m_impl, nullptr, [](OsMonitorState& a_state) {
+    return Ask<const char*>(m_monitor, nullptr, [](COsMonitor&) {
         thread_local std::string s_text;
-        s_text = OsFilterGet(a_state);
+        s_text = OsFilterGet();
         return s_text.c_str();
     });
 }
@@ -119,9 +118,9 @@ const char* COsUsb::MonitorConfigureGet()
 void COsUsb::MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId,
                                 const char* a_name)
 {
-    Ask(m_impl, false, [&](OsMonitorState& a_state) {
-        OsMonitorUserChanged(a_state, {std::string_view(OsStrOr(a_isLoggedIn)) == "true",
-                                       OsStrOr(a_sessionId), OsStrOr(a_name)});
+    Ask(m_monitor, false, [&](COsMonitor& a_monitor) {
+        a_monitor.MonitorUserChanged({std::string_view(OsStrOr(a_isLoggedIn)) == "true",
+                                      OsStrOr(a_sessionId), OsStrOr(a_name)});
         return true;
     });
 }
@@ -130,26 +129,26 @@ void COsUsb::MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionI
 
 char* COsUsb::MonitorConfigureNicsGet()
 {
-    return Ask<char*>(m_impl, nullptr, [](OsMonitorState& a_state) {
-        const std::optional<std::string> text = OsNicsGet(a_state);
+    return Ask<char*>(m_monitor, nullptr, [](COsMonitor& a_monitor) {
+        const std::optional<std::string> text = a_monitor.NicsGet();
         return text ? GiveText(*text) : nullptr;
     });
 }
 
 bool COsUsb::MonitorConfigureNicsSet(const char* a_first, const char* a_second)
 {
-    return Ask(m_impl, false,
-               [&](OsMonitorState& a_state) { return OsNicsSet(a_state, a_first, a_second); });
+    return Ask(m_monitor, false,
+               [&](COsMonitor& a_monitor) { return a_monitor.NicsSet(a_first, a_second); });
 }
 
 bool COsUsb::MonitorConfigureNicsRevert(const char* a_file, const char* a_text)
 {
-    return Ask(m_impl, false,
-               [&](OsMonitorState& a_state) { return OsNicsRevert(a_state, a_file, a_text); });
+    return Ask(m_monitor, false,
+               [&](COsMonitor& a_monitor) { return a_monitor.NicsRevert(a_file, a_text); });
 }
 
 bool COsUsb::MonitorConfigureNicsScanSsid(const char* a_file, const char* a_text, COsThread*)
 {
-    return Ask(m_impl, false,
-               [&](OsMonitorState& a_state) { return OsNicsScanSsid(a_state, a_file, a_text); });
+    return Ask(m_monitor, false,
+               [&](COsMonitor& a_monitor) { return a_monitor.NicsScanSsid(a_file, a_text); });
 }

@@ -4,6 +4,7 @@
 
 #include "os/base/text/os_strgive.h"
 #include "os/device/os_deviceelements.h"
+#include "os/device/os_usbsame.h"
 
 EOSSTS COsUsbProbeLegacy::Load(const char* a_deviceList, Devices* a_devices)
 {
@@ -51,18 +52,17 @@ void COsUsbProbeLegacy::Add(openusb_devid_t a_devid, const Devices& a_registered
         a_device.speed = OS_USBVERSION_20;
         a_found->push_back(a_device);
     };
+    OsUsbFind device = {};
+    device.eosusbwire = OS_USBWIRE_USB;
+    OsSetField(device.group, "models");
+    OsSetField(device.devicetype, "adf");
+    device.vid = description.idVendor;
+    device.pid = description.idProduct;
     if (a_registered.empty()) {
-        OsUsbFind device = {};
-        device.eosusbwire = OS_USBWIRE_USB;
-        OsSetField(device.group, "models");
-        OsSetField(device.devicetype, "adf");
-        device.vid = description.idVendor;
-        device.pid = description.idProduct;
         add(device);
     }
     for (const OsUsbFind& model : a_registered) {
-        if (model.eosusbwire == OS_USBWIRE_USB && model.vid == description.idVendor &&
-            model.pid == description.idProduct && IsServed(model, a_devid)) {
+        if (OsIsSame(model, device, OsSame::CONNECTION) && IsServed(model, a_devid)) {
             add(model);
         }
     }

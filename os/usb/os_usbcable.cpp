@@ -120,7 +120,8 @@ EOSSTS OsUsbCable::MoveChunk(Pipe& a_pipe, uint8_t* a_data, unsigned a_size, uns
     return run(request, a_pipe.request.req.bulk);
 }
 
-// Moves bytes until the device has no more, or takes no more.
+// Moves bytes until the device has no more, or takes no more. An event fills a packet, which so
+// doesn't end a larger transfer: each gets one of its own.
 EOSSTS OsUsbCable::Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_moved,
                         unsigned a_milliseconds)
 {
@@ -131,6 +132,8 @@ EOSSTS OsUsbCable::Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, uns
         OS_LOG_ERROR("usb>>> the device has no pipe %d...", a_pipe);
         return OS_STS_FAILED;
     }
+    constexpr unsigned event = 8; // bytes
+    a_size = pipe.isInterrupt ? std::min(a_size, event) : a_size;
     for (;;) {
         const unsigned chunk = std::min(a_size - *a_moved, m_chunk);
         unsigned moved = 0;

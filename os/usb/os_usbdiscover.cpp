@@ -74,9 +74,8 @@ std::string OsUsbDiscover(const OsScannerPlace& a_place)
         OS_LOG_ERROR("usbpnp>>> DiscoverStaticipModel: no device found...");
         return {};
     }
-    const auto model = std::ranges::find_if(models, [&](const OsUsbFind& a_model) {
-        return a_model.vid == asked.vid && a_model.pid == asked.pid;
-    });
+    const auto model = std::ranges::find_if(
+        models, [&](const OsUsbFind& a_model) { return OsIsSame(a_model, asked, OsSame::MODEL); });
     if (model == models.end()) {
         return {};
     }

@@ -39,13 +39,6 @@ protected:
         }
         return numbers;
     }
-    static void Hear(OsUsbFind* a_device, void* a_heard)
-    {
-        *static_cast<std::string*>(a_heard) +=
-            (a_device->pnp == OS_USBMONITORACTION_ADDED ? "+" : "-") +
-            std::string(a_device->serialnumber);
-    }
-
     FakeBus m_bus;
     RunningServices m_services;
     COsDeviceList m_known;
@@ -61,7 +54,10 @@ TEST_F(Discovery, FollowsTheCable)
     mouse.Plug();
     std::string heard;
     COsUsbMonitor monitor(&m_known);
-    ASSERT_EQ(OS_STS_SUCCESS, monitor.MonitorStart(Hear, &heard));
+    ASSERT_EQ(OS_STS_SUCCESS, monitor.MonitorStart([&heard](const OsUsbFind& a_device) {
+        heard += (a_device.pnp == OS_USBMONITORACTION_ADDED ? "+" : "-") +
+                 std::string(a_device.serialnumber);
+    }));
     EXPECT_EQ("1_a ", Listed()) << "what is there at the start";
     second.Plug();
     EXPECT_TRUE(WaitUntil([] { return Listed() == "1_a 2 "; })) << Listed();
@@ -126,7 +122,7 @@ TEST(NicList, FollowsTheInterfaces)
     {
         const RunningServices services;
         COsLinuxUdevadm monitor;
-        ASSERT_TRUE(monitor.MonitorStart(OS_USBWIRE_WIFI, nullptr, nullptr, nullptr));
+        ASSERT_TRUE(monitor.MonitorStart(OS_USBWIRE_WIFI));
         const auto add = [system](const std::string& a_name, int a_index) {
             const std::string device = "P: /devices/" + a_name +
                                        "\nE: SUBSYSTEM=net\nE: INTERFACE=" + a_name +

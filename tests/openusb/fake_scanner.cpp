@@ -290,12 +290,7 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
             return Take(a_urb, length);
         }
         if (urb.type == USBDEVFS_URB_TYPE_INTERRUPT) {
-            if (packets.empty()) {
-                return false;
-            }
-            Give(a_urb, packets.front());
-            packets.pop_front();
-            return true;
+            return GivePackets(a_urb);
         }
         if (isEndless) {
             std::memset(a_urb.Bytes(), filling, length);
@@ -308,6 +303,24 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
         Give(a_urb, toSend.substr(0, length));
         toSend.erase(0, urb.actual_length);
         return true;
+    }
+
+    // A full packet doesn't end a transfer that has room for more.
+    bool GivePackets(Urb& a_urb)
+    {
+        constexpr size_t full = 8; // as the descriptors say
+        usbdevfs_urb& urb = a_urb.Get();
+        bool hasEnded = false;
+        while (!hasEnded && !packets.empty()) {
+            const std::string packet = packets.front();
+            packets.pop_front();
+            const size_t length =
+                std::min<size_t>(urb.buffer_length - urb.actual_length, packet.size());
+            std::memcpy(a_urb.Bytes() + urb.actual_length, packet.data(), length);
+            urb.actual_length += static_cast<int>(length);
+            hasEnded = packet.size() < full || urb.actual_length == urb.buffer_length;
+        }
+        return hasEnded;
     }
 
     static void Give(Urb& a_urb, const std::string& a_bytes)

@@ -7,6 +7,8 @@
 #include <thread>
 
 #include "os/config/os_coscfg.h"
+#include "os/device/os_cosdevicelist.h"
+#include "os/device/os_cosmonitoronline.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
 #include "os/usb/os_cosusb.h"
@@ -125,6 +127,49 @@ TEST_F(ScannerServiceProcesses, TellOfScannersThatComeAndGo)
     for (const char* const name : {"online", "usb.list", "tav100.pnp.list"}) {
         EXPECT_FALSE(OsIsThere(OsServiceFile("lists", name))) << name;
     }
+}
+
+// Whoever looks for the service knows only the name of its program, and starts it when in doubt.
+TEST_F(ScannerServiceProcesses, LeaveTheWorkToTheFirstService)
+{
+    SecondProcess service("RealService", {"vuscannerservice"});
+    EXPECT_EQ("success 0", service.ReadLine());
+    EXPECT_TRUE(COsMonitorOnline::IsServiceOnline());
+    SecondProcess client("ServiceClient", {"3"});
+    EXPECT_EQ("connected 1", client.ReadLine());
+    SecondProcess second("RealService", {"vuscannerservice"});
+    EXPECT_EQ(" 1", second.ReadLine()) << "it has nothing to say, and doesn't start";
+    second.WriteLine("end");
+    EXPECT_EQ(0, second.Wait());
+    EXPECT_TRUE(COsMonitorOnline::IsServiceOnline());
+    SecondProcess next("ServiceClient", {"3"});
+    EXPECT_EQ("connected 1", next.ReadLine());
+    m_scanner.Unplug();
+    EXPECT_EQ("disconnected 1", client.ReadLine());
+    m_scanner.Plug();
+    EXPECT_EQ("connected 1", client.ReadLine()) << "it has heard of nothing else";
+}
+
+TEST_F(ScannerServiceProcesses, TellTheirOwnProgramWhatTheyKnow)
+{
+    COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_SERVICE);
+    ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
+    const auto ask = [&](bool a_isFromFiles, bool a_isConnected, EOSUSBWIRE a_wire) {
+        COsDeviceList* list = usb.MonitorGetSnapshot(a_isFromFiles, a_isConnected, a_wire);
+        std::string numbers = list == nullptr ? "none" : "";
+        if (list != nullptr) {
+            for (const OsUsbFind& device : list->Walk()) {
+                numbers += device.serialnumber + std::string(";");
+            }
+        }
+        usb.MonitorFreeSnapshot(&list);
+        return numbers;
+    };
+    EXPECT_EQ("1;", ask(false, true, OS_USBWIRE_USB));
+    EXPECT_EQ("1;", ask(true, true, OS_USBWIRE_1394)) << "in no file";
+    EXPECT_EQ("1;", ask(true, false, OS_USBWIRE_USB));
+    EXPECT_EQ(";", ask(false, false, OS_USBWIRE_USB)) << "any of the model is chosen";
+    EXPECT_EQ("none", ask(false, false, OS_USBWIRE_ETHER)) << "nobody looks there";
 }
 
 TEST_F(ScannerServiceProcesses, SurviveAServiceThatIsKilledAtAnyMoment)

@@ -93,7 +93,7 @@ public:
 
     COsUsb usb;
     unsigned moved = 0;
-    uint8_t events[8] = {};
+    uint8_t events[64] = {}; // room for more than one
     std::atomic<int> connection = 0;
     std::atomic<int> buttons = 0;
     std::function<void(int)> onConnection;
@@ -451,8 +451,8 @@ TEST_F(UsbTransport, LeavesNothingBehind)
             client.usb.Close(false, __FILE__, __LINE__);
         }
     }
-    // The fake system's own ends of closed devices take a moment.
-    EXPECT_TRUE(WaitUntil([&] { return files() == before; })) << files();
+    // The ends of closed devices in the fake system take a moment, also those before.
+    EXPECT_TRUE(WaitUntil([&] { return files() <= before; })) << files();
     EXPECT_TRUE(AreThreadsDownTo(threads));
     EXPECT_EQ(0, COsUsb::IsBusy(nullptr));
     EXPECT_FALSE(m_scanner.IsClaimed());

@@ -126,6 +126,9 @@ TEST_F(DeviceList, TellsDevicesApartByTheirSerialNumbers)
     std::ignore =
         g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_USB_SKIP_SERIAL_NUMBER_LOCK, "1");
     EXPECT_TRUE(Finds(UsbDevice("1423"), true));
+    EXPECT_TRUE(
+        m_list.Change(known, [](OsUsbFind& a_known) { Put(a_known.maximumserialnumber, "1400"); }));
+    EXPECT_FALSE(Finds(UsbDevice("1423"), true)) << "a model that has ended";
 }
 
 TEST_F(DeviceList, MergesWhatIsKnown)

@@ -118,7 +118,7 @@ TEST(UdevMonitor, ListsTheInterfacesThatAreThere)
         return !list.empty() && (list.find("[eth0]") != list.npos) == hasNic;
     };
     COsLinuxUdevadm monitor;
-    ASSERT_TRUE(monitor.MonitorStart(OS_USBWIRE_WIFI, nullptr, nullptr, nullptr));
+    ASSERT_TRUE(monitor.MonitorStart(OS_USBWIRE_WIFI));
     EXPECT_TRUE(WaitUntil(isListed));
     std::filesystem::remove(path);
     monitor.UpdateNics();

@@ -46,16 +46,18 @@ SECOND_PROCESS(ScannerService)
 class ServiceClient : public testing::Test {
 protected:
     // What changed, as "+1" and "-1", and the events.
-    static void Hear(void* a_test, const char* a_events)
+    void Hear(std::string a_heard)
     {
-        auto* const test = static_cast<ServiceClient*>(a_test);
-        std::string heard = a_events == nullptr ? "" : a_events;
-        for (const OsUsbFind& device : test->m_client.Poll()) {
-            heard += device.pnp == OS_USBMONITORACTION_ADDED ? "+" : "-";
-            heard += device.serialnumber;
+        for (const OsUsbFind& device : m_client.Poll()) {
+            a_heard += device.pnp == OS_USBMONITORACTION_ADDED ? "+" : "-";
+            a_heard += device.serialnumber;
         }
-        const std::lock_guard guard(test->m_lock);
-        test->m_heard += heard + ";";
+        const std::lock_guard guard(m_lock);
+        m_heard += a_heard + ";";
+    }
+    EOSSTS Start()
+    {
+        return m_client.MonitorStart([this](const std::string& a_event) { Hear(a_event); });
     }
     bool Hears(const std::string& a_text)
     {
@@ -84,8 +86,8 @@ TEST_F(ServiceClient, HearsOfScannersButtonsAndTheEnd)
                                  COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_SERVICE_NAME)});
     service->WriteLine("1 2");
     ASSERT_TRUE(WaitUntil([] { return OsIsThere(OsClientFile(".pnp.list")); }));
-    ASSERT_EQ(OS_STS_SUCCESS, m_client.MonitorStart(Hear, this));
-    EXPECT_EQ(OS_STS_FAILED, m_client.MonitorStart(Hear, this));
+    ASSERT_EQ(OS_STS_SUCCESS, Start());
+    EXPECT_EQ(OS_STS_FAILED, Start());
     EXPECT_TRUE(Hears("+1;")) << "what is there at the start";
     service->WriteLine("events a");
     EXPECT_TRUE(Hears("events a;"));
@@ -104,7 +106,7 @@ TEST_F(ServiceClient, TakesNoOldListForTheTruth)
 {
     InstalledTree::Write(OsClientFile(".pnp.list"), "<devicelist></devicelist>");
     InstalledTree::Write(OsServiceFile("lists", "online"), "");
-    ASSERT_EQ(OS_STS_SUCCESS, m_client.MonitorStart(Hear, this));
+    ASSERT_EQ(OS_STS_SUCCESS, Start());
     EXPECT_EQ("", m_heard);
 }
 

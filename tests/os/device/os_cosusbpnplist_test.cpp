@@ -255,19 +255,16 @@ TEST_F(PnpList, TakesTheEntriesOfOtherPrograms)
 
 TEST_F(PnpList, IsWatched)
 {
-    static std::atomic<int> s_calls;
+    std::atomic<int> calls = 0;
     COsUsbPnpList list;
     ASSERT_EQ(OS_STS_SUCCESS, list.Open());
-    const auto callback = [](void* a_file) {
-        s_calls += OsMonitorOwner(a_file) != nullptr;
-        return OS_STS_SUCCESS;
-    };
-    ASSERT_EQ(OS_STS_SUCCESS, list.MonitorStart(callback, &list));
-    EXPECT_EQ(1, s_calls) << "for what is there already";
-    EXPECT_EQ(OS_STS_FAILED, list.MonitorStart(callback, &list));
+    const auto listener = [&calls] { ++calls; };
+    ASSERT_EQ(OS_STS_SUCCESS, list.MonitorStart(listener));
+    EXPECT_EQ(1, calls) << "for what is there already";
+    EXPECT_EQ(OS_STS_FAILED, list.MonitorStart(listener));
     COsUsbPnpList other;
     ASSERT_EQ(OS_STS_SUCCESS, other.Open(Entry("1").c_str()));
-    EXPECT_TRUE(WaitUntil([] { return s_calls > 1; }));
+    EXPECT_TRUE(WaitUntil([&calls] { return calls > 1; }));
     list.MonitorStop();
 }
 

@@ -7,10 +7,10 @@
 #include <thread>
 
 #include "os/config/os_coscfg.h"
+#include "os/device/os_cosmonitoronline.h"
 #include "os/device/os_cosusbpnplist.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/file/resource/os_cosresource.h"
-#include "os/monitor/os_cosmonitor.h"
 #include "os/monitor/os_monitorlistener.h"
 #include "os/monitor/os_monitorownership.h"
 #include "os/monitor/os_monitorprograms.h"
@@ -39,9 +39,8 @@ SECOND_PROCESS(MonitorService)
 {
     OsServicesStart(nullptr);
     {
-        COsMonitorOnline online(OS_USBMONITORMODE_SERVICE);
-        online.SetOnline();
-        std::puts(online.IsOnline() ? "online" : "offline");
+        COsMonitorOnline online;
+        std::puts(online.SetOnline() ? "online" : "offline");
         std::fflush(stdout);
         while (std::getchar() != EOF) {
         }
@@ -253,43 +252,47 @@ TEST(MonitorFilter, IsEditedInAModeOfItsOwn)
     const std::string net = OsServiceFile(
         "filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + std::string(".net"));
     InstalledTree::Write(net, "<net></net>");
-    COsMonitor monitor({.mode = OS_USBMONITORMODE_FILTER,
-                        .filter = "<devicelist><device><group>models</group>"
-                                  "<devicetype>adf</devicetype><folder>tav100</folder>"
-                                  "<vuscannerservice>true</vuscannerservice><usb><vid>1</vid></usb>"
-                                  "</device></devicelist>"});
+    const auto make = [](int a_mode) {
+        return std::make_unique<COsUsb>(
+            nullptr, nullptr, nullptr, nullptr, false, static_cast<EOSUSBMONITORMODE>(a_mode),
+            "<devicelist><device><group>models</group><devicetype>adf</devicetype>"
+            "<folder>tav100</folder><vuscannerservice>true</vuscannerservice>"
+            "<usb><vid>1</vid></usb></device></devicelist>");
+    };
+    const auto editor = make(OS_USBMONITORMODE_FILTER);
     EXPECT_FALSE(OsIsThere(net)) << "what was wanted of the network before";
-    EXPECT_FALSE(monitor.State().filter.LinkIsEmpty());
-    EXPECT_TRUE(monitor.MonitorStart());
-    EXPECT_FALSE(COsMonitor({.mode = static_cast<EOSUSBMONITORMODE>(9)}).MonitorStart());
+    COsDeviceList* chosen = editor->MonitorGetSnapshot(false, false, OS_USBWIRE_USB);
+    EXPECT_NE(nullptr, chosen);
+    editor->MonitorFreeSnapshot(&chosen);
+    EXPECT_EQ(OS_STS_SUCCESS, editor->MonitorStart());
+    EXPECT_EQ(OS_STS_FAILED, make(9)->MonitorStart());
 }
 
 TEST(MonitorOnline, IsTrueWhileTheServiceHoldsItsMarker)
 {
     RunningServices services;
-    COsMonitorOnline client(OS_USBMONITORMODE_CALLBACK);
-    client.SetOnline();
+    const auto isOnline = COsMonitorOnline::IsServiceOnline;
     const std::string marker = OsServiceFile("lists", "online");
+    EXPECT_FALSE(isOnline());
     EXPECT_FALSE(OsIsThere(marker)) << "a client makes none";
 
     SecondProcess service("MonitorService", ServiceNames());
     ASSERT_EQ("online", service.ReadLine());
-    EXPECT_TRUE(client.IsOnline());
+    EXPECT_TRUE(isOnline());
     {
         SecondProcess second("MonitorService", ServiceNames());
         EXPECT_EQ("offline", second.ReadLine());
     }
-    EXPECT_TRUE(client.IsOnline()) << "the marker is still the first one's";
+    EXPECT_TRUE(isOnline()) << "the marker is still the first one's";
     service.Kill();
     service.Wait();
     EXPECT_TRUE(OsIsThere(marker));
     EXPECT_EQ(OS_STS_SUCCESS, COsMonitorOnline::TestMarker());
-    EXPECT_FALSE(client.IsOnline());
+    EXPECT_FALSE(isOnline());
 
-    COsMonitorOnline next(OS_USBMONITORMODE_SERVICE);
-    next.SetOnline();
-    next.SetOnline();
-    EXPECT_TRUE(next.IsOnline()) << "in place of the one that was killed";
+    COsMonitorOnline next;
+    EXPECT_TRUE(next.SetOnline()) << "in place of the one that was killed";
+    EXPECT_TRUE(next.SetOnline());
     next.SetOffline();
     EXPECT_FALSE(next.IsOnline());
     EXPECT_FALSE(OsIsThere(marker));

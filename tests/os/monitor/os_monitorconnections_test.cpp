@@ -7,11 +7,11 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicelistfile.h"
+#include "os/device/os_monitormask.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/resource/os_cosresource.h"
 #include "os/monitor/os_cosmonitorcache.h"
 #include "os/monitor/os_monitorfilters.h"
-#include "os/device/os_monitormask.h"
 #include "tests/support/running_services.h"
 #include "tests/support/scanner_record.h"
 
@@ -31,14 +31,13 @@ protected:
 
     void Choose(const std::string& a_devices)
     {
-        ASSERT_TRUE(OsFilterAdd(m_state, "<devicelist>" + a_devices + "</devicelist>"));
+        ASSERT_TRUE(OsFilterAdd(m_chosen, "<devicelist>" + a_devices + "</devicelist>"));
     }
     void Report(EOSUSBWIRE a_wire, const char* a_serialNumber, EOSUSBMONITORACTION a_action)
     {
         OsUsbFind device = ScannerRecord(a_wire, a_serialNumber);
         device.pnp = a_action;
-        a_wire == OS_USBWIRE_USB ? OsMonitorConnections::CallbackUsb(&device, &m_connections)
-                                 : OsMonitorConnections::CallbackDns(&device, &m_connections);
+        a_wire == OS_USBWIRE_USB ? m_connections.OnCable(device) : m_connections.OnNetwork(device);
     }
     void Add(EOSUSBWIRE a_wire, const char* a_serialNumber)
     {
@@ -59,11 +58,12 @@ protected:
         }
         return text;
     }
-    size_t Served() const { return m_state.caches->GetAll().size(); }
+    size_t Served() { return m_connections.Caches().GetAll().size(); }
 
     RunningServices m_services;
-    OsMonitorState m_state{OS_USBMONITORMODE_SERVICE};
-    OsMonitorConnections m_connections{m_state};
+    COsDeviceList m_known;
+    COsDeviceList m_chosen;
+    OsMonitorConnections m_connections{m_known, m_chosen};
 };
 
 TEST_F(Connections, OfChosenScannersAreToldInTheOrderOfTheirQuality)
@@ -102,7 +102,7 @@ TEST_F(Connections, OfOtherScannersCountOnTheCable)
     Add(OS_USBWIRE_USB, "1");
     EXPECT_EQ(0u, Served()) << "of no installed model";
     const std::string models = "<devicelist>" + Device("usb") + "</devicelist>";
-    ASSERT_EQ(OS_STS_SUCCESS, m_state.known.Load(false, models.c_str()));
+    ASSERT_EQ(OS_STS_SUCCESS, m_known.Load(false, models.c_str()));
     Add(OS_USBWIRE_USB, "1");
     Add(OS_USBWIRE_ETHER, "1");
     EXPECT_EQ(1u, Served());

@@ -81,17 +81,18 @@ protected:
 
     const RunningServices m_services;
     const InstalledTree& m_tree = m_services.Tree();
-    OsMonitorState m_state{OS_USBMONITORMODE_FILTER};
+    COsDeviceList m_known;
+    COsDeviceList m_chosen;
 };
 
 TEST_F(Filters, AreReadWhenTheServiceStarts)
 {
     std::string report;
-    EXPECT_FALSE(OsFilterLoad(m_state, false, &report));
+    EXPECT_FALSE(OsFilterLoad(m_chosen, false, &report));
     EXPECT_EQ("\t<reportstatus>\n\t\t<status>uninstall</status>\n\t</reportstatus>\n", report);
 
     const FakeModel model(m_tree, "fake");
-    EXPECT_TRUE(OsFilterLoad(m_state, false, &report));
+    EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report));
     EXPECT_THAT(report, HasSubstr("<status>notconfigured</status>"));
 
     for (const char* const name : {"fake", "gone", "*"}) {
@@ -99,19 +100,16 @@ TEST_F(Filters, AreReadWhenTheServiceStarts)
         InstalledTree::Write(File(name + std::string(".buttons")), "buttons");
     }
     InstalledTree::Write(OsServiceFile("lists", "gone.pnp.list"), "old");
-    EXPECT_TRUE(OsFilterLoad(m_state, false, &report));
-    EXPECT_TRUE(OsFilterLoad(m_state, false, &report)) << "again, and nothing twice";
+    EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report));
+    EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report)) << "again, and nothing twice";
     EXPECT_THAT(report, HasSubstr("<status>success</status>"));
     EXPECT_THAT(Files(), testing::UnorderedElementsAre("fake.filter", "fake.buttons", "*.filter",
                                                        "*.buttons"));
     EXPECT_TRUE(fs::is_empty(OsServiceFile("lists", "fake.pnp.list")));
     EXPECT_FALSE(fs::exists(OsServiceFile("lists", "gone.pnp.list")));
-    {
-        const OsGuard guard(m_state.lock);
-        EXPECT_EQ(std::vector<std::string>{"fake"}, m_state.folders);
-    }
+    EXPECT_EQ(std::set<std::string>{"fake"}, OsFilterModels(m_chosen));
     int count = 0;
-    for (const OsUsbFind& device : m_state.filter.Walk()) {
+    for (const OsUsbFind& device : m_chosen.Walk()) {
         count += device.pid == 0xA0;
     }
     EXPECT_EQ(1, count);
@@ -119,21 +117,21 @@ TEST_F(Filters, AreReadWhenTheServiceStarts)
     // The clients' lists begin empty, and are filled though the scanners are the same.
     COsDeviceList::ms_isUpdateFileArmed = true;
     const auto fill = [&] {
-        std::ignore = COsDeviceList::UpdateFile("fake.pnp.list", &m_state.filter);
+        std::ignore = COsDeviceList::UpdateFile("fake.pnp.list", &m_chosen);
         return !fs::is_empty(OsServiceFile("lists", "fake.pnp.list"));
     };
     EXPECT_TRUE(fill());
-    EXPECT_TRUE(OsFilterLoad(m_state, false, &report));
+    EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report));
     EXPECT_TRUE(fs::is_empty(OsServiceFile("lists", "fake.pnp.list")));
     EXPECT_TRUE(fill());
 
-    OsFilterRemove(m_state, List(model.Device("usb")).c_str());
-    EXPECT_TRUE(m_state.filter.LinkIsEmpty());
-    EXPECT_FALSE(OsFilterAdd(m_state, "<devicelist><vuscannerservice>true</vuscannerservice>"));
+    OsFilterRemove(m_chosen, List(model.Device("usb")).c_str());
+    EXPECT_TRUE(m_chosen.LinkIsEmpty());
+    EXPECT_FALSE(OsFilterAdd(m_chosen, "<devicelist><vuscannerservice>true</vuscannerservice>"));
 
     // Who looks for his scanners without the service has no filter there.
     setenv("TAV_FORCEPROBE", "0", 1);
-    EXPECT_TRUE(OsFilterLoad(m_state, false, &report));
+    EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report));
     EXPECT_FALSE(fs::exists(File("fake.filter")));
 }
 
@@ -145,19 +143,17 @@ class UsersFilters : UsersFolders, public Filters {};
 
 TEST_F(UsersFilters, WereEverybodysOnce)
 {
-    m_state.legacyFilterFolder = m_tree.Path("all/filters");
     InstalledTree::Write(m_tree.Path("all/filters/a.buttons"), "theirs");
     InstalledTree::Write(m_tree.Path("all/avatars/b.png"), "picture");
     InstalledTree::Write(File("pcid.txt"), "id");
-    OsFilterLoad(m_state, true, nullptr);
+    OsFilterLoad(m_chosen, true, nullptr, m_tree.Path("all/filters"));
     EXPECT_EQ("theirs", InstalledTree::Read(File("a.buttons")));
     EXPECT_EQ("id", InstalledTree::Read(File("pcid.txt")));
     EXPECT_EQ("picture", InstalledTree::Read(OsServiceFile("avatars", "b.png")));
     EXPECT_FALSE(fs::exists(m_tree.Path("all/filters")));
 
     // One folder under two names is nobody's legacy.
-    m_state.legacyFilterFolder = m_state.filterFolder + "/";
-    OsFilterLoad(m_state, true, nullptr);
+    OsFilterLoad(m_chosen, true, nullptr, OsFilterFolder() + "/");
     EXPECT_EQ("theirs", InstalledTree::Read(File("a.buttons")));
 }
 
@@ -170,14 +166,14 @@ TEST_F(Filters, TheServiceFollowsWhatIsChosen)
                                "<adapterindex>3</adapterindex>";
     OsFilterChange change;
     change.devices = List(device) + List(device);
-    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_state, change));
-    EXPECT_THAT(OsFilterGet(m_state), Not(AnyOf(HasSubstr("1.2.3.4"), HasSubstr(">3<"))));
+    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_known, change));
+    EXPECT_THAT(OsFilterGet(), Not(AnyOf(HasSubstr("1.2.3.4"), HasSubstr(">3<"))));
 
     change.devices.replace(change.devices.find('%'), 1, "true");
     change.displayText = "My scanner";
     change.displayImage = "/etc/hostname";
-    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_state, change));
-    EXPECT_THAT(OsFilterGet(m_state), HasSubstr("1.2.3.4"));
+    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_known, change));
+    EXPECT_THAT(OsFilterGet(), HasSubstr("1.2.3.4"));
     const std::string user = COsCfg::GetText(OS_CFGTAG_USERNAME);
     EXPECT_EQ("My scanner", InstalledTree::Read(File(user + ".displaystring")));
     EXPECT_EQ(InstalledTree::Read("/etc/hostname"),
@@ -188,18 +184,18 @@ TEST_F(Filters, TheServiceFollowsWhatIsChosen)
     change.isOnlyList = true;
     change.devices = "anything";
     std::string result;
-    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_state, change, &result));
+    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_known, change, &result));
     EXPECT_THAT(result, HasSubstr("<devicefilename>" + model + "</devicefilename>"));
     EXPECT_THAT(result, Not(HasSubstr("usenewpnplist")));
     change.isOnlyList = false;
     std::string waited;
-    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_state, change, &waited));
+    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_known, change, &waited));
     EXPECT_EQ(result, waited);
-    EXPECT_EQ(result, OsFilterGet(m_state));
+    EXPECT_EQ(result, OsFilterGet());
 
     InstalledTree::Write(File(model + ".buttons"), "buttons");
     InstalledTree::Write(File(model + "b.buttons"), "another model's");
-    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_state, {}));
+    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_known, {}));
     EXPECT_THAT(Files(), testing::UnorderedElementsAre(
                              user + ".displaystring", user + ".displayimage", model + "b.buttons"));
 }
@@ -211,7 +207,7 @@ TEST_F(Filters, AScannerInTheNetworkSaysWhoItIsAndWhetherItIsFree)
     const std::string known = "<group>models</group><devicetype>adf</devicetype><folder>" + model +
                               "</folder><vuscannerservice>true</vuscannerservice>"
                               "<ether><vid>0x1209</vid><pid>0x0001</pid></ether>";
-    ASSERT_EQ(OS_STS_SUCCESS, m_state.known.Load(false, List(known).c_str()));
+    ASSERT_EQ(OS_STS_SUCCESS, m_known.Load(false, List(known).c_str()));
     UseOwnNetwork();
     WebScanner scanner(80);
     scanner.Answer("GET /api/config/settings", 200,
@@ -221,9 +217,9 @@ TEST_F(Filters, AScannerInTheNetworkSaysWhoItIsAndWhetherItIsFree)
     OsFilterChange change;
     change.pairingId = "127.0.0.1:1 7FOOoOOl"; // as somebody reads 127.0.0.1 from the panel
     std::string result;
-    EXPECT_EQ(OS_STS_BUSY, OsFilterSet(m_state, change, &result));
+    EXPECT_EQ(OS_STS_BUSY, OsFilterSet(m_known, change, &result));
     EXPECT_THAT(result, AllOf(HasSubstr("<ether>"), HasSubstr("SN5")));
-    EXPECT_EQ(result, OsFilterGet(m_state));
+    EXPECT_EQ(result, OsFilterGet());
     EXPECT_THAT(scanner.Heard(),
                 testing::ElementsAre("GET /api/config/settings", "GET /api/scanner/status"));
     EXPECT_THAT(Files(), testing::Each(testing::EndsWith(".filter"))) << "the rest was for the way";

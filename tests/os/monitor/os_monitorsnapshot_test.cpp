@@ -1,15 +1,15 @@
 // What programs ask a device monitor.
 
 #include "os/usb/os_cosusb.h"
-#include "os/monitor/os_monitorsnapshot.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "os/config/os_coscfg.h"
-#include "os/monitor/os_cosmonitorcache.h"
-#include "os/network/os_cosdnsmonitor.h"
+#include "os/monitor/os_monitoreditor.h"
+#include "os/monitor/os_monitorfilters.h"
+#include "os/monitor/os_monitorfollower.h"
 #include "tests/support/running_services.h"
 
 using testing::ElementsAre;
@@ -26,7 +26,7 @@ protected:
     }
     static void WriteList(const std::string& a_file, const std::string& a_devices)
     {
-        InstalledTree::Write(a_file, "<devicelist>" + a_devices + "</devicelist>");
+        InstalledTree::Write(a_file, List(a_devices));
     }
     // The addresses of its records, or "none".
     static std::vector<std::string> Addresses(const OsPtr<COsDeviceList>& a_list)
@@ -41,88 +41,77 @@ protected:
         return addresses;
     }
 
+    static std::string List(const std::string& a_device)
+    {
+        return "<devicelist>" + a_device + "</devicelist>";
+    }
+
     const RunningServices m_services;
-    OsMonitorState m_state{OS_USBMONITORMODE_FILTER};
 };
 
-TEST_F(MonitorSnapshots, TellWhatThisMonitorKnows)
+TEST_F(MonitorSnapshots, TellWhatIsChosen)
 {
-    OsUsbFind device = {};
-    ASSERT_TRUE(m_state.filter.LinkCreate(&device));
-    device.vid = 7;
-    ASSERT_TRUE(m_state.connected.LinkCreate(&device));
-    const struct {
-        bool isConnected;
-        int wire;
-        int vid; // -1: null
-    } cases[] = {{false, 1, 0}, {true, 1, 7}, {true, 8, 7}, {false, 2, -1}, {false, 8, -1}};
-    for (const auto& each : cases) {
-        for (const bool isFromFiles : {false, true}) {
-            if (isFromFiles && each.wire != 8) {
-                continue;
-            }
-            const auto list = OsMonitorGetSnapshot(m_state, isFromFiles, each.isConnected,
-                                                   static_cast<EOSUSBWIRE>(each.wire));
-            int vid = -1;
-            if (list != nullptr) {
-                for (const OsUsbFind& found : list->Walk()) {
-                    vid = found.vid;
-                }
-            }
-            EXPECT_EQ(each.vid, vid) << each.isConnected << " " << each.wire;
-        }
-    }
+    OsMonitorEditor editor(List(Device("usb")).c_str());
+    const auto ask = [&](bool a_isFromFiles, bool a_isConnected, int a_wire) {
+        return Addresses(editor.MonitorGetSnapshot(a_isFromFiles, a_isConnected,
+                                                   static_cast<EOSUSBWIRE>(a_wire)));
+    };
+    EXPECT_THAT(ask(false, false, OS_USBWIRE_USB), ElementsAre(""));
+    EXPECT_THAT(ask(false, true, OS_USBWIRE_USB), ElementsAre("none"));
+    EXPECT_THAT(ask(false, false, OS_USBWIRE_ETHER), ElementsAre("none"));
+    EXPECT_THAT(ask(true, false, OS_USBWIRE_1394), ElementsAre("none")) << "in no file";
 }
 
 TEST_F(MonitorSnapshots, TellWhatTheServiceHasFound)
 {
+    OsMonitorEditor monitor(nullptr);
     WriteList(OsServiceFile("lists", "usb.list"), Device("usb"));
-    EXPECT_EQ(nullptr, OsMonitorGetSnapshot(m_state, true, false, OS_USBWIRE_USB)) << "offline";
-    EXPECT_EQ(std::nullopt, OsNicsGet(m_state));
+    EXPECT_EQ(nullptr, monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_USB)) << "offline";
+    EXPECT_EQ(std::nullopt, monitor.NicsGet());
 
     setenv("TAV_RAVTSTASVUSCANNERSERVICE", "1", 1);
-    EXPECT_THAT(Addresses(OsMonitorGetSnapshot(m_state, true, false, OS_USBWIRE_USB)),
+    EXPECT_THAT(Addresses(monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_USB)),
                 ElementsAre(""));
-    EXPECT_EQ(nullptr, OsMonitorGetSnapshot(m_state, true, false, OS_USBWIRE_ETHER)) << "no list";
+    EXPECT_EQ(nullptr, monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_ETHER)) << "no list";
     WriteList(OsServiceFile("lists", "net.list"),
               Device("ether", "<ipv4>1.1.1.1</ipv4>") + Device("staticip", "<ipv4>2.2.2.2</ipv4>"));
-    EXPECT_THAT(Addresses(OsMonitorGetSnapshot(m_state, true, false, OS_USBWIRE_ETHER)),
+    EXPECT_THAT(Addresses(monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_ETHER)),
                 ElementsAre("1.1.1.1"));
-    EXPECT_EQ(nullptr, OsMonitorGetSnapshot(m_state, true, false, OS_USBWIRE_WIFI));
+    EXPECT_EQ(nullptr, monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_WIFI));
     // The address that the chosen name has now.
-    WriteList(m_state.filterFolder + "/" + COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
-                  ".filter",
+    WriteList(OsFilterFolder() + "/" + COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + ".filter",
               Device("staticip", "<ipdns>127.0.0.3</ipdns>"));
-    EXPECT_THAT(Addresses(OsMonitorGetSnapshot(m_state, true, false, OS_USBWIRE_STATICIP)),
+    EXPECT_THAT(Addresses(monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_STATICIP)),
                 ElementsAre("127.0.0.3"));
 
     // Models that aren't installed don't count.
     OsUsbFind other = {};
     other.vid = 1;
-    ASSERT_TRUE(m_state.known.LinkCreate(&other));
-    EXPECT_EQ(nullptr, OsMonitorGetSnapshot(m_state, true, false, OS_USBWIRE_USB));
+    ASSERT_TRUE(monitor.Known().LinkCreate(&other));
+    EXPECT_EQ(nullptr, monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_USB));
 
-    EXPECT_EQ("<niclist>\n</niclist>", OsNicsGet(m_state));
+    EXPECT_EQ("<niclist>\n</niclist>", monitor.NicsGet());
     InstalledTree::Write(OsServiceFile("lists", "nic.list"), "<niclist>1</niclist>");
-    EXPECT_EQ("<niclist>1</niclist>", OsNicsGet(m_state));
+    EXPECT_EQ("<niclist>1</niclist>", monitor.NicsGet());
 }
 
 TEST_F(MonitorSnapshots, WishesForTheNetworkGoWhereTheModeSays)
 {
+    OsMonitorEditor monitor(nullptr);
     const std::string file = m_services.Tree().Path("request");
-    EXPECT_FALSE(OsNicsSet(m_state, file.c_str(), ""));
-    EXPECT_TRUE(OsNicsRevert(m_state, file.c_str(), ""));
+    EXPECT_FALSE(monitor.NicsSet(file.c_str(), ""));
+    EXPECT_TRUE(monitor.NicsRevert(file.c_str(), ""));
     EXPECT_EQ("<net>\n\t<revert>true</revert>\n</net>", InstalledTree::Read(file));
-    EXPECT_TRUE(OsNicsScanSsid(m_state, file.c_str(), ""));
+    EXPECT_TRUE(monitor.NicsScanSsid(file.c_str(), ""));
     EXPECT_THAT(InstalledTree::Read(file),
                 HasSubstr("<net>\n\t<scanssid>true</scanssid>\n\t<timestamp>2"));
-    EXPECT_FALSE(OsNicsRevert(m_state, "/no/such/folder/file", ""));
+    EXPECT_FALSE(monitor.NicsRevert("/no/such/folder/file", ""));
 
-    OsMonitorState client(OS_USBMONITORMODE_CALLBACK);
+    OsMonitorFollower client(OS_USBMONITORMODE_CALLBACK, nullptr, nullptr);
     std::filesystem::remove(file);
-    EXPECT_FALSE(OsNicsRevert(client, file.c_str(), ""));
-    EXPECT_FALSE(OsNicsScanSsid(client, file.c_str(), ""));
-    EXPECT_EQ(std::nullopt, OsNicsGet(client));
+    EXPECT_FALSE(client.NicsRevert(file.c_str(), ""));
+    EXPECT_FALSE(client.NicsScanSsid(file.c_str(), ""));
+    EXPECT_EQ(std::nullopt, client.NicsGet());
     EXPECT_FALSE(std::filesystem::exists(file));
 }
 

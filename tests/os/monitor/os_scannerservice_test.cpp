@@ -7,6 +7,7 @@
 
 #include "drv/drv_services.h"
 #include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
 #include "os/monitor/os_scannerservice.h"
 #include "os/usb/os_cosusb.h"
 #include "tests/support/running_services.h"
@@ -53,10 +54,17 @@ TEST(ScannerService, IsStartedOnceWhereItIsMissing)
     EXPECT_EQ(1u, COsUsb::IsVuScannerServiceAvailable(false, nullptr));
     COsUsb::StartVuscannerserviceDesktop(); // nothing is installed
     const std::string starts = Install(services.Tree());
-    std::thread other(COsUsb::StartVuscannerserviceDesktop);
-    COsUsb::StartVuscannerserviceDesktop();
-    other.join();
-    EXPECT_TRUE(WaitUntil([&] { return !InstalledTree::Read(starts).empty(); }));
+    std::thread starter(COsUsb::StartVuscannerserviceDesktop);
+    EXPECT_TRUE(WaitUntil([&] { return InstalledTree::Read(starts) == "-d\n"; }));
+    COsFile lock;
+    ASSERT_EQ(OS_STS_SUCCESS,
+              lock.Open(OsServiceFile("", "startvus.lock").c_str(), OS_FILEOPEN_EXISTING,
+                        OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE));
+    EXPECT_EQ(OS_STS_BUSY, lock.TestLock(0, 1)) << "until it is up";
+    starter.join();
+    EXPECT_EQ(OS_STS_SUCCESS, lock.Lock(0, 1, 0, "", false, false));
+    COsUsb::StartVuscannerserviceDesktop(); // somebody else does it
+    EXPECT_EQ(OS_STS_SUCCESS, lock.Close());
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY,
                                 OS_CFGTAG_FORCE_START_DESKTOP_VUSCANNER_SERVICE, "0");
     COsUsb::StartVuscannerserviceDesktop();

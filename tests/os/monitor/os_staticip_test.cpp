@@ -48,21 +48,21 @@ protected:
     void Start()
     {
         EXPECT_TRUE(m_filter.LinkCreate(&m_device));
-        ASSERT_EQ(OS_STS_SUCCESS, m_watch.Start(Tell, this, 0));
+        ASSERT_EQ(OS_STS_SUCCESS,
+                  m_watch.Start([this](const OsUsbFind& a_device) { Tell(a_device); }, 0));
     }
 
     // Keeps the list of what is connected, as the device monitor does.
-    static void Tell(OsUsbFind* a_device, void* a_test)
+    void Tell(const OsUsbFind& a_device)
     {
-        auto& test = *static_cast<StaticipTest*>(a_test);
-        const bool isAdded = a_device->pnp == OS_USBMONITORACTION_ADDED;
+        const bool isAdded = a_device.pnp == OS_USBMONITORACTION_ADDED;
         if (isAdded) {
-            test.m_connected.LinkCreate(a_device);
+            m_connected.LinkCreate(&a_device);
         } else {
-            test.m_connected.LinkRemove(a_device, true);
+            m_connected.LinkRemove(&a_device, true);
         }
-        const std::lock_guard guard(test.m_lock);
-        test.m_told += (isAdded ? "+" : "-") + std::string(a_device->ipv4) + " ";
+        const std::lock_guard guard(m_lock);
+        m_told += (isAdded ? "+" : "-") + std::string(a_device.ipv4) + " ";
     }
     std::string Told()
     {

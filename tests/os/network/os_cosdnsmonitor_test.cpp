@@ -54,7 +54,11 @@ protected:
     }
     ~DnsMonitorTest() override { m_monitor.MonitorStop(); }
 
-    void Start() { ASSERT_TRUE(m_monitor.MonitorStart("_scanner._tcp.local", Tell, this)); }
+    void Start()
+    {
+        ASSERT_TRUE(m_monitor.MonitorStart("_scanner._tcp.local",
+                                           [this](const OsUsbFind& a_device) { Tell(a_device); }));
+    }
 
     // What the browser says next, and in a word what the monitor makes of it. A scanner that is
     // there for the purpose ends the list.
@@ -77,15 +81,14 @@ protected:
         return told;
     }
 
-    static void Tell(OsUsbFind* a_device, void* a_test)
+    void Tell(const OsUsbFind& a_device)
     {
-        auto& test = *static_cast<DnsMonitorTest*>(a_test);
-        EXPECT_TRUE(test.m_monitor.CacheGetSnapshot() != nullptr ||
-                    a_device->pnp == OS_USBMONITORACTION_REMOVED); // no lock is held
-        const std::lock_guard guard(test.m_lock);
-        test.m_told += (a_device->pnp == OS_USBMONITORACTION_ADDED ? "+" : "-") +
-                       std::string(a_device->serialnumber) + "@" + a_device->address + " ";
-        test.m_last = *a_device;
+        EXPECT_TRUE(m_monitor.CacheGetSnapshot() != nullptr ||
+                    a_device.pnp == OS_USBMONITORACTION_REMOVED); // no lock is held
+        const std::lock_guard guard(m_lock);
+        m_told += (a_device.pnp == OS_USBMONITORACTION_ADDED ? "+" : "-") +
+                  std::string(a_device.serialnumber) + "@" + a_device.address + " ";
+        m_last = a_device;
     }
 
     const std::string m_lines;
@@ -170,8 +173,8 @@ TEST_F(DnsMonitorTest, StartsTheBrowserAgain)
     const std::string starts = InstalledTree::Read(Tree().Path("starts"));
     std::this_thread::sleep_for(std::chrono::milliseconds(1200));
     EXPECT_EQ(starts, InstalledTree::Read(Tree().Path("starts")));
-    EXPECT_FALSE(m_monitor.MonitorStart(",", nullptr, nullptr));
-    EXPECT_FALSE(m_monitor.MonitorStart(nullptr, nullptr, nullptr));
+    EXPECT_FALSE(m_monitor.MonitorStart(",", nullptr));
+    EXPECT_FALSE(m_monitor.MonitorStart(nullptr, nullptr));
 }
 
 } // namespace

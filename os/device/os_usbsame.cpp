@@ -1,0 +1,76 @@
+#include "os/device/os_usbsame.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <strings.h>
+
+#include "os/config/os_coscfg.h"
+
+static bool IsSet(const char* a_text) { return *a_text != '\0'; }
+static long long Number(const char* a_text) { return strtoll(a_text, nullptr, 10); }
+
+static bool MayBeEqual(const char* a_first, const char* a_second,
+                       int (*a_compare)(const char*, const char*) = strcmp)
+{
+    return !IsSet(a_first) || !IsSet(a_second) || a_compare(a_first, a_second) == 0;
+}
+
+// Nothing but zeros is no number of its own.
+static bool HasNumber(const char* a_number) { return a_number[strspn(a_number, "0")] != '\0'; }
+
+static bool MayBeScanner(const char* a_first, const char* a_second)
+{
+    return !HasNumber(a_first) || !HasNumber(a_second) || strcmp(a_first, a_second) == 0 ||
+           COsCfg::GetLong(OS_CFGTAG_FORCE_USB_SKIP_SERIAL_NUMBER_LOCK, 0) != 0;
+}
+
+static bool IsInRange(const char* a_number, const OsUsbFind& a_model)
+{
+    const char* const minimum = a_model.minimumserialnumber;
+    const char* const maximum = a_model.maximumserialnumber;
+    return !IsSet(a_number) || ((!IsSet(minimum) || Number(a_number) >= Number(minimum)) &&
+                                (!IsSet(maximum) || Number(a_number) <= Number(maximum)));
+}
+
+// A network that a scanner makes itself is a part of what it is.
+static bool IsSameNetwork(const OsUsbFind& a_known, const OsUsbFind& a_device)
+{
+    return !IsSet(a_device.ssidadhoc) || (strcmp(a_device.ssidadhoc, "true") == 0 &&
+                                          strcasecmp(a_known.nicguid, a_device.nicguid) == 0 &&
+                                          strcmp(a_known.ssid.hex, a_device.ssid.hex) == 0);
+}
+
+// What the system tells of a scanner on the cable has no device file, what a model declares may
+// have one.
+static bool IsEntry(const OsUsbFind& a_known, const OsUsbFind& a_device)
+{
+    return (a_device.eosusbwire == OS_USBWIRE_UNDEFINED ||
+            a_known.eosusbwire == a_device.eosusbwire) &&
+           (a_known.adapterindex == 0 || a_device.adapterindex == 0 ||
+            a_known.adapterindex == a_device.adapterindex) &&
+           MayBeEqual(a_known.serialnumber, a_device.serialnumber) &&
+           IsSameNetwork(a_known, a_device) &&
+           (a_known.eosusbwire != OS_USBWIRE_USB ||
+            MayBeEqual(a_known.devicefilename, a_device.devicefilename, strcasecmp)) &&
+           IsInRange(a_device.serialnumber, a_known);
+}
+
+bool OsIsSame(const OsUsbFind& a_known, const OsUsbFind& a_device, OsSame a_how)
+{
+    if (a_known.vid != a_device.vid || a_known.pid != a_device.pid) {
+        return false;
+    }
+    switch (a_how) {
+    case OsSame::MODEL:
+        return true;
+    case OsSame::SCANNER:
+        return MayBeScanner(a_known.serialnumber, a_device.serialnumber) &&
+               IsInRange(a_device.serialnumber, a_known);
+    case OsSame::CONNECTION:
+        return a_known.eosusbwire == a_device.eosusbwire &&
+               MayBeEqual(a_known.serialnumber, a_device.serialnumber);
+    case OsSame::ENTRY:
+        return IsEntry(a_known, a_device);
+    }
+    return false;
+}

@@ -1,0 +1,54 @@
+#include "os/monitor/os_monitoreditor.h"
+
+#include "os/base/os_costime.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/file/os_cosfile.h"
+#include "os/monitor/os_monitorfilters.h"
+
+OsMonitorEditor::OsMonitorEditor(const char* a_filter) : COsMonitor(OS_USBMONITORMODE_FILTER)
+{
+    if (m_known.Load(true) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> Load failed...");
+    } else if (a_filter == nullptr) {
+        OS_LOG_ERROR("usbpnp>>> NULL filter, was this on purpose?");
+    } else if (!OsFilterAdd(m_chosen, a_filter)) {
+        OS_LOG_ERROR("usbpnp>>> FilterAdd failed...");
+    } else {
+        const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+        const std::string file = OsServiceFile("filters", model + ".net");
+        std::ignore = COsFile::Delete(file.c_str(), OS_FILETYPE_FILE); // or there is none
+    }
+}
+
+std::optional<std::string> OsMonitorEditor::NicsGet()
+{
+    constexpr int patience = 10'000; // milliseconds, with whoever writes the file
+    if (!IsServiceOnline()) {
+        return {};
+    }
+    std::string text;
+    const EOSSTS status = OsReadListFile(OsServiceFile("lists", "nic.list"), patience, &text);
+    return status == OS_STS_SUCCESS ? text : "<niclist>\n</niclist>";
+}
+
+static bool Ask(const char* a_file, const std::string& a_wish)
+{
+    return OsWriteListFile(OsStrOr(a_file), "<net>\n" + a_wish + "</net>") == OS_STS_SUCCESS;
+}
+
+bool OsMonitorEditor::NicsRevert(const char* a_file, const char*)
+{
+    return Ask(a_file, "\t<revert>true</revert>\n");
+}
+
+bool OsMonitorEditor::NicsScanSsid(const char* a_file, const char*)
+{
+    OsTimeRecord now = {};
+    char time[32] = "";
+    std::ignore = COsTime::GetLocalTime(&now); // can't fail, nor can the next
+    std::ignore = COsTime::GetStringTime(&now, time, sizeof time);
+    return Ask(a_file,
+               "\t<scanssid>true</scanssid>\n\t<timestamp>" + std::string(time) + "</timestamp>\n");
+}
