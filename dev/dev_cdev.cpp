@@ -88,7 +88,6 @@ EDEVSTS CDev::ImageEnd(std::string_view a_image)
 }
 EDEVSTS CDev::ScanRequestStop(EDEVSTOPACTION a_action) { return m_scan->RequestStop(a_action); }
 void CDev::ScanEnd() { m_scan->End(); }
-bool CDev::ScanIsScanning() { return m_scan->IsScanning(); }
 bool CDev::IsDiscardBlankImage() { return m_scan->HasDiscardedBlank(); }
 int CDev::ScanImageCountRemaining() { return m_scan->GetRemaining(); }
 int CDev::GetOutputImageCount() { return m_scan->GetOutputImageCount(); }

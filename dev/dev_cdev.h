@@ -85,7 +85,6 @@ public:
     EDEVSTS ImageEnd(std::string_view a_image); // a file's name, or a text with <imagefilename>
     EDEVSTS ScanRequestStop(EDEVSTOPACTION a_action);
     void ScanEnd();
-    bool ScanIsScanning();
     bool IsDiscardBlankImage();    // it has thrown away a blank one
     int ScanImageCountRemaining(); // -1 when nobody knows
     int GetOutputImageCount();     // of the next scan; 0 without a limit, -1 when nobody knows

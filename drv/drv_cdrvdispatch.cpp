@@ -101,6 +101,17 @@ EOSSTS CDrvDispatch::EnterTask(OsXmlCallback* a_callback)
     return OS_STS_SUCCESS;
 }
 
+// What goes on in a session doesn't outlive it.
+void CDrvDispatch::LeaveState()
+{
+    for (const Place& place : m_commands) {
+        const DrvCommand& command = *place.command;
+        if (command.leave != nullptr && command.leadsTo == m_fsm.GetCurrentState()) {
+            OsCatch([&] { command.leave(*place.group, {command.name, ""}); }, 0);
+        }
+    }
+}
+
 EOSSTS CDrvDispatch::EnterCommand(OsXmlCallback* a_callback)
 {
     m_hasBegun = true;
@@ -116,25 +127,28 @@ EOSSTS CDrvDispatch::EnterCommand(OsXmlCallback* a_callback)
         m_database.CreateTaskReportStatus(refusal, nullptr, true);
         return OS_STS_FAILED;
     }
-    m_running.emplace(Running{*command, *group, std::move(scanner)});
+    if (command->leadsAlwaysTo == DRV_STATE_OPENED || command->leadsAlwaysTo == DRV_STATE_CLOSED) {
+        LeaveState();
+    }
+    const DrvCall call = {a_callback->name, a_callback->content};
+    m_running.emplace(Running{*command, *group, call, std::move(scanner)});
     if (command->enter == nullptr && command->exit == nullptr) {
         OS_LOG_ERROR("the driver has no command <%s>...", a_callback->name);
         return OS_STS_FAILED; // the reply says "fail" already
     }
-    return command->enter == nullptr ? OS_STS_SUCCESS : command->enter(*group, a_callback->content);
+    return command->enter == nullptr ? OS_STS_SUCCESS : command->enter(*group, call);
 }
 
-EOSSTS CDrvDispatch::ExitCommand(OsXmlCallback* a_callback)
+EOSSTS CDrvDispatch::ExitCommand(OsXmlCallback*)
 {
     const DrvHandler<EOSSTS> handler = m_running->command.exit;
-    return Finish(handler == nullptr ? OS_STS_SUCCESS
-                                     : handler(m_running->group, a_callback->content));
+    return Finish(handler == nullptr ? OS_STS_SUCCESS : handler(m_running->group, m_running->call));
 }
 
-// Within a command, elements that nobody knows are left out.
 EOSSTS CDrvDispatch::UnknownElement(OsXmlCallback* a_callback)
 {
-    if (a_callback->depth > 1) {
+    if (m_running) {
+        m_running->call.texts.emplace(a_callback->name, a_callback->content);
         return OS_STS_SUCCESS;
     }
     OS_LOG_ERROR("drvstate>>> CDrvCommandFsm::CheckValidState: The Xml command argument passed "
@@ -151,7 +165,7 @@ EOSSTS CDrvDispatch::Finish(EOSSTS a_result)
     // Somebody may have gone on without what he couldn't get.
     const bool isShort = running.shortage.HasBeen() && !command.isOnce;
     if (command.undo != nullptr && (isShort || a_result != OS_STS_SUCCESS)) {
-        command.undo(running.group, "");
+        command.undo(running.group, {command.name, ""});
     }
     if (isShort) {
         OS_LOG_ERROR("the task fell short of memory...");

@@ -35,6 +35,7 @@ private:
     struct Running {
         const DrvCommand& command;
         CDrvProcessCommands& group;
+        DrvCall call;
         DrvScannerHold scanner;
         OsShortage shortage = {};
     };
@@ -46,6 +47,7 @@ private:
 
     void Skip(std::string_view a_command);
     Place Find(std::string_view a_name) const;
+    void LeaveState();
     EOSSTS Finish(EOSSTS a_result); // the command that runs
 
     CDriver& m_driver;

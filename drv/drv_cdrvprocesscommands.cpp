@@ -3,8 +3,14 @@
 #include "drv/drv_cdrvprocesscommands.h"
 
 #include "db/core/db_cdatabase.h"
+#include "dev/dev_cdev.h"
 #include "drv/drv_cdrvreports.h"
 #include "os/document/os_cosxmltask.h"
+
+static EOSSTS Result(std::string_view a_status)
+{
+    return a_status == "success" ? OS_STS_SUCCESS : OS_STS_FAILED;
+}
 
 const char* CDrvProcessCommands::GetLexiconStatusFromEdbsts(EDBSTS a_status)
 {
@@ -14,13 +20,19 @@ const char* CDrvProcessCommands::GetLexiconStatusFromEdbsts(EDBSTS a_status)
                                               : "fail";
 }
 
-void CDrvProcessCommands::Answer(const char* a_status)
+EOSSTS CDrvProcessCommands::Answer(const char* a_status)
 {
     m_database.CreateTaskReportStatus(a_status, nullptr, true);
+    return Result(a_status);
 }
 
-void CDrvProcessCommands::Answer(const char* a_report,
-                                 const std::function<void(COsXmlTask&)>& a_fill)
+EOSSTS CDrvProcessCommands::Answer(EDEVSTS a_status)
+{
+    return Answer(CDev::GetLexiconStatus(a_status));
+}
+
+EOSSTS CDrvProcessCommands::Answer(const char* a_report,
+                                   const std::function<void(COsXmlTask&)>& a_fill)
 {
     m_database.CreateTaskReportStatus("success", nullptr, false);
     COsXmlTask& reply = *m_database.GetXmlTask();
@@ -28,17 +40,26 @@ void CDrvProcessCommands::Answer(const char* a_report,
     a_fill(reply);
     reply.FinalizeCommand(a_report);
     reply.FinalizeTask();
+    return OS_STS_SUCCESS;
 }
 
-void CDrvProcessCommands::AnswerReports(const char* a_status,
-                                        const std::function<bool(CDrvReports&)>& a_fill)
+EOSSTS CDrvProcessCommands::AnswerXml(const char* a_status, std::string_view a_xml)
+{
+    m_database.CreateTaskReportStatus(a_status, nullptr, false);
+    m_database.GetXmlTask()->AddPassThrough(a_xml.data(), a_xml.size(), 0);
+    m_database.GetXmlTask()->FinalizeTask();
+    return Result(a_status);
+}
+
+EOSSTS CDrvProcessCommands::AnswerReports(const char* a_status,
+                                          const std::function<bool(CDrvReports&)>& a_fill)
 {
     m_database.CreateTaskReportStatus(a_status, nullptr, false);
     COsXmlTask& reply = *m_database.GetXmlTask();
     CDrvReports reports(m_database, reply);
     if (!a_fill(reports)) {
-        Answer("badvalue");
-        return;
+        return Answer("badvalue");
     }
     reply.FinalizeTask();
+    return Result(a_status);
 }

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "db/model/db_types.h"
+#include "dev/dev_types.h"
 #include "drv/drv_command.h"
 #include "os/base/os_object.h"
 #include "os/document/os_cosxml.h"
@@ -26,8 +27,7 @@ struct DrvParts {
     CDrvGui& gui;
 };
 
-// A handler that gives another result than success ends its task. Above all it decides whether the
-// command leads the driver to another state: one that answers "fail" and succeeds does.
+// A handler returns what it has answered. Whatever isn't "success" is a failure: it ends the task.
 class CDrvProcessCommands {
 public:
     explicit CDrvProcessCommands(const DrvParts& a_parts)
@@ -43,11 +43,15 @@ public:
 
 protected:
     // The reply to the task; the last one that is written counts.
-    void Answer(const char* a_status);
+    EOSSTS Answer(const char* a_status);
+    EOSSTS Answer(EDEVSTS a_status); // by its word
+    EOSSTS Answer(EDBSTS a_status) { return Answer(GetLexiconStatusFromEdbsts(a_status)); }
     // What a_fill writes stands in an element of that name, behind the status.
-    void Answer(const char* a_report, const std::function<void(COsXmlTask&)>& a_fill);
+    EOSSTS Answer(const char* a_report, const std::function<void(COsXmlTask&)>& a_fill);
+    // With ready XML behind the status.
+    EOSSTS AnswerXml(const char* a_status, std::string_view a_xml);
     // What a_fill writes stands behind the status; "badvalue" when it gives false.
-    void AnswerReports(const char* a_status, const std::function<bool(CDrvReports&)>& a_fill);
+    EOSSTS AnswerReports(const char* a_status, const std::function<bool(CDrvReports&)>& a_fill);
 
     CDriver& m_driver;
     CDatabase& m_database;

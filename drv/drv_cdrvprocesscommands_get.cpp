@@ -9,25 +9,15 @@ class DrvGetCommand : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    EOSSTS EnterGet()
-    {
-        m_id.clear();
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvGetCommand, TakeId)
-    {
-        m_id = a_callback->content;
-        return OS_STS_SUCCESS;
-    }
-    EOSSTS ExitGet()
+    EOSSTS ExitGet(const DrvCall& a_call)
     {
         const CDbDoing command(DB_STATE_COMMAND);
-        (this->*FindReport())();
-        return OS_STS_SUCCESS;
+        m_id = a_call.Text("id");
+        return (this->*FindReport())();
     }
 
 private:
-    using Report = void (DrvGetCommand::*)();
+    using Report = EOSSTS (DrvGetCommand::*)();
 
     // What is no capability has a row.
     Report FindReport() const
@@ -60,50 +50,47 @@ private:
         return &DrvGetCommand::ReportCapability;
     }
 
-    void ReportCapability()
+    EOSSTS ReportCapability()
     {
         DbSetting datum;
         const char* const status =
             CDrvReports(m_database, *m_database.GetXmlTask()).Find(m_id.c_str(), &datum);
         if (!datum) {
-            Answer(status);
-            return;
+            return Answer(status);
         }
-        AnswerReports(status,
-                      [&](CDrvReports& a_reports) { return a_reports.AddCapability(datum); });
+        return AnswerReports(
+            status, [&](CDrvReports& a_reports) { return a_reports.AddCapability(datum); });
     }
 
-    // The reply says "fail" already.
-    void Refuse() { OS_LOG_ERROR("<get> has nothing to report for <%s>...", m_id.c_str()); }
-
-    void ReportRegion()
+    EOSSTS Refuse()
     {
-        AnswerReports("success", [&](CDrvReports& a_reports) {
+        OS_LOG_ERROR("<get> has nothing to report for <%s>...", m_id.c_str());
+        return Answer("fail");
+    }
+
+    EOSSTS ReportRegion()
+    {
+        return AnswerReports("success", [&](CDrvReports& a_reports) {
             return a_reports.AddRegion(DrvRegionOf(m_id));
         });
     }
-    void ReportWindowList()
+    EOSSTS ReportWindowList()
     {
-        AnswerReports("success", [](CDrvReports& a_reports) { return a_reports.AddWindowList(); });
+        return AnswerReports("success",
+                             [](CDrvReports& a_reports) { return a_reports.AddWindowList(); });
     }
 
     // ---- Texts that others have ready
 
-    void ReportText(const std::string& a_text)
+    EOSSTS ReportText(const std::string& a_text)
     {
-        if (a_text.empty()) {
-            Refuse();
-            return;
-        }
-        m_database.CreateTaskReportStatus("success", nullptr, false);
-        m_database.GetXmlTask()->AddPassThrough(a_text.data(), a_text.size(), 0);
-        m_database.GetXmlTask()->FinalizeTask();
+        return a_text.empty() ? Refuse() : AnswerXml("success", a_text);
     }
-    void ReportDataFile() { ReportText(m_database.ProfileReportDataFile(m_id.c_str())); }
-    void ReportProfile() { ReportText(m_database.ProfileReportProfileItem(1)); }
-    void ReportProfileList() { ReportText(m_database.ProfileReportProfileList()); }
+    EOSSTS ReportDataFile() { return ReportText(m_database.ProfileReportDataFile(m_id.c_str())); }
+    EOSSTS ReportProfile() { return ReportText(m_database.ProfileReportProfileItem(1)); }
+    EOSSTS ReportProfileList() { return ReportText(m_database.ProfileReportProfileList()); }
 
-    void ReportSorting()
+    EOSSTS ReportSorting()
     {
         const EDB_SORTER_FEATURE feature = m_id == "sortmultifeedconfig"
                                                ? DB_SORTER_FEATURE_MULTIFEED
@@ -111,10 +98,9 @@ private:
                                                                        : DB_SORTER_FEATURE_SIZE;
         const std::string rules = m_database.GetDbSorter()->ReconstructXML(feature, true);
         if (rules.empty()) {
-            Refuse();
-            return;
+            return Refuse();
         }
-        Answer("sortmgrreply", [&](COsXmlTask& a_reply) {
+        return Answer("sortmgrreply", [&](COsXmlTask& a_reply) {
             a_reply.StartCommand("sortmgrreport", 2);
             a_reply.AddPassThrough(rules.data(), rules.size(), 0);
             a_reply.FinalizeCommand("sortmgrreport");
@@ -123,9 +109,9 @@ private:
 
     // ---- Lists
 
-    void ReportEcdoList()
+    EOSSTS ReportEcdoList()
     {
-        Answer("reportecdolist", [this](COsXmlTask& a_reply) {
+        return Answer("reportecdolist", [this](COsXmlTask& a_reply) {
             for (const DbEcdo& ecdo : m_database.DeviceGetEcdoHeader()) {
                 a_reply.StartCommand("ecdoitem", 2);
                 a_reply.AddArgument("ecdo", ecdo.name.c_str());
@@ -134,9 +120,9 @@ private:
             }
         });
     }
-    void ReportIdList()
+    EOSSTS ReportIdList()
     {
-        Answer("reportidlist", [this](COsXmlTask& a_reply) {
+        return Answer("reportidlist", [this](COsXmlTask& a_reply) {
             for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
                 const DbLookup2* const record = m_database.LookupEdbid(id);
                 if (record == nullptr || *record->driverLexicon == '\0' ||
@@ -149,9 +135,9 @@ private:
             }
         });
     }
-    void ReportSupported()
+    EOSSTS ReportSupported()
     {
-        Answer("supported", [](COsXmlTask& a_reply) {
+        return Answer("supported", [](COsXmlTask& a_reply) {
             a_reply.AddArgument("id", "qnlogprogress");
             a_reply.AddArgument("id", "devicebusy");
         });
@@ -159,12 +145,11 @@ private:
 
     // ---- What only the device knows
 
-    void ReportOutputImageCount()
+    EOSSTS ReportOutputImageCount()
     {
         const DbSetting count = DbAt(DB_ID_XFERCOUNT);
         if (!count) {
-            Refuse();
-            return;
+            return Refuse();
         }
         m_database.CreateTaskReportStatus("success", nullptr, false);
         COsXmlTask& reply = *m_database.GetXmlTask();
@@ -184,20 +169,19 @@ private:
             reply.FinalizeCommand(report);
         }
         reply.FinalizeTask();
+        return OS_STS_SUCCESS;
     }
-    void ReportPrinter()
+    EOSSTS ReportPrinter()
     {
         if (!m_database.ConfigExists("cartridgedetect", DB_CONFIGTARGET_COMMON)) {
-            Refuse();
-            return;
+            return Refuse();
         }
         const EDEVSTS status = m_device.GetCartridgeDetected();
         if (status != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("GetCartridgeDetected failed...%d", status);
-            Answer("notavailable");
-            return;
+            return Answer("notavailable");
         }
-        AnswerReports("success", [this](CDrvReports& a_reports) {
+        return AnswerReports("success", [this](CDrvReports& a_reports) {
             const DbSetting cartridge = DbAt(DB_ID_CARTRIDGEDETECTED);
             return cartridge && a_reports.AddCapability(cartridge);
         });
@@ -207,10 +191,6 @@ private:
 };
 
 static constexpr DrvCommand s_commands[] = {
-    {.name = "get",
-     .states = DRV_IN_SESSION,
-     .enter = DrvDo<&DrvGetCommand::EnterGet>,
-     .exit = DrvDo<&DrvGetCommand::ExitGet>,
-     .elements = {"<id enter='get.TakeId'/>"}},
+    {.name = "get", .states = DRV_IN_SESSION, .exit = DrvDo<&DrvGetCommand::ExitGet>},
 };
 constexpr DrvCommandGroup g_drvGetCommands = DrvMakeGroup<DrvGetCommand, s_commands>("get");

@@ -102,8 +102,7 @@ public:
             m_database.ConfigSetString("callername", "isis", DB_CONFIGTARGET_COMMON);
         }
         if (m_database.ConfigExists("ipdns", DB_CONFIGTARGET_COMMON)) {
-            AskStaticAddress();
-            return OS_STS_SUCCESS;
+            return AskStaticAddress();
         }
         KeepImages(m_debug.imagesFromScanner, DB_CFGTAG_DEVSAVE);
         KeepImages(m_debug.imagesToApplication, DB_CFGTAG_APPSAVE);
@@ -113,8 +112,7 @@ public:
                                                       : caller == "sti" ? DEV_DRIVER_STI
                                                                         : DEV_DRIVER_CALLER);
         if (status != DEV_STS_SUCCESS) {
-            Answer(CDev::GetLexiconStatus(status));
-            return OS_STS_FAILED;
+            return Answer(status);
         }
         AnswerOpened(caller);
         return OS_STS_SUCCESS;
@@ -123,8 +121,7 @@ public:
     EOSSTS ExitInterfaceclose()
     {
         m_driver.Close();
-        Answer("success");
-        return OS_STS_SUCCESS;
+        return Answer("success");
     }
 
 private:
@@ -177,7 +174,7 @@ private:
     }
 
     // Which scanner is at an address? Its library is asked, and nothing is opened.
-    void AskStaticAddress()
+    EOSSTS AskStaticAddress()
     {
         std::array<char, g_osPathSize> path;
         COsFile::PathSet(path.data(), path.size(), COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY));
@@ -218,7 +215,7 @@ private:
         task.FinalizeTask();
         entry(task.GetTaskBuffer());
 
-        Answer("reportdevicelist", [&](COsXmlTask& a_reply) {
+        return Answer("reportdevicelist", [&](COsXmlTask& a_reply) {
             a_reply.AddPassThrough(devices.data(), devices.size(), 0);
         });
     }

@@ -10,21 +10,15 @@ public:
     EOSSTS EnterScanbegin()
     {
         m_hasBegun = false;
-        m_database.ConfigSetNumber("useendofsheet", 0, DB_CONFIGTARGET_COMMON);
         return OS_STS_SUCCESS;
     }
-    OS_XML_HANDLER(DrvScanCommands, TakeUseendofsheet)
+    EOSSTS ExitScanbegin(const DrvCall& a_call)
     {
-        const bool isWanted = std::string_view(a_callback->content) == "true";
-        m_database.ConfigSetNumber("useendofsheet", isWanted, DB_CONFIGTARGET_COMMON);
-        return OS_STS_SUCCESS;
-    }
-    EOSSTS ExitScanbegin()
-    {
+        m_database.ConfigSetNumber("useendofsheet", a_call.IsTrue("useendofsheet"),
+                                   DB_CONFIGTARGET_COMMON);
         const EDEVSTS status = m_device.ResourceBegin(false);
         if (status != DEV_STS_SUCCESS) {
-            Answer(CDev::GetLexiconStatus(status));
-            return OS_STS_FAILED;
+            return Answer(status);
         }
         if (m_driver.ScanBegin(DRV_SCANTYPE_SCAN) != OS_STS_SUCCESS) {
             m_device.ResourceEnd();
@@ -32,11 +26,10 @@ public:
         }
         m_hasBegun = true;
         m_device.AllowNotifyImageAvailable(true);
-        Answer("reportscanbegin", [this](COsXmlTask& a_reply) {
+        return Answer("reportscanbegin", [this](COsXmlTask& a_reply) {
             a_reply.AddArgument("outputimagecount",
                                 std::max(m_device.ScanImageCountRemaining(), 0));
         });
-        return OS_STS_SUCCESS;
     }
     void UndoScanbegin()
     {
@@ -45,15 +38,16 @@ public:
         }
     }
 
+    void LeaveScan() { m_driver.FinishScan(); }
+
     EOSSTS ExitGetoutput()
     {
         DevOutput output;
         const EDEVSTS status = m_driver.GetOutput(&output);
         if (status != DEV_STS_SUCCESS) {
-            Answer(CDev::GetLexiconStatus(status));
-            return OS_STS_SUCCESS;
+            return Answer(status);
         }
-        Answer("reportimage", [&](COsXmlTask& a_reply) {
+        const EOSSTS result = Answer("reportimage", [&](COsXmlTask& a_reply) {
             a_reply.AddPassThrough(output.text.data(), output.text.size(), 0);
             a_reply.AddArgument("outputimagecount", output.imageCount);
             a_reply.AddArgument("outputsheetcount", output.sheetCount);
@@ -62,25 +56,20 @@ public:
         if (m_device.ScanImageCountRemaining() == 0) {
             m_device.AllowNotifyImageAvailable(false);
         }
-        return OS_STS_SUCCESS;
+        return result;
     }
-    EOSSTS ExitImageend(const char* a_image)
-    {
-        Answer(CDev::GetLexiconStatus(m_device.ImageEnd(a_image)));
-        return OS_STS_SUCCESS;
-    }
+    EOSSTS ExitImageend(const DrvCall& a_call) { return Answer(m_device.ImageEnd(a_call.content)); }
     EOSSTS ExitScanrequeststop()
     {
         std::ignore = m_device.ScanRequestStop(DEV_STOPACTION_DEVICE); // it ends by itself, too
-        Answer("success");
-        return OS_STS_SUCCESS;
+        return Answer("success");
     }
 
     EOSSTS ExitScanend()
     {
         const DrvScannerHold scanner = m_driver.TakeFromScan();
         m_driver.FinishScan();
-        Answer("reportscanend", [this](COsXmlTask& a_reply) {
+        return Answer("reportscanend", [this](COsXmlTask& a_reply) {
             const auto addCount = [&](const char* a_name) {
                 a_reply.AddArgument(a_name,
                                     m_database.ConfigGetNumber(a_name, DB_CONFIGTARGET_COMMON));
@@ -96,7 +85,6 @@ public:
             }
             a_reply.AddArgument("sheetcount", m_device.ScanStatisticsGetSheetCount().c_str());
         });
-        return OS_STS_SUCCESS;
     }
 
 private:
@@ -111,7 +99,7 @@ static constexpr DrvCommand s_commands[] = {
      .enter = DrvDo<&DrvScanCommands::EnterScanbegin>,
      .exit = DrvDo<&DrvScanCommands::ExitScanbegin>,
      .undo = DrvDo<&DrvScanCommands::UndoScanbegin>,
-     .elements = {"<useendofsheet enter='scan.TakeUseendofsheet'/>"}},
+     .leave = DrvDo<&DrvScanCommands::LeaveScan>},
     {.name = "getoutput",
      .states = DRV_IN_SCAN,
      .isOnce = true, // the page has left the queue

@@ -68,41 +68,31 @@ public:
         if (status != DEV_STS_SUCCESS && status != DEV_STS_NOTCOMPLETE) {
             OS_LOG_ERROR("Unable to open device...%d", status);
             m_driver.Close();
-            Answer(CDev::GetLexiconStatus(status));
-            return OS_STS_FAILED;
+            return Answer(status);
         }
         m_device.RegisterFirstImageCallback(
             [this] { m_device.SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE); });
 
-        const std::string inquiry = m_device.GetReportInquiry();
-        m_database.CreateTaskReportStatus("success", nullptr, false);
-        m_database.GetXmlTask()->AddPassThrough(inquiry.data(), inquiry.size(), 0);
-        m_database.GetXmlTask()->FinalizeTask();
         if (g_poslog->GetDebugLevel() > 0) {
             g_posmem->DumpSystem("TavMemOpen.txt");
         }
-        return OS_STS_SUCCESS;
+        return AnswerXml("success", m_device.GetReportInquiry());
     }
 
     EOSSTS ExitSessionend()
     {
-        if (m_device.ScanIsScanning()) {
-            m_driver.FinishScan();
-        }
         m_gui.Action(DRV_GUIACTION_STOP);
         m_device.SessionEnd();
-        Answer("reportsessionend", [this](COsXmlTask& a_reply) {
+        return Answer("reportsessionend", [this](COsXmlTask& a_reply) {
             const std::string profile = m_database.ProfileItem(2);
             a_reply.AddPassThrough(profile.data(), profile.size(), 0);
         });
-        return OS_STS_SUCCESS;
     }
 
     EOSSTS ExitSessionbounce()
     {
         m_device.SessionBounce();
-        Answer("success");
-        return OS_STS_SUCCESS;
+        return Answer("success");
     }
 
     // ---- The scanner for this caller alone
@@ -112,46 +102,29 @@ public:
         const EDEVSTS status = m_device.ResourceBegin(false);
         const bool isSaid =
             status == DEV_STS_SUCCESS || status == DEV_STS_BUSY || status == DEV_STS_NOTOWNER;
-        Answer(isSaid ? CDev::GetLexiconStatus(status) : "fail");
-        return OS_STS_SUCCESS;
+        return Answer(isSaid ? status : DEV_STS_FAIL);
     }
     EOSSTS ExitResourceend()
     {
         m_device.ResourceEnd();
-        Answer("success");
-        return OS_STS_SUCCESS;
+        return Answer("success");
     }
 
-    EOSSTS ExitResourcelock()
-    {
-        Answer(m_driver.LockForCaller() ? "success" : "fail");
-        return OS_STS_SUCCESS;
-    }
+    EOSSTS ExitResourcelock() { return Answer(m_driver.LockForCaller() ? "success" : "fail"); }
     EOSSTS ExitResourceunlock()
     {
         m_device.ResourceUnlock();
-        Answer("success");
-        return OS_STS_SUCCESS;
+        return Answer("success");
     }
 
     // ---- The computer falls asleep, or wakes
 
-    EOSSTS EnterNotifydevicestatus()
+    EOSSTS ExitNotifydevicestatus(const DrvCall& a_call)
     {
-        m_isOnline = false;
-        m_database.ConfigSetString("devicefilename", "", DB_CONFIGTARGET_COMMON);
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSessionCommands, TakeDeviceonline)
-    {
-        m_isOnline = IsTrue(*a_callback);
-        return OS_STS_SUCCESS;
-    }
-    EOSSTS ExitNotifydevicestatus()
-    {
-        m_device.NotifyDeviceStatusDeviceOnline(m_isOnline);
-        Answer("success");
-        return OS_STS_SUCCESS;
+        m_database.ConfigSetString("devicefilename", a_call.Text("devicefilename").c_str(),
+                                   DB_CONFIGTARGET_COMMON);
+        m_device.NotifyDeviceStatusDeviceOnline(a_call.IsTrue("deviceonline"));
+        return Answer("success");
     }
 
 private:
@@ -177,7 +150,6 @@ private:
     }
 
     std::string m_enum;
-    bool m_isOnline = false;
 };
 
 static constexpr DrvCommand s_commands[] = {
@@ -234,10 +206,7 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "notifydevicestatus",
      .states = DRV_IN_INITIALIZED,
      .scanner = DrvScanner::OWN, // it tells whether there is one
-     .enter = DrvDo<&DrvSessionCommands::EnterNotifydevicestatus>,
-     .exit = DrvDo<&DrvSessionCommands::ExitNotifydevicestatus>,
-     .elements = {"<deviceonline enter='session.TakeDeviceonline'/>",
-                  "<devicefilename enter='session.TakeConfig'/>"}},
+     .exit = DrvDo<&DrvSessionCommands::ExitNotifydevicestatus>},
 };
 constexpr DrvCommandGroup g_drvSessionCommands =
     DrvMakeGroup<DrvSessionCommands, s_commands>("session");

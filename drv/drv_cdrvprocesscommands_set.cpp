@@ -155,27 +155,25 @@ public:
         const CDbDoing command(DB_STATE_COMMAND);
         const CDbDoing setup(DB_STATE_SETUP);
         if (m_set.type == (DRV_SET_ID | DRV_SET_PROFILEITEM)) {
-            SetProfileItem();
-            return OS_STS_SUCCESS;
+            return SetProfileItem();
         }
         m_database.NotifyResetAll();
         const std::string_view status = Apply();
         if (status == "success" && m_set.type != (DRV_SET_ID | DRV_SET_DATAFILE)) {
-            AnswerReports("success", [this](CDrvReports& a_reports) {
+            return AnswerReports("success", [this](CDrvReports& a_reports) {
                 return (m_set.type & DRV_SET_REGION) != 0
                            ? a_reports.AddRegion(DrvRegionOf(m_set.id))
                            : a_reports.AddChanges();
             });
-        } else if (status == "badvalue" && (m_set.type & DRV_SET_VALUE) != 0) {
-            AnswerReports("badvalue", [this](CDrvReports& a_reports) {
+        }
+        if (status == "badvalue" && (m_set.type & DRV_SET_VALUE) != 0) {
+            return AnswerReports("badvalue", [this](CDrvReports& a_reports) {
                 DbSetting datum;
                 a_reports.Find(m_set.id.c_str(), &datum);
                 return !datum || a_reports.AddCapability(datum);
             });
-        } else {
-            Answer(status.data());
         }
-        return OS_STS_SUCCESS;
+        return Answer(status.data());
     }
 
     // ---- All of them, or none
@@ -194,20 +192,22 @@ public:
     }
     EOSSTS ExitSetmany()
     {
-        AnswerReports("success", [this](CDrvReports& a_reports) {
+        const EOSSTS result = AnswerReports("success", [this](CDrvReports& a_reports) {
             const DrvRegion& region = DrvRegionOf(m_set.id);
             return a_reports.AddChanges() &&
                    (!DbAt(region.ids.front()) || a_reports.AddRegion(region));
         });
-        m_many.reset();
-        return OS_STS_SUCCESS;
+        if (result == OS_STS_SUCCESS) {
+            m_many.reset();
+        }
+        return result;
     }
     void UndoSetmany()
     {
         if (m_many) {
             OsCatch([this] { m_database.RestoreAll(); }, 0);
             m_many.reset();
-            Answer("badvalue");
+            std::ignore = Answer("badvalue");
         }
     }
 
@@ -225,8 +225,7 @@ private:
     EOSSTS Refuse(const char* a_status, const char* a_reason)
     {
         OS_LOG_SEVERE("%s...<%s>", a_reason, m_set.id.c_str());
-        Answer(a_status);
-        return OS_STS_FAILED;
+        return Answer(a_status);
     }
     EOSSTS Complete(unsigned a_type, bool a_isComplete, const char* a_otherwise,
                     const char* a_reason)
@@ -279,16 +278,15 @@ private:
                    : "fail";
     }
 
-    void SetProfileItem()
+    EOSSTS SetProfileItem()
     {
         if (m_set.id != "profile" ||
             m_database.ProfileSetCurrent(m_set.value.c_str()) != DB_STS_SUCCESS) {
             OS_LOG_ERROR("can't set <%s> to <%s>...", m_set.id.c_str(), m_set.value.c_str());
-            Answer("fail");
-            return;
+            return Answer("fail");
         }
         const std::string profiles = m_database.ProfileReportProfileList();
-        AnswerReports("success", [&](CDrvReports& a_reports) {
+        return AnswerReports("success", [&](CDrvReports& a_reports) {
             if (profiles.empty()) {
                 return true;
             }

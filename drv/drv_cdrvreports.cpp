@@ -52,7 +52,7 @@ const char* CDrvReports::Find(const char* a_word, DbSetting* a_setting)
             DbAt(record->id, DbOtherSide(bin)) || DbAt(record->id, DbOppositeImage(bin));
         return isElsewhere ? missing : "fail";
     }
-    const EDBACCESS access = setting->GetAccess();
+    const EDBACCESS access = setting.Access();
     if (access == DB_ACCESS_HIDDEN) {
         return missing;
     }
@@ -106,7 +106,7 @@ bool CDrvReports::AddLexiconInfo(const DbSetting& a_setting, DbOf a_which, const
         m_document.AddArgument("windowtag", window->lexicon);
     }
 
-    const EDBACCESS access = a_setting->GetAccess();
+    const EDBACCESS access = a_setting.Access();
     const bool isWritable = access == DB_ACCESS_READWRITE ||
                             access == DB_ACCESS_READWRITEDISABLED ||
                             access == DB_ACCESS_READWRITEHIDDEN || access == DB_ACCESS_ENABLED;
@@ -203,7 +203,7 @@ bool CDrvReports::AddChanges(bool a_isOfCurrentBin)
             const DbLookup2* const record = setting->GetLookup();
             const EDBBIN bin = setting->GetBin();
             if (record == nullptr || *record->driverLexicon == '\0' || before[record->id] ||
-                setting->GetAccess() == DB_ACCESS_HIDDEN ||
+                setting.Access() == DB_ACCESS_HIDDEN ||
                 (a_isOfCurrentBin && bin != DB_BIN_MACHINE && bin != current)) {
                 continue;
             }

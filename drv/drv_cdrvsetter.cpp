@@ -82,9 +82,9 @@ const char* CDrvSetter::SetCurrentLexicon()
     return "success";
 }
 
-const char* CDrvSetter::SetValue(const DbSetting& a_setting)
+const char* CDrvSetter::Refusal(const DbSetting& a_setting)
 {
-    switch (a_setting->GetAccess()) {
+    switch (a_setting.Access()) {
     case DB_ACCESS_DISABLED:
         return "notavailable";
     case DB_ACCESS_HIDDEN:
@@ -92,9 +92,15 @@ const char* CDrvSetter::SetValue(const DbSetting& a_setting)
     case DB_ACCESS_READONLYHIDDEN:
         return "readonly";
     default:
-        break;
+        return nullptr;
     }
+}
 
+const char* CDrvSetter::SetValue(const DbSetting& a_setting)
+{
+    if (const char* const refusal = Refusal(a_setting)) {
+        return refusal;
+    }
     const unsigned form = m_record.type & (DRV_SET_ENUM | DRV_SET_RANGE);
     const int number = atoi(m_record.value.c_str());
     EDBSTS status = DB_STS_FAILED;

@@ -47,6 +47,9 @@ class CDrvSetter {
 public:
     CDrvSetter(CDatabase& a_database, const DrvSetRecord& a_record);
 
+    // Why a caller can't change it now; null when he can.
+    static const char* Refusal(const DbSetting& a_setting);
+
     const char* SetCurrentLexicon();
     const char* SetRegion();
     const char* SetWindowEnabledList();

@@ -4,6 +4,9 @@
 #pragma once
 
 #include <algorithm>
+#include <iterator>
+#include <map>
+#include <string>
 #include <string_view>
 #include <type_traits>
 
@@ -35,32 +38,47 @@ enum EDRVIN : unsigned {
     DRV_IN_DOWNLOAD = 1U << DRV_STATE_DOWNLOAD,
     DRV_IN_ECDOCUSTOM = 1U << DRV_STATE_ECDOCUSTOM,
     DRV_IN_UI = 1U << DRV_STATE_UI,
-    DRV_IN_ALL = (1U << DRV_STATE_LAST) - DRV_IN_CLOSED,
-    DRV_IN_SESSION = DRV_IN_ALL - DRV_IN_CLOSED - DRV_IN_OPENED,
+    DRV_IN_SESSION = DRV_IN_INITIALIZED | DRV_IN_SCAN | DRV_IN_CALIBRATE | DRV_IN_DIAGNOSTIC |
+                     DRV_IN_DOWNLOAD | DRV_IN_ECDOCUSTOM | DRV_IN_UI,
+    DRV_IN_ALL = DRV_IN_CLOSED | DRV_IN_OPENED | DRV_IN_SESSION,
 };
 
 enum class DrvScanner {
     LOCKED, // by the driver, for as long as the command takes. It has to be online
-    OWN,    // the command locks it where it has to, or needs none
+    OWN,    // the command takes it where it has to (CDriver::TakeScanner), or needs none
 };
 
 // Whether the driver goes after the command.
 enum class DrvEnd { NEVER, AFTER_FAILURE, ALWAYS };
 
-// A member of the group's class. The content is what stands between the command's tags.
+// A command as it came.
+struct DrvCall {
+    std::string_view name;
+    const char* content; // what stands between its tags
+    // The elements in it that no handler takes, complete when the command's exit handler runs.
+    std::multimap<std::string, std::string, std::less<>> texts = {};
+
+    std::string Text(std::string_view a_element) const // of several the last, of none ""
+    {
+        return texts.contains(a_element) ? std::prev(texts.upper_bound(a_element))->second : "";
+    }
+    bool IsTrue(std::string_view a_element) const { return Text(a_element) == "true"; }
+};
+
+// A member of the group's class, which may take the call.
 template <class Result>
-using DrvHandler = Result (*)(CDrvProcessCommands& a_group, const char* a_content);
-template <class Result, class T, class... Content>
-T DrvClassOf(Result (T::*)(Content...));
+using DrvHandler = Result (*)(CDrvProcessCommands& a_group, const DrvCall& a_call);
+template <class Result, class T, class... Call>
+T DrvClassOf(Result (T::*)(Call...));
 template <auto t_member>
-auto DrvDo(CDrvProcessCommands& a_group, const char* a_content)
+auto DrvDo(CDrvProcessCommands& a_group, const DrvCall& a_call)
 {
     using Group = decltype(DrvClassOf(t_member));
     Group& group = static_cast<Group&>(a_group);
     if constexpr (std::is_invocable_v<decltype(t_member), Group&>) {
         return (group.*t_member)();
     } else {
-        return (group.*t_member)(a_content);
+        return (group.*t_member)(a_call);
     }
 }
 
@@ -79,7 +97,9 @@ struct DrvCommand {
     DrvHandler<EOSSTS> enter = nullptr; // before the elements in it
     DrvHandler<EOSSTS> exit = nullptr;  // behind them
     DrvHandler<void> undo = nullptr;    // when it has failed, so that nothing stays half done
-    // What may stand in it, with a handler for each. In parts, since commands share some.
+    DrvHandler<void> leave = nullptr;   // when the session ends in the state to which it led
+    // Elements in it that need a handler, and those that hold others: "<datafile/>" for <filename>
+    // in it. In parts, since commands share some.
     const char* elements[3] = {};
 };
 
@@ -87,5 +107,6 @@ constexpr bool DrvIsWhole(const DrvCommand& a_command)
 {
     return !a_command.name.empty() &&
            std::ranges::all_of(a_command.name, [](char a_c) { return a_c >= 'a' && a_c <= 'z'; }) &&
-           a_command.states != 0 && (a_command.leadsTo == 0 || a_command.leadsAlwaysTo == 0);
+           a_command.states != 0 && (a_command.leadsTo == 0 || a_command.leadsAlwaysTo == 0) &&
+           (a_command.leadsTo != 0 || a_command.leave == nullptr);
 }

@@ -113,24 +113,23 @@ EDBSTS CDatabase::CopySideToSide(const DbSetting& a_target, const DbSetting& a_s
         return DB_STS_BADARGUMENT;
     }
     const OsGuard guard(g_dbLock);
-    if (!IsPair(*a_target.Datum(), *a_source.Datum(), DbOtherSide, OS_LOGFLAG_ERROR)) {
+    if (!IsPair(*a_target, *a_source, DbOtherSide, OS_LOGFLAG_ERROR)) {
         return DB_STS_BADARGUMENT;
     }
-    if (a_target->GetBin() == DB_BIN_MACHINE || !IsShared(*a_source.Datum()) ||
-        !a_target->IsSupported()) {
+    if (a_target->GetBin() == DB_BIN_MACHINE || !IsShared(*a_source) || !a_target->IsSupported()) {
         return DB_STS_SUCCESS;
     }
-    if (IsDropout(*a_target.Datum())) {
-        CopyDropout(*this, *a_target.Datum(), *a_source.Datum());
+    if (IsDropout(*a_target)) {
+        CopyDropout(*this, *a_target, *a_source);
         return DB_STS_SUCCESS;
     }
     switch (a_target->GetContainerType()) {
     case DB_CONTAINERTYPE_ENUM:
-        return CopyEnum(*a_target.Datum(), *a_source.Datum());
+        return CopyEnum(*a_target, *a_source);
     case DB_CONTAINERTYPE_RANGE:
-        return CopyRange(*a_target.Datum(), *a_source.Datum());
+        return CopyRange(*a_target, *a_source);
     default:
-        return CopyText(*a_target.Datum(), *a_source.Datum());
+        return CopyText(*a_target, *a_source);
     }
 }
 
@@ -154,22 +153,22 @@ EDBSTS CDatabase::CopyImageToImage(const DbSetting& a_target, const DbSetting& a
         return DB_STS_SUCCESS;
     }
     const OsGuard guard(g_dbLock);
-    if (!IsPair(*a_target.Datum(), *a_source.Datum(), DbSameSide, OS_LOGFLAG_SEVERE)) {
+    if (!IsPair(*a_target, *a_source, DbSameSide, OS_LOGFLAG_SEVERE)) {
         return DB_STS_BADARGUMENT;
     }
-    if (a_target->GetBin() == DB_BIN_MACHINE || !IsSettable(*a_source.Datum()) ||
+    if (a_target->GetBin() == DB_BIN_MACHINE || !IsSettable(*a_source) ||
         !a_target->IsSupported()) {
         return DB_STS_SUCCESS;
     }
-    if (IsDropout(*a_target.Datum())) {
-        CopyDropout(*this, *a_target.Datum(), *a_source.Datum());
+    if (IsDropout(*a_target)) {
+        CopyDropout(*this, *a_target, *a_source);
         return DB_STS_SUCCESS;
     }
     if (a_target->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
-        return CopyRange(*a_target.Datum(), *a_source.Datum());
+        return CopyRange(*a_target, *a_source);
     }
     if (a_target->GetContainerType() == DB_CONTAINERTYPE_STRING) {
-        return CopyText(*a_target.Datum(), *a_source.Datum());
+        return CopyText(*a_target, *a_source);
     }
     const int before = a_target->GetCurrentLong();
     int value = a_source->GetCurrentLong();
@@ -178,7 +177,7 @@ EDBSTS CDatabase::CopyImageToImage(const DbSetting& a_target, const DbSetting& a
     } else if (!a_target->Twin().Compare(before, value)) {
         return DB_STS_SUCCESS;
     }
-    return value == before ? DB_STS_SUCCESS : SetCopy(*a_target.Datum(), *a_source.Datum(), value);
+    return value == before ? DB_STS_SUCCESS : SetCopy(*a_target, *a_source, value);
 }
 
 // ---- Copies of a whole camera, in the base window

@@ -29,7 +29,7 @@ EDBSTS CDatabase::SetCurrentWindowBin()
     static constexpr EDBBIN colorFirst[] = {DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_FRONT,
                                             DB_BIN_COLOR_REAR, DB_BIN_BITONAL_REAR};
     const bool isColorFirst =
-        DbIsColorBin(DbBinOf(static_cast<const CDbEnum&>(*windowBin.Datum()).GetCurrentItem(0)));
+        DbIsColorBin(DbBinOf(static_cast<const CDbEnum&>(*windowBin).GetCurrentItem(0)));
     EDBBIN camera = DB_BIN_LAST;
     for (const EDBBIN bin : isColorFirst ? colorFirst : bitonalFirst) {
         if (camera == DB_BIN_LAST && GetCameraEnable(bin)) {

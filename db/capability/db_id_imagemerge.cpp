@@ -27,30 +27,8 @@ static bool AreCamerasUnequal(const CDbDatum&)
            isGray(DB_BIN_COLOR_FRONT) != isGray(DB_BIN_COLOR_REAR);
 }
 
-class CIMAGEMERGE final : public CDbRuled<CDbEnum> {
-public:
-    using CDbRuled::CDbRuled;
-    void React(const CDbDatum& a_changed) override
-    {
-        if (a_changed.GetId() == DB_ID_SLEEVEDOCUMENT) {
-            // These follow the sleeve, too, and would do so only later.
-            for (const EDBID id :
-                 {DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEMULTIDOCLOCATE, DB_ID_SPLITDOCUMENTCOUNT}) {
-                if (const DbSetting other = DbAt(id)) {
-                    other->React(a_changed);
-                }
-            }
-        }
-        CDbRuled::React(a_changed);
-    }
-    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
-    {
-        const bool isOpen = GetAccess() == DB_ACCESS_READWRITE;
-        CDbRuled::MakeXml(isOpen ? a_value : int{DB_ID_IMAGEMERGE_ENUM_NONE}, a_mask);
-    }
-};
 static constexpr EDBACCESS s_closed = DB_ACCESS_READWRITEDISABLED;
-DB_CLASS(IMAGEMERGE,
+DB_RULES(IMAGEMERGE,
          {.needs = {"duplex"},
           .list = DbList::ORDERED,
           .isOptional = true,
@@ -66,5 +44,6 @@ DB_CLASS(IMAGEMERGE,
                     {Not(DB_ID_TOGGLEPATCH_ENUM_NONE), s_closed},
                     {If(AreCamerasUnequal), s_closed},
                     {If(HasMoreWindows), s_closed}},
-          .triggers = {DB_ID_CAMERAENABLE, DB_ID_IMAGEFORMAT, DB_ID_WINDOWBIN},
-          .preview = DB_ID_IMAGEMERGE_ENUM_NONE})
+          .triggers = {DB_ID_CAMERAENABLE, DB_ID_IMAGEFORMAT},
+          .preview = DB_ID_IMAGEMERGE_ENUM_NONE,
+          .closed = DB_ID_IMAGEMERGE_ENUM_NONE})

@@ -13,8 +13,7 @@ DB_RULES(PRINTERPOSITION, {.needs = {"printer"},
                            .isOnSheet = true,
                            .steps = {{s_testing, DB_ACCESS_READWRITE},
                                      {Is(DB_ID_PRINTERENABLED_ENUM_FALSE)},
-                                     {s_flatbed}},
-                           .triggers = {DB_ID_INDEXINGFORMAT}}) // which switches the imprinter
+                                     {s_flatbed}}})
 
 // ---- What shapes the text can be set while something is printed
 
@@ -26,33 +25,11 @@ static constexpr std::initializer_list<DbStep> s_printing = {
     {s_flatbed},
     {s_testing, DB_ACCESS_READWRITEDISABLED}};
 
-template <class Base>
-class CDbPrinting : public CDbRuled<Base> {
-public:
-    using CDbRuled<Base>::CDbRuled;
-    std::vector<EDBID> Triggers() const override
-    {
-        std::vector<EDBID> ids = CDbRuled<Base>::Triggers();
-        ids.push_back(DB_ID_INDEXINGFORMAT);
-        return ids;
-    }
-    // An index is printed even if nothing else is, and switches the imprinter only later.
-    void React(const CDbDatum& a_changed) override
-    {
-        if (a_changed.GetId() == DB_ID_INDEXINGFORMAT) {
-            Db().FixAccessPrinterDatum(this, DB_ID_INDEXINGFORMAT,
-                                       a_changed.GetCurrentLongNoCallback());
-        } else {
-            CDbRuled<Base>::React(a_changed);
-        }
-    }
-};
-
 // A new format is taken when the whole text still fits with it.
 template <class Base, int DbPrintFields::*field>
-class CDbPrinted final : public CDbPrinting<Base> {
+class CDbPrinted final : public CDbRuled<Base> {
 public:
-    using CDbPrinting<Base>::CDbPrinting;
+    using CDbRuled<Base>::CDbRuled;
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
     {
         if (CDbIa::IsRelaxed()) {

@@ -13,17 +13,14 @@ DB_RULES(FLATBEDMULTIDOCLOCATE,
          {.needs = {"flatbedmultidoclocate"},
           .steps = {{Is(DB_ID_PAPERSOURCE_ENUM_ADF), DB_ACCESS_DISABLED, s_off},
                     {s_merging, DB_ACCESS_DISABLED, s_off},
-                    {s_toggling, DB_ACCESS_DISABLED, s_off}},
-          .triggers = {DB_ID_AUTOCOLORCONTENT, DB_ID_INPUTDOCUMENT, DB_ID_SIDESDIFFERENT,
-                       DB_ID_SLEEVEDOCUMENT}})
+                    {s_toggling, DB_ACCESS_DISABLED, s_off}}})
 DB_RULES(SLEEVEMULTIDOCLOCATE,
          {.needs = {"sleevemultidoclocate"},
           .steps = {{Is(DB_ID_SLEEVEDOCUMENT_ENUM_NONE, DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED),
                      DB_ACCESS_DISABLED, s_off},
                     {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_ACCESS_DISABLED, s_off},
                     {s_merging, DB_ACCESS_DISABLED, s_off},
-                    {s_toggling, DB_ACCESS_DISABLED, s_off}},
-          .triggers = {DB_ID_AUTOCOLORCONTENT, DB_ID_INPUTDOCUMENT, DB_ID_SIDESDIFFERENT}})
+                    {s_toggling, DB_ACCESS_DISABLED, s_off}}})
 
 DB_PLAIN(MINIMUMHEIGHT)
 DB_PLAIN(MINIMUMWIDTH)

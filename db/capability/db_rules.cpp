@@ -6,15 +6,25 @@
 
 // ---- Conditions
 
-bool DbWhen::IsMetBy(const CDbDatum& a_datum) const
+// One change asks hundreds of these.
+static inline bool Fits(const DbWhen& a_when, const CDbDatum& a_datum)
 {
-    if (a_datum.GetId() != id || !a_datum.IsSupported() ||
-        (isUsable && a_datum.GetAccess() != DB_ACCESS_READWRITE)) {
+    const EDBACCESS access = a_datum.GetAccess();
+    if (a_when.isUsable ? access != DB_ACCESS_READWRITE : access == DB_ACCESS_UNDEFINED) {
         return false;
     }
-    const auto last = values.begin() + count;
-    const bool isOne = std::find(values.begin(), last, a_datum.GetCurrentLongNoCallback()) != last;
-    return isOne != isOther;
+    const int value = a_datum.GetCurrentLongNoCallback();
+    for (int i = 0; i < a_when.count; ++i) {
+        if (a_when.values[i] == value) {
+            return !a_when.isOther;
+        }
+    }
+    return a_when.isOther;
+}
+
+bool DbWhen::IsMetBy(const CDbDatum& a_datum) const
+{
+    return a_datum.GetId() == id && Fits(*this, a_datum);
 }
 
 // The machine hears of all cameras, and they of the machine.
@@ -25,22 +35,25 @@ static bool IsOf(DbWhose a_whose, int a_own, int a_other)
            (a_whose == DbWhose::SIDE && DbIsRearBin(a_own) == DbIsRearBin(a_other));
 }
 
+static bool HoldsForCamera(const DbWhen& a_when, int a_asking)
+{
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        const CDbDatum* const camera =
+            IsOf(a_when.whose, a_asking, bin) ? g_dbTable.Get(0, a_when.id, bin) : nullptr;
+        if (camera != nullptr && Fits(a_when, *camera)) {
+            return true;
+        }
+    }
+    return false;
+}
+
 bool DbWhen::Holds(const CDbDatum& a_asking) const
 {
     if (id == DB_ID_UNDEFINED) {
         return asks == nullptr || asks(a_asking);
     }
-    if (const CDbDatum* const machine = g_dbTable.Get(0, id, DB_BIN_MACHINE)) {
-        return IsMetBy(*machine);
-    }
-    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-        const CDbDatum* const camera =
-            IsOf(whose, a_asking.GetBin(), bin) ? g_dbTable.Get(0, id, bin) : nullptr;
-        if (camera != nullptr && IsMetBy(*camera)) {
-            return true;
-        }
-    }
-    return false;
+    const CDbDatum* const machine = g_dbTable.Get(0, id, DB_BIN_MACHINE);
+    return machine != nullptr ? Fits(*this, *machine) : HoldsForCamera(*this, a_asking.GetBin());
 }
 
 // ---- What the model has
@@ -128,17 +141,21 @@ void DbFixAccess(CDbDatum& a_datum, const DbRules& a_rules)
         a_rules.access(a_datum);
         return;
     }
+    if (a_rules.steps.size() == 0) {
+        return;
+    }
+    EDBACCESS access = DB_ACCESS_READWRITE;
     for (const DbStep& step : a_rules.steps) {
         if (step.when.Holds(a_datum) != step.isUnless) {
             if (step.takes != g_dbKeeps) {
                 Take(a_datum, step.takes);
             }
-            a_datum.SetAccess(step.access);
-            return;
+            access = step.access;
+            break;
         }
     }
-    if (a_rules.steps.size() != 0) {
-        a_datum.SetAccess(DB_ACCESS_READWRITE);
+    if (a_datum.GetAccess() != access) {
+        a_datum.SetAccess(access);
     }
 }
 
@@ -148,8 +165,10 @@ static void Follow(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum& a_
         if (follow.change.id == a_changed.GetId() && follow.change.IsMetBy(a_changed) &&
             IsOf(follow.change.whose, a_datum.GetBin(), a_changed.GetBin()) &&
             follow.during.Holds(a_datum)) {
-            Take(a_datum, follow.takes == g_dbItsValue ? a_changed.GetCurrentLongNoCallback()
-                                                       : follow.takes);
+            const bool isItsValue = follow.takes == g_dbItsValue;
+            if (!isItsValue || &a_changed.Twin() != &a_datum) {
+                Take(a_datum, isItsValue ? a_changed.GetCurrentLongNoCallback() : follow.takes);
+            }
             return;
         }
     }
@@ -176,18 +195,14 @@ void DbReact(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum& a_change
     if (a_rules.isOnSheet && (isOwn || id == DB_ID_PHYSICALHEIGHTADJUST)) {
         Db().FixRangeFromPhysicalHeightAdjust(&a_datum, isOwn);
     }
+    Follow(a_datum, a_rules, a_changed);
     if (isOwn) {
         return;
     }
-    Follow(a_datum, a_rules, a_changed);
     if (a_rules.notAbove != DB_ID_UNDEFINED || a_rules.notBelow != DB_ID_UNDEFINED) {
         KeepOrder(static_cast<CDbRange&>(a_datum), a_rules, a_changed);
     }
-    const auto names = [=](const DbStep& a_step) { return a_step.when.id == id; };
-    if (std::ranges::any_of(a_rules.steps, names) ||
-        std::ranges::find(a_rules.triggers, id) != a_rules.triggers.end()) {
-        a_datum.FixAccess();
-    }
+    a_datum.FixAccess();
 }
 
 std::vector<EDBID> DbTriggers(EDBID a_own, const DbRules& a_rules)

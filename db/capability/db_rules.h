@@ -121,6 +121,8 @@ enum class DbList {
     ORDERED, // the same, in the order of their numbers, also when they aren't built in
 };
 
+inline constexpr int g_dbNothing = INT_MIN + 3;
+
 // What a row doesn't mention, the capability does as its base does.
 struct DbRules {
     // The model has it with all of these keys, or with any of `needsOne`.
@@ -143,7 +145,8 @@ struct DbRules {
 
     std::initializer_list<DbStep> steps = {};
     void (*access)(CDbDatum& a_datum) = nullptr; // or a rule that several share
-    // Either is asked again when something changes that the steps name, or one of these.
+    // Either is asked again when something changes that the steps name, or one of these: what an
+    // If looks at, or a class reacts to.
     std::initializer_list<EDBID> triggers = {};
 
     std::initializer_list<DbFollow> follows = {};
@@ -152,7 +155,9 @@ struct DbRules {
     EDBID notBelow = DB_ID_UNDEFINED;
     bool isResting = false; // it doesn't react while a profile is applied
 
-    int preview = 0; // is sent to the device instead during a preview
+    // What the device is sent instead: during a preview, and while it can't be set.
+    int preview = 0;
+    int closed = 0; // or g_dbNothing
 };
 
 // ---- What rows do
@@ -191,7 +196,13 @@ public:
     using Base::MakeXml;
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
     {
-        Base::MakeXml(m_rules.preview != 0 && DbIsPreview() ? m_rules.preview : a_value, a_mask);
+        const bool isClosed = m_rules.closed != 0 && this->GetAccess() != DB_ACCESS_READWRITE;
+        const int instead = isClosed                                ? m_rules.closed
+                            : m_rules.preview != 0 && DbIsPreview() ? m_rules.preview
+                                                                    : 0;
+        if (instead != g_dbNothing) {
+            Base::MakeXml(instead == 0 ? a_value : instead, a_mask);
+        }
     }
 
 private:

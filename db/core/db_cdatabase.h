@@ -29,7 +29,7 @@ class COsXmlTask;
 // each group stands the file that has it.
 class CDatabase {
 public:
-    // db_cdatabase.cpp: loading, replies, and what it keeps for others.
+    // load/db_cdatabase.cpp: loading, replies, and what it keeps for others.
     CDatabase();
     ~CDatabase();
     CDatabase(const CDatabase&) = delete;
@@ -93,7 +93,7 @@ public:
     // With an index: that label's name and, behind the name's end, its text.
     std::string LabelGet(const char* a_name, const char* a_fallback, int a_index = -1);
 
-    // db_cdatabasepass.cpp: the passes over all capabilities.
+    // load/db_cdatabasepass.cpp: the passes over all capabilities.
     void FixAccessAll();
     void FixDefaultAll(); // once the model is known
     void RememberAll();
@@ -131,7 +131,6 @@ public:
     const char* ConfigUseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_part);
     bool ConfigLoadReportInquiry(std::string_view a_report, bool a_isFromOpening,
                                  bool a_isFromImaging, EDBID_FIRMWARE a_part);
-    bool ConfigProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
     bool ConfigProcessReportInquiryXml(const char* a_prefix, const char* a_text,
                                        EDBID_FIRMWARE a_part);
 
@@ -165,11 +164,8 @@ public:
                                 const char* a_key, const char* a_list);
     void SetAccessMeters(CDbDatum& a_datum, const char* a_word, bool a_isFeederOnly);
     void SetAccessDiag(CDbDatum& a_datum, const char* a_word);
-    bool IsStampGraphicSizeValid(const char* a_path);
-    EDBSTS StampGraphicAdd(const char* a_xml);
-    EDBSTS StampGraphicDelete(const char* a_xml);
 
-    // db_cdatabaseprofile.cpp: the saved settings (CDbProfileList) and the sorting rules
+    // load/db_cdatabaseprofile.cpp: the saved settings (CDbProfileList) and the sorting rules
     // (CDbSorter). Texts are empty when there is none.
     EDBSTS FilterProfilesByType(const char* a_type);
     EDBSTS ProfileSetCurrent(const char* a_name, const char* a_file, int a_size);
@@ -195,11 +191,13 @@ public:
     EDBSTS SorterSaveProfile();
     bool SorterIsProfileModified();
     std::string SorterGetXml(int a_scope, bool a_isForUi);
+    // What the device reports also becomes the sorter's.
+    bool ConfigProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
 
-    // db_cdatabasexml.cpp: the documents of a scan's set-up. The senders read GetDbMakeXml().
+    // setup/db_cdatabasexml.cpp: the documents of a scan's set-up. The senders read GetDbMakeXml().
     EOSSTS MakeXmlAll(EOSSTS (*a_sendToImaging)(void*), EOSSTS (*a_sendToDevice)(void*),
                       void* a_context);
-    // db_cdatabasexmlparts.cpp
+    // setup/db_cdatabasexmlparts.cpp
     EDBSTS MakeXmlAddArgument(COsXmlTask* a_task, int a_id, int a_bin, const char* a_name);
     EDBSTS MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_camera);
     EDBSTS MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* a_task, const char* a_camera);
@@ -207,8 +205,9 @@ public:
     const char* GetPatchToggleState(EDBBIN a_bin);
     void DeviceUpdateAll();
 
-    // db_cdatabaseprint.cpp: the texts of imprinter and stamps. Their present values are there to
-    // have one replaced by a new one; their texts hold as long as the caller holds the lock.
+    // print/db_cdatabaseprint.cpp: the texts of imprinter and stamps. Their present values are
+    // there to have one replaced by a new one; their texts hold as long as the caller holds the
+    // lock.
     DbPrintFields GetPrinterFields();
     DbPrintFields GetStampFields();
     EDBSTS ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
@@ -222,7 +221,7 @@ public:
     void SetLastImageAddressError(const char* a_label);
     std::string GetLastImageAddressError() const;
 
-    // db_cdatabaseprinter.cpp: whether something is printed, and what depends on it.
+    // print/db_cdatabaseprinter.cpp: whether something is printed, and what depends on it.
     void UpdatePrintString(int a_indexingFormat); // the codes that print an index
     void TurnPrintingOnOff(CDbDatum* a_datum, int a_indexingFormat);
     void FixAccessPrinterDatum(CDbDatum* a_datum, int a_changedId, int a_value);
@@ -231,8 +230,11 @@ public:
     bool IsDigitalStampingEnabled();
     int GetStampCounter();
     bool KeepStampingPreviewImageRear();
+    bool IsStampGraphicSizeValid(const char* a_path);
+    EDBSTS StampGraphicAdd(const char* a_xml);
+    EDBSTS StampGraphicDelete(const char* a_xml);
 
-    // db_cdatabasewindow.cpp: windows and their cameras.
+    // cameras/db_cdatabasewindow.cpp: windows and their cameras.
     EDBSTS SetWindow(int a_window);
     EDBSTS SetCurrentWindowBin();
     bool GetCameraEnable(int a_bin);
@@ -244,7 +246,7 @@ public:
     void SetBarcodeSearchRegion(int a_window, int a_bin, int a_x, int a_y, int a_width,
                                 int a_height);
 
-    // db_cdatabaseside.cpp: what front and rear, bitonal and color images share.
+    // cameras/db_cdatabaseside.cpp: what front and rear, bitonal and color images share.
     // The one that follows it; empty while they may differ.
     DbSetting GetLinkedSide(const DbSetting& a_setting);
     DbSetting GetLinkedImage(const DbSetting& a_setting);
@@ -253,14 +255,14 @@ public:
     EDBACCESS FixAccessEdgeFill(CDbDatum* a_datum);
     int GetOutputImageCountGivenPageCount(int a_pages);
 
-    // db_cdatabasecopy.cpp
+    // cameras/db_cdatabasecopy.cpp
     EDBSTS CopySideToSide(const DbSetting& a_target, const DbSetting& a_source);
     EDBSTS CopyImageToImage(const DbSetting& a_target, const DbSetting& a_source);
     void CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target);
     void CopySidesDifferent();
     void CopyImagesDifferent(bool a_isForced);
 
-    // db_cdatabaseframe.cpp: frames, in 1/1200 inch, and paper sizes.
+    // paper/db_cdatabaseframe.cpp: frames, in 1/1200 inch, and paper sizes.
     bool IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_angle, int a_minWidth,
                       int a_minHeight, int a_maxWidth, int a_maxHeight);
     int ConvertWindowSizeFromFrame(int a_x, int a_y, int a_width, int a_height);
@@ -291,7 +293,6 @@ private:
 
     void ListReacting();
     void FindCameras();
-    void StartWindows();
     void FixDefaultHeight();
 
     OsPtr<COsXmlTask> m_reply;

@@ -123,10 +123,10 @@ void CDatabase::ReloadEcdo()
     if (!language || !IsIdSupported(DB_ID_ECDO)) {
         return;
     }
-    const CDbPass pass(*language.Datum());
+    const CDbPass pass(*language);
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
         if (const DbSetting ecdo = DbAt(DB_ID_ECDO, bin)) {
-            ecdo->React(*language.Datum());
+            ecdo->React(*language);
         }
     }
 }

@@ -60,6 +60,8 @@ CDatabase::~CDatabase()
     }
     g_dbTable.notify.ResetAll(DB_NOTIFY_ALL);
     g_dbTable.reactions = nullptr;
+    g_dbTable.config = nullptr;
+    g_dbTable.document = nullptr;
     g_dbTable.database = nullptr;
 }
 

@@ -46,10 +46,19 @@ void CDatabase::FixAccessAll()
     Visit([](CDbDatum& a_datum) { a_datum.FixAccess(); });
 }
 
+// Windows 1 to 10 begin with their cameras off, and otherwise as the base window.
 static void FixDefault(CDbDatum& a_datum)
 {
     a_datum.FixDefault();
     a_datum.UpdateProfile();
+    const int value = a_datum.GetId() == DB_ID_CAMERAENABLE ? int{DB_ID_CAMERAENABLE_ENUM_FALSE}
+                                                            : a_datum.GetCurrentLongNoCallback();
+    for (int window = 1; window < g_dbWindows; ++window) {
+        if (CDbDatum* const own = g_dbTable.Get(window, a_datum.GetId(), a_datum.GetBin())) {
+            own->CopyCurrentLong(value);
+            own->SetProfilesLong(value);
+        }
+    }
 }
 
 void CDatabase::FixDefaultAll()
@@ -64,7 +73,6 @@ void CDatabase::FixDefaultAll()
         }
     }
     FindCameras();
-    StartWindows();
     FixDefaultHeight();
     // The others go by the windows that there are.
     CDbDatum* const window = DbAt(DB_ID_WINDOW).Datum();
@@ -98,20 +106,6 @@ void CDatabase::FindCameras()
         const char* const format = DbIsColorBin(bin) ? "rgb_24" : "bw";
         g_dbTable.bins[bin] = ConfigEnumExists("imageformat", format, DB_CONFIGTARGET_COMMON) &&
                               (hasRear || !DbIsRearBin(bin));
-    }
-}
-
-// Windows 1 to 10 begin with their cameras off, and otherwise as the base window.
-void CDatabase::StartWindows()
-{
-    for (const OsPtr<CDbDatum>& datum : m_datums) {
-        if (datum->GetWindow() != 0) {
-            const int value = datum->GetId() == DB_ID_CAMERAENABLE
-                                  ? DB_ID_CAMERAENABLE_ENUM_FALSE
-                                  : datum->Twin().GetCurrentLongNoCallback();
-            datum->CopyCurrentLong(value);
-            datum->SetProfilesLong(value);
-        }
     }
 }
 

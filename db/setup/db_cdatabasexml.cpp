@@ -362,7 +362,7 @@ std::array<EDBBIN, 4> CDbSetup::Order() const
     const DbSetting windowBin = DbAt(DB_ID_WINDOWBIN);
     EDBBIN first = DB_BIN_COLOR_FRONT;
     if (windowBin) {
-        const int listed = static_cast<const CDbEnum&>(*windowBin.Datum()).GetCurrentItem(0);
+        const int listed = static_cast<const CDbEnum&>(*windowBin).GetCurrentItem(0);
         first = DbIsColorBin(DbBinOf(listed)) ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
         first = m_isPreview && m_keepsRear ? DbOtherSide(first) : first;
     }

@@ -329,6 +329,12 @@ void CDbDatum::DeviceUpdate()
 
 void CDbDatum::Mark(unsigned a_kinds, bool a_isOn)
 {
+    constexpr unsigned seen = DB_NOTIFY_VALUE | DB_NOTIFY_ACCESS | DB_NOTIFY_CONSTRAINT;
+    if (CDbPass* const pass = CDbPass::Current(); pass != nullptr && (a_kinds & seen) != 0) {
+        for (const CDbDatum* const datum : (*g_dbTable.reactions)[m_id]) {
+            pass->asking.set(CDbPass::PlaceOf(*datum));
+        }
+    }
     if (a_isOn) {
         g_dbTable.notify.Set(a_kinds, this);
     } else {
@@ -402,7 +408,7 @@ static constexpr unsigned s_scannerStates =
          DB_STATE_PREVIEWRESCAN, DB_STATE_ASSISTANT);
 static std::atomic<unsigned> s_scanner = 0;
 static thread_local unsigned s_thread = 0;
-static thread_local CDbDatum* s_modified = nullptr;
+static thread_local CDbPass* s_pass = nullptr;
 
 static bool IsState(EDBSTATE a_state)
 {
@@ -434,7 +440,9 @@ bool CDbDatum::TestDbState(EDBSTATE a_state)
     return ((s_thread | s_scanner.load(std::memory_order_relaxed)) >> a_state & 1) != 0;
 }
 
-CDbDatum* CDbDatum::GetModified() { return s_modified; }
+CDbPass* CDbPass::Current() { return s_pass; }
+
+CDbDatum* CDbDatum::GetModified() { return s_pass == nullptr ? nullptr : &s_pass->changed; }
 
 bool CDbDatum::WasModifiedWindow() const
 {
@@ -445,14 +453,14 @@ bool CDbDatum::WasModifiedWindow() const
                              m_id, m_bin);
 }
 
-CDbPass::CDbPass(CDbDatum& a_changed) : m_before(std::exchange(s_modified, &a_changed))
+CDbPass::CDbPass(CDbDatum& a_changed) : changed(a_changed), m_before(std::exchange(s_pass, this))
 {
     CDbDatum::SetDbState(DB_STATE_FIXCURRENT);
 }
 
 CDbPass::~CDbPass()
 {
-    s_modified = m_before;
+    s_pass = m_before;
     if (m_before == nullptr) {
         CDbDatum::ClearDbState(DB_STATE_FIXCURRENT);
     }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <string>
 #include <vector>
 
@@ -216,6 +217,16 @@ public:
     CDbPass(const CDbPass&) = delete;
     CDbPass& operator=(const CDbPass&) = delete;
 
+    static CDbPass* Current(); // this thread's, or null
+    static constexpr size_t ms_bins = DB_BIN_LAST;
+    static size_t PlaceOf(const CDbDatum& a_datum)
+    {
+        return a_datum.GetId() * ms_bins + a_datum.GetBin();
+    }
+
+    CDbDatum& changed;
+    std::bitset<DB_ID_LAST * ms_bins> asking; // who hasn't seen yet what has followed, by place
+
 private:
-    CDbDatum* const m_before;
+    CDbPass* const m_before;
 };

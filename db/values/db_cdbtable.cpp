@@ -9,10 +9,22 @@ void CDbTable::FixCurrentAll(CDbDatum* a_changed)
         return;
     }
     const OsGuard guard(g_dbLock);
-    const CDbPass pass(*a_changed);
+    CDbPass pass(*a_changed);
     for (CDbDatum* const datum : (*reactions)[a_changed->GetId()]) {
         if (datum->IsSupported()) {
+            pass.asking.reset(CDbPass::PlaceOf(*datum));
             datum->React(*a_changed);
+        }
+    }
+    if (CDbDatum::TestDbState(DB_STATE_PROFILE)) {
+        return; // all are asked when it has been applied
+    }
+    // Who looks at something that only followed hasn't heard of it.
+    for (size_t place = pass.asking._Find_first(); place < pass.asking.size();
+         place = pass.asking._Find_next(place)) {
+        CDbDatum* const datum = m_datums[0][place / CDbPass::ms_bins][place % CDbPass::ms_bins];
+        if (datum->IsSupported()) {
+            datum->FixAccess();
         }
     }
 }

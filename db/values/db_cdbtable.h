@@ -42,7 +42,8 @@ public:
         return nullptr;
     }
 
-    // One change, one pass: what settings store while they react starts none of its own.
+    // One change, one pass: what settings store while they react starts none of its own. It only
+    // opens and closes others.
     void FixCurrentAll(CDbDatum* a_changed);
 
     CDatabase* database = nullptr;

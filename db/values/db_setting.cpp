@@ -49,6 +49,12 @@ DbSetting DbAt(int a_id, int a_bin, int a_window)
 
 // ---- Reading
 
+EDBACCESS DbSetting::Access() const
+{
+    const OsGuard guard(g_dbLock);
+    return (*this)->GetAccess();
+}
+
 int DbSetting::Number(DbOf a_which) const
 {
     if (m_datum == nullptr) {
@@ -211,16 +217,17 @@ EDBSTS DbSetting::Set(const std::string& a_text) const
     if (datum == nullptr) {
         return DB_STS_FAILED;
     }
-    const EDBSTS status = datum->Validate(datum->GetWindow(), a_text.c_str());
+    const std::string text = datum->Fit(a_text);
+    const EDBSTS status = datum->Validate(datum->GetWindow(), text.c_str());
     if (status == DB_STS_NOTMODIFIABLE) {
         const std::string kept = datum->GetCurrentStringNoCallback();
-        if (kept != a_text) {
+        if (kept != text) {
             OS_LOG_DEBUG("Proposed string value ('%s') denied. Using original value ('%s')...",
-                         a_text.c_str(), kept.c_str());
+                         text.c_str(), kept.c_str());
         }
         return Force(kept);
     }
-    return status == DB_STS_SUCCESS ? Force(a_text) : status;
+    return status == DB_STS_SUCCESS ? Force(text) : status;
 }
 
 EDBSTS DbSetting::Force(const std::string& a_text) const

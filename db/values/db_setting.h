@@ -31,9 +31,11 @@ public:
     CDbDatum* operator->() const { return &**this; }
     CDbDatum* Datum() const { return m_datum; } // null when it is empty
 
+    EDBACCESS Access() const; // what may be done with it now
     int Number(DbOf a_which = DbOf::NOW) const;
     std::string Text(DbOf a_which = DbOf::NOW) const;
-    // What can be chosen, as long as the lock is held. Replies to a change need no memory for it.
+    // What can be chosen. It holds until the lock is let go, which reading a value NOW may do, too.
+    // Replies to a change need no memory for it.
     std::span<const int> List(DbOf a_which = DbOf::NOW) const OS_REQUIRES(g_dbLock);
     bool Offers(int a_value, DbOf a_which = DbOf::NOW) const;
     DbLimits Limits(DbOf a_which = DbOf::NOW) const;

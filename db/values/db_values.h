@@ -31,6 +31,16 @@ inline bool DbIsCameraOnAnywhere(int a_bin, int a_firstWindow = 0)
     return false;
 }
 
+// In the base window, or from that one on, and in all others.
+inline void DbPutInWindows(const CDbDatum& a_datum, int a_value, int a_firstWindow = 0)
+{
+    for (int window = a_firstWindow; window < g_dbWindows; ++window) {
+        if (CDbDatum* const own = g_dbTable.Get(window, a_datum.GetId(), a_datum.GetBin())) {
+            own->Put(a_value);
+        }
+    }
+}
+
 // Whether a camera may bring the other image of its side when a page has color, or hasn't.
 inline bool DbIsAutoColor(int a_bin)
 {

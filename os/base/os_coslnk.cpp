@@ -103,7 +103,8 @@ COsLnkImpl::~COsLnkImpl()
 
 bool COsLnkImpl::Add(const void* a_data, const void* a_after, bool a_newHead)
 {
-    const bool added = AddAndLock(a_data, a_after, true, a_newHead) != nullptr;
+    const auto add = [&] { return AddAndLock(a_data, a_after, true, a_newHead) != nullptr; };
+    const bool added = OsCatch(add, false); // else the list would stay locked
     Unlock();
     return added;
 }

@@ -1,6 +1,7 @@
 #include "os/device/os_cosusbpnplist.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceelements.h"
@@ -84,7 +85,10 @@ EOSSTS COsUsbPnpList::Find(const OsUsbFind& a_device)
     if (GetDevices(&devices, false) != OS_STS_SUCCESS) {
         return OS_STS_BUSY;
     }
-    const bool isListed = std::ranges::any_of(devices, [&](const OsUsbFind& a_listed) {
+    const bool isListed = std::ranges::any_of(devices, [&](OsUsbFind& a_listed) {
+        if (std::strcmp(a_listed.ssidadhoc, "true") != 0) {
+            *a_listed.ssidadhoc = '\0'; // entries say so of each network that has an access point
+        }
         return OsIsSame(a_device, a_listed, OsSame::ENTRY);
     });
     return isListed ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND;

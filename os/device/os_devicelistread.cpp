@@ -4,9 +4,9 @@
 #include "os/device/os_cosdevicelist.h"
 #include "os/device/os_deviceconfig.h"
 #include "os/device/os_deviceelements.h"
+#include "os/device/os_ssidname.h"
 #include "os/document/os_xmlwalk.h"
 #include "os/file/os_cosfile.h"
-#include "os/device/os_ssidname.h"
 
 class OsDeviceListReader {
 public:

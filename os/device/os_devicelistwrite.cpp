@@ -8,8 +8,8 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_cosdevicelist.h"
 #include "os/device/os_deviceelements.h"
-#include "os/document/os_xmlelement.h"
 #include "os/device/os_hostname.h"
+#include "os/document/os_xmlelement.h"
 
 static void Add(std::string& a_text, int a_depth, const char* a_name, const std::string& a_value,
                 bool a_isWrapped)

@@ -6,8 +6,8 @@
 #include "os/channel/os_cossockettcp.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicelistfile.h"
-#include "os/document/os_xmlelement.h"
 #include "os/device/os_monitormask.h"
+#include "os/document/os_xmlelement.h"
 
 static std::string ToText(const in_addr& a_address)
 {

@@ -2,8 +2,8 @@
 
 #include <optional>
 
-#include "os/document/os_cosxmltask.h"
 #include "os/device/os_ssidname.h"
+#include "os/document/os_cosxmltask.h"
 #include "os/process/os_costhread.h"
 
 static constexpr unsigned s_pipes = 0x601;

@@ -126,7 +126,7 @@ OsPtr<COsDeviceList> COsMonitor::MonitorGetSnapshot(bool a_isFromFiles, bool a_i
     if (a_wire == OS_USBWIRE_STATICIP) {
         FindAddresses(&devices);
     }
-    OsPtr<COsDeviceList> snapshot = OS_NEW(COsDeviceList);
+    OsPtr<COsDeviceList> snapshot = OS_NEED(COsDeviceList);
     const bool isAnyModel = m_known.LinkIsEmpty();
     for (const OsUsbFind& device : devices) {
         if (device.eosusbwire == a_wire && (isAnyModel || m_known.Find(device)) &&

@@ -1,5 +1,4 @@
 #include "os/monitor/os_monitorbuttons.h"
-#include "os/device/os_deviceinstaller.h"
 
 #include <algorithm>
 #include <cstring>
@@ -12,6 +11,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceconfig.h"
 #include "os/device/os_deviceelements.h"
+#include "os/device/os_deviceinstaller.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/device/os_monitorbuttonfile.h"
 #include "os/document/os_jsontext.h"

@@ -1,11 +1,11 @@
 #include "os/monitor/os_monitorfilters.h"
-#include "os/device/os_deviceinstaller.h"
 
 #include <algorithm>
 #include <filesystem>
 
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceconfig.h"
+#include "os/device/os_deviceinstaller.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/file/os_cosfile.h"
 #include "os/network/os_cosusbhttp.h"

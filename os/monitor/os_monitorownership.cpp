@@ -1,8 +1,8 @@
 #include "os/monitor/os_monitorownership.h"
 
 #include "os/config/os_coscfg.h"
-#include "os/file/os_cosfile.h"
 #include "os/device/os_hostname.h"
+#include "os/file/os_cosfile.h"
 #include "os/network/os_pcid.h"
 #include "os/network/os_webrequest.h"
 

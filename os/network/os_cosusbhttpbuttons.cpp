@@ -6,11 +6,11 @@
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_costime.h"
+#include "os/device/os_deviceinstaller.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_jsontext.h"
 #include "os/network/os_cosusbhttpimpl.h"
 #include "os/network/os_panelbuttons.h"
-#include "os/device/os_deviceinstaller.h"
 
 static bool IsSetUpRunning() { return OsIsInstallerRunning(1, nullptr); }
 

@@ -8,10 +8,10 @@
 #include "os/base/os_costime.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicelistfile.h"
+#include "os/device/os_monitorbuttonfile.h"
 #include "os/document/os_jsontext.h"
 #include "os/document/os_jsontree.h"
 #include "os/document/os_xmlelement.h"
-#include "os/device/os_monitorbuttonfile.h"
 #include "os/network/os_cosusbhttpimpl.h"
 
 static constexpr size_t s_mostEvents = 100; // that wait: a sound scanner sends one now and then

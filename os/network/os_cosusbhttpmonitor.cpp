@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "os/config/os_coscfg.h"
+#include "os/device/os_deviceinstaller.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_cosjson.h"
 #include "os/network/os_cosusbhttpimpl.h"
-#include "os/device/os_deviceinstaller.h"
 
 static constexpr int s_listPause = 5000; // ms, until there is a scanner
 static constexpr int s_setUpPause = 5000;

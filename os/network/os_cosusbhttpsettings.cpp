@@ -5,10 +5,10 @@
 #include "os/base/os_costime.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceconfig.h"
+#include "os/device/os_deviceinstaller.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_xmlelement.h"
 #include "os/network/os_cosusbhttpimpl.h"
-#include "os/device/os_deviceinstaller.h"
 
 // A scanner that is busy is asked again as long as it takes, any other failure is borne three
 // times.

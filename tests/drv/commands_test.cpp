@@ -49,6 +49,7 @@ TEST(Commands, OfOneTaskAreDoneInTurnUntilOneFails)
     };
     EXPECT_EQ(driver.Do(set("5") + get).Value(), "5");
     EXPECT_EQ(driver.Do(set("6") + "<getoutput/>" + set("7")).Status(), "invalidstate");
+    EXPECT_EQ(driver.Do(set("1000000") + get).Status(), "badvalue") << "no later answer hides it";
     EXPECT_EQ(driver.Do(get).Value(), "6");
 
     ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
@@ -59,6 +60,23 @@ TEST(Commands, OfOneTaskAreDoneInTurnUntilOneFails)
     EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), "success") << "the last one has ended";
     EXPECT_EQ(driver.Do("<getoutput/><interfaceclose/>").Status(), "invalidstate");
     EXPECT_EQ(driver.Do(get).Status(), "fail") << "it is closed all the same";
+}
+
+TEST(Commands, ThatEndTheSessionEndItsScan)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const std::string end : {"sessionend", "sessionbounce"}) {
+        driver.Control("sheets 3");
+        ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success") << end;
+        EXPECT_EQ(driver.Next().Status(), "success") << end;
+        EXPECT_EQ(driver.Do("<" + end + "/>").Status(), "success");
+        const std::string log = driver.Log();
+        EXPECT_LT(log.rfind(" scanbegin "), log.rfind(" scanend ")) << end;
+        driver.Control("sheets 1");
+        ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success") << end;
+        EXPECT_EQ(driver.Scan().size(), 3U) << "two sides and the end, after " << end;
+    }
 }
 
 TEST(Commands, CloseTheDriverEvenIfNobodyCanReadThem)

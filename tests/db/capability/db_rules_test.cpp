@@ -7,6 +7,9 @@
 #include "os/document/os_cosxmltask.h"
 #include "tests/support/loaded_database.h"
 
+#include <algorithm>
+#include <random>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -151,6 +154,36 @@ TEST_F(Capabilities, ServiceSeesWhatThePartInUseHas)
     EXPECT_EQ(ask(DB_ID_METERPOWER), DB_ACCESS_HIDDEN);
     EXPECT_EQ(ask(DB_ID_METERPAGECOUNT), DB_ACCESS_READWRITE);
     EXPECT_EQ(ask(DB_ID_MAGNIFICATIONREARX), DB_ACCESS_DISABLED);
+}
+
+// Whoever looks at something hears of it, also when that only followed another change.
+TEST_F(Capabilities, NoAccessIsStaleAfterAChange)
+{
+    for (const char* key :
+         {"inquiryflatbed", "flatbedmultidoclocate", "sleevemultidoclocate", "dualstacking"}) {
+        db.ConfigAdd(key, DB_CONFIGTARGET_COMMON);
+    }
+    db.FixDefaultAll();
+    std::vector<CDbDatum*> all;
+    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum != nullptr;
+         datum = CDbDatum::DbDatumFindNext(datum)) {
+        all.push_back(datum);
+    }
+    std::minstd_rand random;
+    for (int turn = 0; turn < 3000 && !HasFailure(); ++turn) {
+        const DbSetting setting = all[random() % all.size()];
+        const std::span<const int> values = setting.List();
+        if (values.size() > 1 && setting->GetId() != DB_ID_LANGUAGE &&
+            setting.Set(values[random() % values.size()]) == DB_STS_SUCCESS) {
+            std::vector<EDBACCESS> accesses;
+            std::ranges::transform(all, std::back_inserter(accesses), &CDbDatum::GetAccess);
+            db.FixAccessAll();
+            for (size_t i = 0; i < all.size(); ++i) {
+                EXPECT_EQ(all[i]->GetAccess(), accesses[i])
+                    << setting->GetName() << " " << setting.Number() << ": " << all[i]->GetName();
+            }
+        }
+    }
 }
 
 TEST_F(Capabilities, WhatIsShutAlsoStops)

@@ -137,7 +137,7 @@ TEST_F(Database, FindsTheMachinesCapabilityBeforeTheCameras)
 TEST_F(Database, ListsFollowTheirValuesAndDefaults)
 {
     const DbSetting source = DbAt(DB_ID_PAPERSOURCE);
-    auto& sourceList = static_cast<CDbEnum&>(*source.Datum());
+    auto& sourceList = static_cast<CDbEnum&>(*source);
     sourceList.InitEnumLong(DB_ACCESS_READWRITE, DB_DEVICEDATA_NONE, 5);
     for (const int value : {5, 7, 7, 6}) {
         sourceList.AddDefaultItem(value);
@@ -164,7 +164,7 @@ TEST_F(Database, ListsFollowTheirValuesAndDefaults)
 TEST_F(Database, LimitsAreKeptConsistent)
 {
     const DbSetting range = DbAt(DB_ID_POWEROFFTIMEOUT);
-    ASSERT_EQ(static_cast<CDbRange&>(*range.Datum()).SetDefault(0, 0, 100, 1), DB_STS_SUCCESS);
+    ASSERT_EQ(static_cast<CDbRange&>(*range).SetDefault(0, 0, 100, 1), DB_STS_SUCCESS);
     const struct {
         int value, min, max, step;
         EDBSTS status;
@@ -209,6 +209,12 @@ TEST_F(Database, AWindowHasValuesOfItsOwnAndTheRestFromTheBase)
     EXPECT_EQ(DbSetting(third).List().size(), DbSetting(base).List().size());
     EXPECT_EQ(DbSetting(third).Reset(), DB_STS_SUCCESS);
     EXPECT_EQ(DbSetting(third).Number(), DB_ID_CAMERAENABLE_ENUM_FALSE);
+
+    db.ConfigEnumAdd("app_imageformat_action", "remove", DB_CONFIGTARGET_COMMON);
+    db.ConfigEnumAdd("app_imageformat", "rgb_24", DB_CONFIGTARGET_COMMON);
+    db.FixDefaultAll();
+    EXPECT_EQ(DbAt(DB_ID_IMAGEFORMAT, DB_BIN_COLOR_FRONT, 3).Number(),
+              DB_ID_IMAGEFORMAT_ENUM_GRAY_8);
 }
 
 TEST_F(Database, DifferencesBetweenSidesAndImagesAreCounted)

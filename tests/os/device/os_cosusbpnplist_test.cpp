@@ -253,6 +253,18 @@ TEST_F(PnpList, TakesTheEntriesOfOtherPrograms)
     EXPECT_EQ(OS_USBWIRE_USB, devices[0].eosusbwire);
 }
 
+// Its entry says that the network isn't one that the scanner makes itself.
+TEST_F(PnpList, FindsAScannerInAWirelessNetwork)
+{
+    const OsUsbFind device = Device("1", OS_USBWIRE_WIFI);
+    const std::string entry = COsDeviceList::CreateDeviceList(device, {.isPnpList = true});
+    EXPECT_NE(entry.npos, entry.find("<ssidadhoc>false</ssidadhoc>"));
+    COsUsbPnpList list;
+    ASSERT_EQ(OS_STS_SUCCESS, list.Open(entry.c_str()));
+    EXPECT_EQ(OS_STS_SUCCESS, list.Find(device));
+    EXPECT_EQ(OS_STS_FILENOTFOUND, list.Find(Device("2", OS_USBWIRE_WIFI)));
+}
+
 TEST_F(PnpList, IsWatched)
 {
     std::atomic<int> calls = 0;

@@ -11,7 +11,9 @@
 #include "os/monitor/os_monitorfilters.h"
 #include "os/monitor/os_monitorfollower.h"
 #include "tests/support/running_services.h"
+#include "tests/support/scarce_memory.h"
 
+using testing::AnyOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -93,6 +95,25 @@ TEST_F(MonitorSnapshots, TellWhatTheServiceHasFound)
     EXPECT_EQ("<niclist>\n</niclist>", monitor.NicsGet());
     InstalledTree::Write(OsServiceFile("lists", "nic.list"), "<niclist>1</niclist>");
     EXPECT_EQ("<niclist>1</niclist>", monitor.NicsGet());
+}
+
+// Whatever request for memory fails.
+TEST_F(MonitorSnapshots, AreWholeOrNone)
+{
+    setenv("TAV_RAVTSTASVUSCANNERSERVICE", "1", 1);
+    WriteList(OsServiceFile("lists", "usb.list"), Device("usb") + Device("usb"));
+    COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_FILTER,
+               List(Device("usb")).c_str());
+    const auto lack = [&usb](int a_good) {
+        const ScarceMemory scarce(a_good, 1);
+        return OsPtr<COsDeviceList>(usb.MonitorGetSnapshot(true, false, OS_USBWIRE_USB));
+    };
+    int good = 0;
+    do {
+        EXPECT_THAT(Addresses(lack(good)), AnyOf(ElementsAre("none"), ElementsAre("", ""))) << good;
+        ++good;
+    } while (ScarceMemory::HasFailed());
+    EXPECT_THAT(Addresses(lack(good)), ElementsAre("", ""));
 }
 
 TEST_F(MonitorSnapshots, WishesForTheNetworkGoWhereTheModeSays)

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "os/config/os_coscfg.h"
-#include "os/device/os_monitormask.h"
 #include "os/device/os_hostname.h"
+#include "os/device/os_monitormask.h"
 #include "tests/support/running_services.h"
 
 namespace {

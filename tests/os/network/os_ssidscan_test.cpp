@@ -4,9 +4,9 @@
 
 #include <sys/stat.h>
 
+#include "os/device/os_ssidscan.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
-#include "os/device/os_ssidscan.h"
 #include "tests/support/running_services.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include <random>
 
 #include "os/config/os_coscfg.h"
-#include "os/network/os_pcid.h"
 #include "os/network/os_netping.h"
+#include "os/network/os_pcid.h"
 #include "tests/support/net_scanner.h"
 #include "tests/support/running_services.h"
 #include "tests/support/wait_until.h"
