@@ -213,10 +213,9 @@ EDEVSTS DevCapabilities::GetSerialNumber(CDbDatum*, EDBID_FIRMWARE a_part)
 {
     const EDEVSTS status = m_parts.device.GetSerialNumber(a_part);
     CDatabase& database = m_parts.database;
-    const std::string number =
-        database.ConfigExists("serialnumber", DB_CONFIGTARGET_COMMON)
-            ? OsStrOr(database.ConfigGetString("serialnumber", DB_CONFIGTARGET_COMMON))
-            : "00000000";
+    const std::string number = database.Config().Exists("serialnumber")
+                                   ? OsStrOr(database.Config().GetString("serialnumber"))
+                                   : "00000000";
     const DpFromScanner exchange;
     std::ignore = DbAt(DB_ID_SERIALNUMBER).Force(number); // it logs
     return status;
@@ -269,5 +268,5 @@ void DevCapabilities::LoadEcdo()
     database.DeviceGetEcdoHeader() = {none};
     none.algorithm = "discovery";
     database.DeviceGetEcdoCustomHeader() = {none};
-    database.ConfigSetNumber("gotecdovalues", 0, DB_CONFIGTARGET_COMMON);
+    database.Config().SetNumber("gotecdovalues", 0);
 }

@@ -24,23 +24,19 @@ bool CDevDevice::IsAnyLoaded() const
     return IsLoaded(DB_ID_FIRMWARE_ENUM_ADF) || IsLoaded(DB_ID_FIRMWARE_ENUM_FLATBED);
 }
 
-bool CDevDevice::HasFlatbed() const
-{
-    return m_database.ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
-}
+bool CDevDevice::HasFlatbed() const { return m_database.Config().Exists("modeldirectoryflatbed"); }
 
 bool CDevDevice::IsAskedByType() const
 {
-    return m_database.ConfigExists("usedevicetypecommandset", DB_CONFIGTARGET_COMMON);
+    return m_database.Config().Exists("usedevicetypecommandset");
 }
 
 EDEVSTS CDevDevice::Load(EDBID_FIRMWARE a_part)
 {
     const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
-    const std::string folder =
-        isFlatbed
-            ? OsStrOr(m_database.ConfigGetString("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON))
-            : COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    const std::string folder = isFlatbed
+                                   ? OsStrOr(m_database.Config().GetString("modeldirectoryflatbed"))
+                                   : COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     if (folder.empty()) {
         OS_LOG_DEBUG("No firmware flatbed to load");
         return DEV_STS_FAIL;
@@ -106,7 +102,7 @@ void CDevDevice::Unload(EDBID_FIRMWARE a_part)
 
 std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
 {
-    const bool isOneLibrary = m_database.ConfigExists("inquiryflatbed", DB_CONFIGTARGET_COMMON);
+    const bool isOneLibrary = m_database.Config().Exists("inquiryflatbed");
     const EDBID_FIRMWARE part = isOneLibrary ? DB_ID_FIRMWARE_ENUM_ADF : a_part;
     const char* const beside = part == DB_ID_FIRMWARE_ENUM_FLATBED ? "FLATBED" : "";
     Library& library = m_libraries[part];

@@ -12,8 +12,8 @@
 static std::string TextOf(CDatabase& a_database, const char* a_key,
                           EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON)
 {
-    return a_database.ConfigExists(a_key, a_target)
-               ? OsStrOr(a_database.ConfigGetString(a_key, a_target))
+    return a_database.Config().Exists(a_key, a_target)
+               ? OsStrOr(a_database.Config().GetString(a_key, a_target))
                : "";
 }
 
@@ -70,8 +70,8 @@ EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone)
 static void WriteFlatbed(COsXmlTask* a_task, CDatabase& a_database)
 {
     const std::string model = TextOf(a_database, "model", DB_CONFIGTARGET_FLATBED);
-    if (model.empty() || !a_database.ConfigExists("devicetypeflatbed", DB_CONFIGTARGET_COMMON) ||
-        !a_database.ConfigExists("devicefilenameflatbed", DB_CONFIGTARGET_COMMON)) {
+    if (model.empty() || !a_database.Config().Exists("devicetypeflatbed") ||
+        !a_database.Config().Exists("devicefilenameflatbed")) {
         return;
     }
     a_task->StartCommand("resource", 2);
@@ -86,14 +86,13 @@ EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
 {
     SessionEnd(a_part);
     std::ignore = DbAt(DB_ID_FIRMWARE).Set(a_part);
-    const bool isMonitored =
-        m_database.ConfigExists("monitorbuttonevents", DB_CONFIGTARGET_COMMON) &&
-        m_database.GetSimulation()->simulation != "true";
-    const char* const mode = m_database.ConfigEnumGetFirst("eolmode", DB_CONFIGTARGET_COMMON);
+    const bool isMonitored = m_database.Config().Exists("monitorbuttonevents") &&
+                             m_database.GetSimulation()->simulation != "true";
+    const char* const mode = m_database.Config().EnumGetFirst("eolmode");
     const EDEVSTS status = Do(a_part, "sessionbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("monitorbuttonevents", isMonitored ? "true" : "false");
         a_task.AddArgument("eolmode", OsStrOr(mode, "none"));
-        a_task.AddArgument("language", m_database.ConfigUseLanguage(true, a_part));
+        a_task.AddArgument("language", m_database.UseLanguage(true, a_part));
         if (a_part == DB_ID_FIRMWARE_ENUM_ADF) {
             WriteFlatbed(&a_task, m_database);
         }
@@ -205,11 +204,11 @@ EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
     const Library& other =
         m_libraries[isFlatbed ? DB_ID_FIRMWARE_ENUM_ADF : DB_ID_FIRMWARE_ENUM_FLATBED];
     if ((!other.isLoaded || other.isComplete) &&
-        !m_database.ConfigProcessReportInquiry(nullptr, m_events.IsOnline())) {
+        !m_database.ProcessReportInquiry(nullptr, m_events.IsOnline())) {
         OS_LOG_SEVERE("CompleteOpen: exiting, ConfigProcessReportInquiry failed...");
         return DEV_STS_FAIL;
     }
-    if (!m_database.ConfigEnumExists("flatbedtype", "velbrook", DB_CONFIGTARGET_COMMON) &&
+    if (!m_database.Config().EnumExists("flatbedtype", "velbrook") &&
         !(HasFlatbed() && TextOf(m_database, "model", DB_CONFIGTARGET_FLATBED) == "Velbrook")) {
         OS_LOG_DEBUG("Velbrook Flatbed Not Detected");
         std::ignore = m_database.FilterProfilesByType("velbrook"); // there may be none

@@ -82,7 +82,7 @@ EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE a_part, bool a_isForced)
 // While a scan runs, its own images tell.
 int CDevDevice::IsFeederLoaded()
 {
-    if (!m_database.ConfigExists("paperdetectable", DB_CONFIGTARGET_COMMON)) {
+    if (!m_database.Config().Exists("paperdetectable")) {
         OS_LOG_DEBUG("IsFeederLoaded (nosensor): 1");
         return DB_ID_FEEDERLOADED_ENUM_TRUE;
     }

@@ -36,7 +36,7 @@ bool CDev::ChooseDevice()
     if (COsFile::SharedLibraryExists(library.c_str())) {
         m_isOnlyRegistered = isFlatbed;
     } else if (isFlatbed) {
-        m_database.ConfigSetString("modeldirectoryflatbed", folder, DB_CONFIGTARGET_COMMON);
+        m_database.Config().SetString("modeldirectoryflatbed", folder);
         m_main = s_flatbed;
     }
     return !m_isOnlyRegistered;
@@ -67,7 +67,7 @@ void CDev::ClosePart(EDBID_FIRMWARE a_part)
 void CDev::DropFlatbed()
 {
     ClosePart(s_flatbed);
-    m_database.ConfigDelete("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
+    m_database.Config().Delete("modeldirectoryflatbed");
 }
 
 EDEVSTS CDev::InterfaceOpen(EDEVDRIVER a_kind)
@@ -213,7 +213,7 @@ void CDev::ApplyNews()
 
 EDEVSTS CDev::RegisterCallbacks()
 {
-    if (!m_database.ConfigEnumExists("papersource", "adf", DB_CONFIGTARGET_COMMON)) {
+    if (!m_database.Config().EnumExists("papersource", "adf")) {
         return DEV_STS_SUCCESS;
     }
     for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
@@ -237,10 +237,9 @@ EDEVSTS CDev::RegisterCallbacks()
 // The caller's choice, else the usual one, else none.
 void CDev::SelectProfile()
 {
-    const std::string wanted =
-        m_database.ConfigExists("profileitem", DB_CONFIGTARGET_COMMON)
-            ? OsStrOr(m_database.ConfigGetString("profileitem", DB_CONFIGTARGET_COMMON))
-            : "";
+    const std::string wanted = m_database.Config().Exists("profileitem")
+                                   ? OsStrOr(m_database.Config().GetString("profileitem"))
+                                   : "";
     for (const char* const name : {wanted.c_str(), "Default", static_cast<const char*>(nullptr)}) {
         if (name != nullptr && *name == '\0') {
             continue;
@@ -280,7 +279,7 @@ EDEVSTS CDev::CompleteOpen()
     m_device->SetAllowResourceLock(true);
     UpdateScanner();
     // The session's own lock, and one that the device library took with it.
-    if (!m_database.ConfigExists("skipresourceunlock", DB_CONFIGTARGET_COMMON)) {
+    if (!m_database.Config().Exists("skipresourceunlock")) {
         m_device->ResourceUnlock();
         m_device->ResourceUnlock();
     }

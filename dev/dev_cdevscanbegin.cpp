@@ -26,7 +26,7 @@ EDEVSTS CDevScan::Begin()
     CDatabase& database = m_parts.database;
     for (const char* const count :
          {"lampwarmuptime", "multifeedcount", "patchcountfront", "patchcountrear"}) {
-        database.ConfigSetNumber(count, 0, DB_CONFIGTARGET_COMMON);
+        database.Config().SetNumber(count, 0);
     }
     MakePlan();
 
@@ -66,9 +66,7 @@ EDEVSTS CDevScan::Begin()
 void CDevScan::MakePlan()
 {
     CDatabase& database = m_parts.database;
-    const auto has = [&](const char* a_key) {
-        return database.ConfigExists(a_key, DB_CONFIGTARGET_COMMON);
-    };
+    const auto has = [&](const char* a_key) { return database.Config().Exists(a_key); };
     Plan plan;
     plan.isPreview = DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
     plan.isPreviewOfLast = plan.isPreview && DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() ==
@@ -81,8 +79,8 @@ void CDevScan::MakePlan()
     plan.part = plan.isFromFlatbed && has("modeldirectoryflatbed") ? DB_ID_FIRMWARE_ENUM_FLATBED
                                                                    : DB_ID_FIRMWARE_ENUM_ADF;
     database.SetScanSource(plan.isFromFlatbed ? DB_SCANSOURCE_FLATBED : DB_SCANSOURCE_ADF);
-    plan.tellsEndOfSheet = !has("useendofsheet") ||
-                           database.ConfigGetNumber("useendofsheet", DB_CONFIGTARGET_COMMON) != 0;
+    plan.tellsEndOfSheet =
+        !has("useendofsheet") || database.Config().GetNumber("useendofsheet") != 0;
     for (const EDBBIN bin : s_cameras) {
         plan.blank[bin] = {DbAt(DB_ID_BLANKPAGEMODE, bin).Number(),
                            DbAt(DB_ID_BLANKPAGESIZE, bin).Number(),

@@ -71,9 +71,7 @@ bool CDevScan::EndSheet(Progress* a_progress)
 void CDevScan::EndJob()
 {
     CDatabase& database = m_parts.database;
-    const auto has = [&](const char* a_key) {
-        return database.ConfigExists(a_key, DB_CONFIGTARGET_COMMON);
-    };
+    const auto has = [&](const char* a_key) { return database.Config().Exists(a_key); };
     const bool isEither = DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED;
     if (!m_hasImage && !m_plan.isPreview && isEither && !m_plan.isFromFlatbed &&
         (!has("paperdetectable") || has("prompttostart"))) {

@@ -70,7 +70,7 @@ DevSheet CDevScan::CheckSheet()
 {
     constexpr auto patience = 300ms;
     const auto has = [&](const char* a_key, EDBCONFIGTARGET a_target) {
-        return m_parts.database.ConfigExists(a_key, a_target);
+        return m_parts.database.Config().Exists(a_key, a_target);
     };
     const bool isOfFeeder = has("endofsheetreportimage", DB_CONFIGTARGET_COMMON);
     const bool isOfFlatbed = has("usedevicetypecommandset", DB_CONFIGTARGET_COMMON)
@@ -252,9 +252,7 @@ void CDevScan::End()
 int CDevScan::RefreshFeeder()
 {
     CDatabase& database = m_parts.database;
-    const auto has = [&](const char* a_key) {
-        return database.ConfigExists(a_key, DB_CONFIGTARGET_COMMON);
-    };
+    const auto has = [&](const char* a_key) { return database.Config().Exists(a_key); };
     const bool isPrompted = m_isScanning && !m_hasImage && has("prompttostart");
     const DbSetting start = DbAt(DB_ID_TRANSPORTAUTOSTART);
     const bool isManual = start && start.Number() == DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE;
@@ -271,10 +269,8 @@ int CDevScan::RefreshFeeder()
 int CDevScan::IsFeederLoaded(bool a_isPreview)
 {
     CDatabase& database = m_parts.database;
-    const auto has = [&](const char* a_key) {
-        return database.ConfigExists(a_key, DB_CONFIGTARGET_COMMON);
-    };
-    if (!database.ConfigEnumExists("papersource", "adf", DB_CONFIGTARGET_COMMON) ||
+    const auto has = [&](const char* a_key) { return database.Config().Exists(a_key); };
+    if (!database.Config().EnumExists("papersource", "adf") ||
         m_parts.events.ContinueOnFlatbed(false)) {
         return DB_ID_FEEDERLOADED_ENUM_FALSE;
     }

@@ -105,8 +105,8 @@ void CDevScan::TellOther(bool a_isBeginning)
     CDatabase& database = m_parts.database;
     const bool isFeeder = m_plan.part == DB_ID_FIRMWARE_ENUM_ADF;
     const EDBCONFIGTARGET target = isFeeder ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
-    if (!m_parts.device.HasFlatbed() || !database.ConfigExists("model", DB_CONFIGTARGET_ADF) ||
-        !database.ConfigEnumExists("usenotificationonly", "scanbegin", target)) {
+    if (!m_parts.device.HasFlatbed() || !database.Config().Exists("model", DB_CONFIGTARGET_ADF) ||
+        !database.Config().EnumExists("usenotificationonly", "scanbegin", target)) {
         return;
     }
     const EDBID_FIRMWARE other = isFeeder ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF;
@@ -141,8 +141,8 @@ EDEVSTS CDevScan::AwaitLamps()
 {
     constexpr int shortest = 2; // seconds of which people are told
     const auto seconds = [&] {
-        const auto time = static_cast<int32_t>(
-            m_parts.database.ConfigGetNumber("lampwarmuptime", DB_CONFIGTARGET_COMMON));
+        const auto time =
+            static_cast<int32_t>(m_parts.database.Config().GetNumber("lampwarmuptime"));
         return std::max(std::abs(time), 1);
     };
     m_parts.events.Set(DEV_EVENT_LAMPSWARMING, std::to_string(seconds()));

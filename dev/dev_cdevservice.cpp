@@ -69,26 +69,25 @@ EDEVSTS CDev::SetOcpButtons(const char* a_xml)
 {
     const EDBID_FIRMWARE part = m_database.GetFirmware();
     return m_device->Do(part, "setocpbuttons", [&](COsXmlTask& a_task) {
-        a_task.AddArgument("language", m_database.ConfigUseLanguage(true, part));
+        a_task.AddArgument("language", m_database.UseLanguage(true, part));
         CDevDevice::Xml(a_xml)(a_task);
     });
 }
 
 int CDev::GetOcpButton()
 {
-    if (!m_database.ConfigEnumExists("papersource", "adf", DB_CONFIGTARGET_COMMON)) {
+    if (!m_database.Config().EnumExists("papersource", "adf")) {
         return 0;
     }
     if (const EDEVSTS status = ResourceLock(); status != DEV_STS_SUCCESS) {
         OS_LOG_ERROR("CDevImpl::Failed to lock resource %d", status);
         return 0;
     }
-    m_database.ConfigSetNumber("ocpbutton", 0, DB_CONFIGTARGET_COMMON); // a reply may lack it
+    m_database.Config().SetNumber("ocpbutton", 0); // a reply may lack it
     const EDEVSTS status = m_device->Do(s_feeder, "getocpbutton");
     ResourceUnlock();
-    return status == DEV_STS_SUCCESS
-               ? static_cast<int>(m_database.ConfigGetNumber("ocpbutton", DB_CONFIGTARGET_COMMON))
-               : 0;
+    return status == DEV_STS_SUCCESS ? static_cast<int>(m_database.Config().GetNumber("ocpbutton"))
+                                     : 0;
 }
 
 // ---- Meters

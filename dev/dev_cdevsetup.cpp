@@ -75,7 +75,7 @@ EDEVSTS CDev::ChooseSource()
         return DEV_STS_SUCCESS;
     }
     const bool isPreview = DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
-    const bool isOneDevice = m_database.ConfigExists("inquiryflatbed", DB_CONFIGTARGET_COMMON);
+    const bool isOneDevice = m_database.Config().Exists("inquiryflatbed");
     ScanFromFlatbed(!isOneDevice &&
                     m_scan->IsFeederLoaded(isPreview) != DB_ID_FEEDERLOADED_ENUM_TRUE);
     return DEV_STS_SUCCESS;

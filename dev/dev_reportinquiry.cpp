@@ -113,7 +113,7 @@ private:
 
     bool Has(const char* a_key, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON)
     {
-        return m_database.ConfigExists(a_key, a_target);
+        return m_database.Config().Exists(a_key, a_target);
     }
     std::string Text(const char* a_key, EDBCONFIGTARGET a_target);
     Members MembersOf(const char* a_key, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
@@ -140,14 +140,14 @@ private:
 
 std::string Inquiry::Text(const char* a_key, EDBCONFIGTARGET a_target)
 {
-    return Has(a_key, a_target) ? OsStrOr(m_database.ConfigGetString(a_key, a_target)) : "";
+    return Has(a_key, a_target) ? OsStrOr(m_database.Config().GetString(a_key, a_target)) : "";
 }
 
 Inquiry::Members Inquiry::MembersOf(const char* a_key, EDBCONFIGTARGET a_target)
 {
     Members members;
-    for (const char* member = m_database.ConfigEnumGetFirst(a_key, a_target); member != nullptr;
-         member = m_database.ConfigEnumGetNext(a_key, member, a_target)) {
+    for (const char* member = m_database.Config().EnumGetFirst(a_key, a_target); member != nullptr;
+         member = m_database.Config().EnumGetNext(a_key, member, a_target)) {
         members.emplace_back(member);
     }
     return members;
@@ -155,7 +155,7 @@ Inquiry::Members Inquiry::MembersOf(const char* a_key, EDBCONFIGTARGET a_target)
 
 Inquiry::Members Inquiry::FirstOf(const char* a_key, EDBCONFIGTARGET a_target)
 {
-    const std::string first = OsStrOr(m_database.ConfigEnumGetFirst(a_key, a_target));
+    const std::string first = OsStrOr(m_database.Config().EnumGetFirst(a_key, a_target));
     return first.empty() ? Members() : Members{first};
 }
 
@@ -188,8 +188,8 @@ void Inquiry::AddRange(const char* a_id, int64_t a_min, int64_t a_max)
 
 void Inquiry::AddConfigRange(const char* a_id, EDBCONFIGTARGET a_target)
 {
-    AddRange(a_id, static_cast<int64_t>(m_database.ConfigRangeGetMin(a_id, a_target)),
-             static_cast<int64_t>(m_database.ConfigRangeGetMax(a_id, a_target)));
+    AddRange(a_id, static_cast<int64_t>(m_database.Config().RangeGetMin(a_id, a_target)),
+             static_cast<int64_t>(m_database.Config().RangeGetMax(a_id, a_target)));
 }
 
 void Inquiry::AddModel()
@@ -221,7 +221,7 @@ void Inquiry::AddModel()
     const Members front = FirstOf("frontside", m_target);
     AddEnum("frontside", front.empty() ? FirstOf("frontside") : front);
     AddEnum("imageformat", MembersOf("imageformat"));
-    if (m_database.ConfigEnumExists("indexingformat", "none", DB_CONFIGTARGET_COMMON)) {
+    if (m_database.Config().EnumExists("indexingformat", "none")) {
         AddEnum("indexingformat", MembersOf("indexingformat"));
     }
     if (Has("printer")) {
@@ -247,9 +247,9 @@ void Inquiry::AddRanges()
         AddEnum("sheetalignment", {alignment});
     }
     AddRange("sheetheight",
-             static_cast<int64_t>(m_database.ConfigRangeGetMin("sheetheight", m_target)),
+             static_cast<int64_t>(m_database.Config().RangeGetMin("sheetheight", m_target)),
              Has("usesheetheight")
-                 ? static_cast<int64_t>(m_database.ConfigRangeGetMax("sheetheight", m_target))
+                 ? static_cast<int64_t>(m_database.Config().RangeGetMax("sheetheight", m_target))
                  : DbAt(DB_ID_PHYSICALHEIGHTADJUST).Number());
     AddConfigRange("sheetwidth", m_target);
     if (m_database.IsIdSupported(DB_ID_THINTHICKENAMOUNT)) {

@@ -55,8 +55,8 @@ bool StoreStatus(CDispatch& a_reply, const DpRow&, const char* a_content)
 // Under the element's own name.
 bool StoreNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
 {
-    a_reply.database.ConfigSetNumber(
-        a_row.element, static_cast<uint64_t>(int64_t{DpNumber(a_content)}), DB_CONFIGTARGET_COMMON);
+    a_reply.database.Config().SetNumber(a_row.element,
+                                        static_cast<uint64_t>(int64_t{DpNumber(a_content)}));
     return true;
 }
 
@@ -104,8 +104,8 @@ bool StoreCartridges(CDispatch&, const std::string& a_content)
 // One that is already kept is as good.
 bool StoreInquiry(CDispatch& a_reply, const std::string& a_content)
 {
-    std::ignore =
-        a_reply.database.ConfigLoadReportInquiry(a_content, a_reply.isOpening, false, a_reply.part);
+    std::ignore = a_reply.database.Config().LoadReportInquiry(a_content, a_reply.isOpening, false,
+                                                              a_reply.part);
     return true;
 }
 
@@ -147,8 +147,7 @@ bool StoreFlatbed(CDispatch& a_reply, const std::string& a_content)
                                        {"devicefilename", "devicefilenameflatbed"}};
     for (const auto& [element, key] : keys) {
         if (OsXmlElements found(a_content, element); found.Next()) {
-            a_reply.database.ConfigSetString(key, std::string(found.Content()).c_str(),
-                                             DB_CONFIGTARGET_COMMON);
+            a_reply.database.Config().SetString(key, found.Content());
         }
     }
     return true;

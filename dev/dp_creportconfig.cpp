@@ -91,9 +91,9 @@ bool StoreIdentity(CDispatch& a_reply, const DpRow& a_row, const char* a_content
 {
     CDatabase& database = a_reply.database;
     const EDBID_FIRMWARE part = database.GetFirmware();
-    database.ConfigSetString(a_row.element, a_content,
-                             part == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_CONFIGTARGET_FLATBED
-                                                                 : DB_CONFIGTARGET_ADF);
+    database.Config().SetString(a_row.element, a_content,
+                                part == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_CONFIGTARGET_FLATBED
+                                                                    : DB_CONFIGTARGET_ADF);
     if (std::string_view(a_row.element) == "model") {
         database.SetModelName(part, a_content);
     } else {
@@ -117,7 +117,7 @@ bool StoreSerialNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_con
     } else if (a_content[number.size()] != '\0') {
         OS_LOG_ERROR("We had to truncate the serial number...<%s>", a_content);
     }
-    a_reply.database.ConfigSetString(a_row.element, number.c_str(), DB_CONFIGTARGET_COMMON);
+    a_reply.database.Config().SetString(a_row.element, number);
     return true;
 }
 

@@ -203,16 +203,13 @@ EDEVSTS CDriver::EndOfPaper(EDEVSTS a_status)
         return a_status;
     }
     TellUser(DEV_MSG_NOPAPER);
-    return m_database.ConfigGetNumber("usenomedia", DB_CONFIGTARGET_COMMON) == 0 ? a_status
-                                                                                 : DEV_STS_NOMEDIA;
+    return m_database.Config().GetNumber("usenomedia") == 0 ? a_status : DEV_STS_NOMEDIA;
 }
 
 // Whether a scan that found no paper in the feeder goes on on the flatbed.
 bool CDriver::NeedRescanFromFlatbed()
 {
-    const auto has = [this](const char* a_key) {
-        return m_database.ConfigExists(a_key, DB_CONFIGTARGET_COMMON);
-    };
+    const auto has = [this](const char* a_key) { return m_database.Config().Exists(a_key); };
     const bool isWaitingForPaper = has("paperdetectable") && !has("prompttostart");
     return has("modeldirectoryflatbed") && !isWaitingForPaper &&
            DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED &&

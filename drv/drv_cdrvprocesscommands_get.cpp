@@ -173,7 +173,7 @@ private:
     }
     EOSSTS ReportPrinter()
     {
-        if (!m_database.ConfigExists("cartridgedetect", DB_CONFIGTARGET_COMMON)) {
+        if (!m_database.Config().Exists("cartridgedetect")) {
             return Refuse();
         }
         const EDEVSTS status = m_device.GetCartridgeDetected();

@@ -25,7 +25,7 @@ public:
 
     EOSSTS EnterInterfaceopen()
     {
-        m_database.ConfigSetNumber("usenomedia", 0, DB_CONFIGTARGET_COMMON);
+        m_database.Config().SetNumber("usenomedia", 0);
         return m_database.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal) ==
                        DB_STS_SUCCESS
                    ? OS_STS_SUCCESS
@@ -35,7 +35,7 @@ public:
     // Under the element's own name.
     OS_XML_HANDLER(DrvOpenCommands, TakeConfig)
     {
-        m_database.ConfigSetString(a_callback->name, a_callback->content, DB_CONFIGTARGET_COMMON);
+        m_database.Config().SetString(a_callback->name, a_callback->content);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(DrvOpenCommands, TakeVersion)
@@ -46,7 +46,7 @@ public:
     OS_XML_HANDLER(DrvOpenCommands, TakeUsenomedia)
     {
         const bool isWanted = std::string_view(a_callback->content) == "true";
-        m_database.ConfigSetNumber("usenomedia", isWanted, DB_CONFIGTARGET_COMMON);
+        m_database.Config().SetNumber("usenomedia", isWanted);
         return OS_STS_SUCCESS;
     }
 
@@ -98,10 +98,10 @@ public:
 
     EOSSTS ExitInterfaceopen()
     {
-        if (!m_database.ConfigExists("callername", DB_CONFIGTARGET_COMMON)) {
-            m_database.ConfigSetString("callername", "isis", DB_CONFIGTARGET_COMMON);
+        if (!m_database.Config().Exists("callername")) {
+            m_database.Config().SetString("callername", "isis");
         }
-        if (m_database.ConfigExists("ipdns", DB_CONFIGTARGET_COMMON)) {
+        if (m_database.Config().Exists("ipdns")) {
             return AskStaticAddress();
         }
         KeepImages(m_debug.imagesFromScanner, DB_CFGTAG_DEVSAVE);
@@ -125,10 +125,7 @@ public:
     }
 
 private:
-    std::string Config(const char* a_key)
-    {
-        return OsStrOr(m_database.ConfigGetString(a_key, DB_CONFIGTARGET_COMMON));
-    }
+    std::string Config(const char* a_key) { return OsStrOr(m_database.Config().GetString(a_key)); }
 
     // An installation can have images saved that the caller didn't ask for.
     static void KeepImages(std::string& a_setting, EDBCFGTAG a_tag)

@@ -14,8 +14,7 @@ public:
     }
     EOSSTS ExitScanbegin(const DrvCall& a_call)
     {
-        m_database.ConfigSetNumber("useendofsheet", a_call.IsTrue("useendofsheet"),
-                                   DB_CONFIGTARGET_COMMON);
+        m_database.Config().SetNumber("useendofsheet", a_call.IsTrue("useendofsheet"));
         const EDEVSTS status = m_device.ResourceBegin(false);
         if (status != DEV_STS_SUCCESS) {
             return Answer(status);
@@ -71,8 +70,7 @@ public:
         m_driver.FinishScan();
         return Answer("reportscanend", [this](COsXmlTask& a_reply) {
             const auto addCount = [&](const char* a_name) {
-                a_reply.AddArgument(a_name,
-                                    m_database.ConfigGetNumber(a_name, DB_CONFIGTARGET_COMMON));
+                a_reply.AddArgument(a_name, m_database.Config().GetNumber(a_name));
             };
             addCount("multifeedcount");
             if (m_database.IsIdSupported(DB_ID_TOGGLEPATCH)) {

@@ -17,13 +17,13 @@ public:
 
     OS_XML_HANDLER(DrvSessionCommands, TakeConfig)
     {
-        m_database.ConfigSetString(a_callback->name, a_callback->content, DB_CONFIGTARGET_COMMON);
+        m_database.Config().SetString(a_callback->name, a_callback->content);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(DrvSessionCommands, TakeFlag)
     {
         if (IsTrue(*a_callback)) {
-            m_database.ConfigAdd(a_callback->name, DB_CONFIGTARGET_COMMON);
+            m_database.Config().Add(a_callback->name);
         }
         return OS_STS_SUCCESS;
     }
@@ -33,7 +33,7 @@ public:
     }
     OS_XML_HANDLER(DrvSessionCommands, TakeProfile)
     {
-        m_database.ConfigSetString("profileitem", a_callback->content, DB_CONFIGTARGET_COMMON);
+        m_database.Config().SetString("profileitem", a_callback->content);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(DrvSessionCommands, TakeLanguage)
@@ -121,8 +121,7 @@ public:
 
     EOSSTS ExitNotifydevicestatus(const DrvCall& a_call)
     {
-        m_database.ConfigSetString("devicefilename", a_call.Text("devicefilename").c_str(),
-                                   DB_CONFIGTARGET_COMMON);
+        m_database.Config().SetString("devicefilename", a_call.Text("devicefilename"));
         m_device.NotifyDeviceStatusDeviceOnline(a_call.IsTrue("deviceonline"));
         return Answer("success");
     }
@@ -135,7 +134,7 @@ private:
 
     EOSSTS AddMember(const std::string& a_list, const OsXmlCallback& a_element)
     {
-        m_database.ConfigEnumAdd(a_list.c_str(), a_element.content, DB_CONFIGTARGET_COMMON);
+        m_database.Config().EnumAdd(a_list, a_element.content);
         return OS_STS_SUCCESS;
     }
 

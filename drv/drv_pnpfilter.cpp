@@ -28,7 +28,7 @@ bool DrvPnpFilter::IsShown(const std::string& a_device)
     static constexpr std::string_view s_integrated = "flatbedintegrated";
     const auto configured = [this](const char* a_key,
                                    EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) {
-        return std::string(OsStrOr(m_database.ConfigGetString(a_key, a_target)));
+        return std::string(OsStrOr(m_database.Config().GetString(a_key, a_target)));
     };
     const std::string kind = configured("devicetypeflatbed");
     if (kind.empty()) {
@@ -50,7 +50,7 @@ bool DrvPnpFilter::IsShown(const std::string& a_device)
     const std::string current = configured(s_fileKey);
     if (change == "removed") {
         if (current == file && !current.empty()) {
-            m_database.ConfigSetString(s_fileKey, "", DB_CONFIGTARGET_COMMON);
+            m_database.Config().SetString(s_fileKey, "");
             m_isFlatbedReleased = true;
             return true;
         }
@@ -66,7 +66,7 @@ bool DrvPnpFilter::IsShown(const std::string& a_device)
         }
         if (current.empty() || m_isFlatbedReleased) {
             if (isOurs) {
-                m_database.ConfigSetString(s_fileKey, file.c_str(), DB_CONFIGTARGET_COMMON);
+                m_database.Config().SetString(s_fileKey, file);
                 m_isFlatbedReleased = false;
             }
             return true;

@@ -220,7 +220,7 @@ void CDatabase::CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target)
     }
     const OsGuard guard(g_dbLock);
     const bool isOneSide = DbSameSide(a_source) == a_target;
-    if (!isOneSide && !ConfigExists("duplex", DB_CONFIGTARGET_COMMON)) {
+    if (!isOneSide && !Config().Exists("duplex")) {
         return;
     }
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {

@@ -59,28 +59,6 @@ EDBSTS CDatabase::FixImagesDifferent(bool a_isWithoutCopy)
     return differ.Set(DB_ID_IMAGESDIFFERENT_ENUM_FALSE);
 }
 
-bool CDatabase::IsFrontAndRearIdentical(EDBBIN a_bin)
-{
-    if (!DbIsCameraBin(a_bin)) {
-        OS_LOG_ERROR("Unrecognized edbbin...%d", a_bin);
-        return false;
-    }
-    const OsGuard guard(g_dbLock);
-    const EDBBIN frontBin = DbIsRearBin(a_bin) ? DbOtherSide(a_bin) : a_bin;
-    for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
-        const DbSetting front = DbAt(id, frontBin);
-        const DbSetting rear = DbAt(id, DbOtherSide(frontBin));
-        if (!front || !rear || front == rear || front->GetDataType() != DB_DATATYPE_LONG ||
-            front->GetCurrentLong() == rear->GetCurrentLong()) {
-            continue;
-        }
-        OS_LOG(OS_LOGFLAG_DATA, "%s doesn't match: F=%d R=%d", front->GetName(),
-               front->GetCurrentLong(), rear->GetCurrentLong());
-        return false;
-    }
-    return true;
-}
-
 // Edges can be filled on models that list a way to do so, beside "none".
 EDBACCESS CDatabase::FixAccessEdgeFill(CDbDatum* a_datum)
 {
@@ -88,7 +66,7 @@ EDBACCESS CDatabase::FixAccessEdgeFill(CDbDatum* a_datum)
         return DB_ACCESS_UNDEFINED;
     }
     const OsGuard guard(g_dbLock);
-    if (ConfigEnumGetFirst("edgefill", DB_CONFIGTARGET_COMMON) == nullptr) {
+    if (Config().EnumGetFirst("edgefill") == nullptr) {
         return a_datum->GetAccess();
     }
     auto* const fill =
@@ -114,11 +92,11 @@ int CDatabase::GetOutputImageCountGivenPageCount(int a_pages)
         return 0;
     }
     const OsGuard guard(g_dbLock);
-    if (a_pages == 1 && ConfigEnumGetFirst("imagemerge", DB_CONFIGTARGET_COMMON) != nullptr &&
+    if (a_pages == 1 && Config().EnumGetFirst("imagemerge") != nullptr &&
         DbAt(DB_ID_IMAGEMERGE).Number() > DB_ID_IMAGEMERGE_ENUM_NONE) {
         return 1;
     }
-    if (ConfigExists("sheetcount", DB_CONFIGTARGET_COMMON)) {
+    if (Config().Exists("sheetcount")) {
         return 0; // the scanner counts sheets itself
     }
     int images = 0;

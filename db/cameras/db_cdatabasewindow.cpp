@@ -45,17 +45,6 @@ bool CDatabase::GetCameraEnable(int a_bin)
     return DbIsCameraOn(GetWindow(), a_bin);
 }
 
-int CDatabase::GetNumCameraEnable()
-{
-    const OsGuard guard(g_dbLock);
-    const bool isTwoSided = DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
-    int count = 0;
-    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-        count += (isTwoSided || !DbIsRearBin(bin)) && GetCameraEnable(bin);
-    }
-    return count;
-}
-
 // What a window has of its own, or what the base window has in its place; null when the window
 // shares it with the others, or the model lacks it.
 static CDbDatum* Own(int a_window, int a_bin, int a_id)
@@ -103,27 +92,6 @@ EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
     }
     StoreInCameras(last, DB_ID_CAMERAENABLE, DB_ID_CAMERAENABLE_ENUM_FALSE);
     return current == 0 ? DB_STS_SUCCESS : SetWindow(current - 1);
-}
-
-void CDatabase::DeleteAllWindows()
-{
-    static constexpr struct {
-        EDBID id;
-        int value;
-    } values[] = {
-        {DB_ID_CAMERAENABLE, DB_ID_CAMERAENABLE_ENUM_FALSE},
-        {DB_ID_IMAGESKEWANGLE, 0},
-        {DB_ID_FRAMEXOFFSET, 0},
-        {DB_ID_FRAMEYOFFSET, 0},
-        {DB_ID_FRAMEWIDTH, 1200},
-        {DB_ID_FRAMEHEIGHT, 1200},
-    };
-    const OsGuard guard(g_dbLock);
-    for (int window = 1; window < g_dbWindows; ++window) {
-        for (const auto& [id, value] : values) {
-            StoreInCameras(window, id, value);
-        }
-    }
 }
 
 // Gives the last one that was there to store.

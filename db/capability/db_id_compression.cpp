@@ -12,7 +12,7 @@ enum : int {
 // By the front end, or by a host that can't take compressed images.
 static bool IsForbidden()
 {
-    return Db().ConfigEnumExists("compressionallowed", "false", DB_CONFIGTARGET_COMMON) ||
+    return Db().Config().EnumExists("compressionallowed", "false") ||
            COsCfg::GetLong(OS_CFGTAG_SANE_TWAIN_VERSION, 0) >= 1;
 }
 

@@ -36,10 +36,9 @@ class CPAPERSOURCE final : public CDbEnum {
 public:
     void FixDefault() override
     {
-        const bool isPaired = Db().ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
-        const bool hasFlatbed = isPaired ||
-                                Db().ConfigExists("inquiryflatbed", DB_CONFIGTARGET_COMMON) ||
-                                Db().ConfigEnumGetFirst("flatbedtype", DB_CONFIGTARGET_COMMON);
+        const bool isPaired = Db().Config().Exists("modeldirectoryflatbed");
+        const bool hasFlatbed = isPaired || Db().Config().Exists("inquiryflatbed") ||
+                                Db().Config().EnumGetFirst("flatbedtype");
         int wanted = WantedDefault(isPaired);
         int before = GetDefaultLong();
         if (!hasFlatbed) {
@@ -47,7 +46,7 @@ public:
             RemoveFlatbed();
             wanted = WithoutFlatbed(wanted);
             before = WithoutFlatbed(before);
-        } else if (Db().ConfigEnumExists("papersource", "adf", DB_CONFIGTARGET_COMMON)) {
+        } else if (Db().Config().EnumExists("papersource", "adf")) {
             Db().FixDefaultEnumFromDbConfig(*this, DB_CONFIGTARGET_COMMON);
             AddFlatbed();
         } else {
@@ -82,7 +81,7 @@ public:
     // Feeder and flatbed are set up one after the other, each with what it can serve.
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
     {
-        if (Db().ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON)) {
+        if (Db().Config().Exists("modeldirectoryflatbed")) {
             a_value = Db().NeedScanFromFlatbed(false) ? FLATBED
                       : a_value == FLATBED            ? LargestElevator()
                                                       : WithoutFlatbed(a_value);
@@ -98,9 +97,8 @@ private:
             OS_LOG_SEVERE("pdblookup2 is NULL (%d)", GetId());
             return -1;
         }
-        const char* const word =
-            Db().ConfigEnumGetFirst(a_isPaired ? "papersourcedefaultflatbed" : "papersourcedefault",
-                                    DB_CONFIGTARGET_COMMON);
+        const char* const word = Db().Config().EnumGetFirst(a_isPaired ? "papersourcedefaultflatbed"
+                                                                       : "papersourcedefault");
         const DbLookupEnum* const value =
             word == nullptr ? nullptr : CDbLookup::FindLexiconEnum(GetLookup(), word);
         return value == nullptr ? -1 : value->value;

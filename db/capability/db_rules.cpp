@@ -61,8 +61,7 @@ bool DbWhen::Holds(const CDbDatum& a_asking) const
 bool DbTakeKeys(CDbDatum& a_datum, const DbRules& a_rules)
 {
     const auto exists = [](const char* a_key) {
-        return Db().ConfigExists(a_key, DB_CONFIGTARGET_COMMON) ||
-               Db().ConfigEnumGetFirst(a_key, DB_CONFIGTARGET_COMMON) != nullptr;
+        return Db().Config().Exists(a_key) || Db().Config().EnumGetFirst(a_key) != nullptr;
     };
     const bool hasKeys =
         std::ranges::all_of(a_rules.needs, exists) &&
@@ -80,7 +79,7 @@ bool DbTakeList(CDbEnum& a_enum, const DbRules& a_rules)
         return true;
     }
     const char* const key = a_rules.key == nullptr ? lookup->lexicon : a_rules.key;
-    if (a_rules.isOptional && Db().ConfigEnumGetFirst(key, DB_CONFIGTARGET_COMMON) == nullptr) {
+    if (a_rules.isOptional && Db().Config().EnumGetFirst(key) == nullptr) {
         return true;
     }
     if (a_rules.list == DbList::CUT) {
@@ -105,12 +104,9 @@ bool DbTakeList(CDbEnum& a_enum, const DbRules& a_rules)
 bool DbTakeLimits(CDbRange& a_range, const DbRules& a_rules)
 {
     const std::string name = a_rules.limits == nullptr ? "" : a_rules.limits;
-    if (!name.empty() && Db().ConfigExists((name + "_rangemax").c_str(), DB_CONFIGTARGET_COMMON)) {
-        const auto limit = [&](auto a_get) {
-            return static_cast<int>((Db().*a_get)(name.c_str(), DB_CONFIGTARGET_COMMON));
-        };
-        const int min = limit(&CDatabase::ConfigRangeGetMin);
-        const int max = limit(&CDatabase::ConfigRangeGetMax);
+    if (!name.empty() && Db().Config().Exists(name + "_rangemax")) {
+        const int min = static_cast<int>(Db().Config().RangeGetMin(name));
+        const int max = static_cast<int>(Db().Config().RangeGetMax(name));
         const int value =
             a_rules.isFromMin ? min : std::min(std::max(a_range.GetDefaultLong(), min), max);
         // The range says what is wrong with a model's limits, and keeps its own.

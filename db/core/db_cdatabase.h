@@ -59,8 +59,8 @@ public:
     void SetCopyImages(bool a_isWanted);
     static constexpr size_t SorterGetMaxBufferSize() { return 0x60000; }
 
-    CDbConfig* GetDbConfig() { return m_config.get(); }
-    CDbIa* GetDbIa() { return m_ia.get(); } // null on models without image addresses
+    CDbConfig& Config() { return *m_config; } // what the model supports
+    CDbIa* GetDbIa() { return m_ia.get(); }   // null on models without image addresses
     CDbSorter* GetDbSorter() { return m_sorter.get(); }
     CDbStamps* GetDbStamps() { return m_stamps.get(); }
     CDbVersion* GetDbVersion() { return m_version.get(); }
@@ -111,29 +111,6 @@ public:
     // db_cdatabasedump.cpp: a file in the log folder; without a name TavDbFixed with the time.
     EDBSTS Dump(const char* a_name);
 
-    // db_cdatabaseconfig.cpp: what the model supports (db_cdbconfig.h).
-    void ConfigAdd(const char* a_key, EDBCONFIGTARGET a_target);
-    void ConfigDelete(const char* a_key, EDBCONFIGTARGET a_target);
-    bool ConfigExists(const char* a_key, EDBCONFIGTARGET a_target);
-    const char* ConfigGetString(const char* a_key, EDBCONFIGTARGET a_target);
-    uint64_t ConfigGetNumber(const char* a_key, EDBCONFIGTARGET a_target);
-    void ConfigSetString(const char* a_key, const char* a_text, EDBCONFIGTARGET a_target);
-    void ConfigSetNumber(const char* a_key, uint64_t a_value, EDBCONFIGTARGET a_target);
-    void ConfigEnumAdd(const char* a_key, const char* a_member, EDBCONFIGTARGET a_target);
-    void ConfigEnumDelete(const char* a_key, const char* a_member, EDBCONFIGTARGET a_target);
-    bool ConfigEnumExists(const char* a_key, const char* a_member, EDBCONFIGTARGET a_target);
-    const char* ConfigEnumGetFirst(const char* a_key, EDBCONFIGTARGET a_target);
-    const char* ConfigEnumGetNext(const char* a_key, const char* a_previous,
-                                  EDBCONFIGTARGET a_target);
-    uint64_t ConfigRangeGetMin(const char* a_key, EDBCONFIGTARGET a_target);
-    uint64_t ConfigRangeGetMax(const char* a_key, EDBCONFIGTARGET a_target);
-    void ConfigRangeSetMax(const char* a_key, uint64_t a_value, EDBCONFIGTARGET a_target);
-    const char* ConfigUseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_part);
-    bool ConfigLoadReportInquiry(std::string_view a_report, bool a_isFromOpening,
-                                 bool a_isFromImaging, EDBID_FIRMWARE a_part);
-    bool ConfigProcessReportInquiryXml(const char* a_prefix, const char* a_text,
-                                       EDBID_FIRMWARE a_part);
-
     // db_cdatabasedefault.cpp: cuts a capability's list to what the model supports.
     void BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix, bool a_isWithoutNone);
     void FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_target,
@@ -152,6 +129,8 @@ public:
     void SetEdbidFirmwareForceDownload(EDBID_FIRMWARE a_part);
     EDBID_FIRMWARE GetFirmware();
     std::string GetCurrentDeviceType();
+    // The user's, if it speaks it (or the imaging component); a word of the lexicon.
+    const char* UseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_part);
     bool NeedScanFromFlatbed(bool a_isWithoutConfig);
     bool IsPapersourceADFSpecific();
     int GetFeederLoaded();
@@ -192,7 +171,7 @@ public:
     bool SorterIsProfileModified();
     std::string SorterGetXml(int a_scope, bool a_isForUi);
     // What the device reports also becomes the sorter's.
-    bool ConfigProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
+    bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
 
     // setup/db_cdatabasexml.cpp: the documents of a scan's set-up. The senders read GetDbMakeXml().
     EOSSTS MakeXmlAll(EOSSTS (*a_sendToImaging)(void*), EOSSTS (*a_sendToDevice)(void*),
@@ -238,9 +217,7 @@ public:
     EDBSTS SetWindow(int a_window);
     EDBSTS SetCurrentWindowBin();
     bool GetCameraEnable(int a_bin);
-    int GetNumCameraEnable();
     EDBSTS DeleteCurrentWindow(int a_windowBin);
-    void DeleteAllWindows();
     void SetFrameAngle(int a_window, int a_bin, int a_x, int a_y, int a_width, int a_height,
                        int a_angle);
     void SetBarcodeSearchRegion(int a_window, int a_bin, int a_x, int a_y, int a_width,
@@ -251,7 +228,6 @@ public:
     DbSetting GetLinkedSide(const DbSetting& a_setting);
     DbSetting GetLinkedImage(const DbSetting& a_setting);
     EDBSTS FixImagesDifferent(bool a_isWithoutCopy);
-    bool IsFrontAndRearIdentical(EDBBIN a_bin);
     EDBACCESS FixAccessEdgeFill(CDbDatum* a_datum);
     int GetOutputImageCountGivenPageCount(int a_pages);
 

@@ -37,13 +37,13 @@ void CDatabase::BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_pref
     a_enum.DeleteAllDefaultItems();
     const std::string key = KeyOf(*lookup, a_prefix);
     // The flatbed has to support the same.
-    const bool hasFlatbed = ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
-    for (const char* word = ConfigEnumGetFirst(key.c_str(), DB_CONFIGTARGET_ADF); word != nullptr;
-         word = ConfigEnumGetNext(key.c_str(), word, DB_CONFIGTARGET_ADF)) {
+    const bool hasFlatbed = Config().Exists("modeldirectoryflatbed");
+    for (const char* word = Config().EnumGetFirst(key, DB_CONFIGTARGET_ADF); word != nullptr;
+         word = Config().EnumGetNext(key, word, DB_CONFIGTARGET_ADF)) {
         const DbLookupEnum* const value = CDbLookup::FindLexiconEnum(lookup, word);
         const bool isWanted =
             value != nullptr && !(a_isWithoutNone && std::string_view(word) == "none") &&
-            (!hasFlatbed || ConfigEnumExists(key.c_str(), word, DB_CONFIGTARGET_FLATBED));
+            (!hasFlatbed || Config().EnumExists(key, word, DB_CONFIGTARGET_FLATBED));
         if (isWanted) {
             a_enum.AddDefaultItem(value->value);
         }
@@ -82,7 +82,7 @@ void CDatabase::FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_ta
                           item);
             return;
         }
-        if (!ConfigEnumExists(key.c_str(), value->lexicon, a_target)) {
+        if (!Config().EnumExists(key, value->lexicon, a_target)) {
             unsupported.push_back(item);
         }
     }
@@ -104,7 +104,7 @@ EDBSTS CDatabase::BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int
     a_enum.DeleteAllDefaultItems();
     for (int item = a_first; item <= a_last; ++item) {
         const DbLookupEnum* const value = CDbLookup::FindDbEnum(lookup, item);
-        if (value != nullptr && ConfigEnumExists(a_key, value->lexicon, a_target)) {
+        if (value != nullptr && Config().EnumExists(a_key, value->lexicon, a_target)) {
             a_enum.AddDefaultItem(item);
         }
     }

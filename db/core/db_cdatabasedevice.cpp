@@ -4,6 +4,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "os/base/os_coslog.h"
+#include "os/base/text/os_coslocale.h"
 #include "os/base/text/os_strgive.h"
 
 static constexpr size_t s_longestName = 31;
@@ -66,14 +67,21 @@ std::string CDatabase::GetCurrentDeviceType()
     if (GetFirmware() == DB_ID_FIRMWARE_ENUM_ADF) {
         return "adf";
     }
-    if (ConfigExists("inquiryflatbed", DB_CONFIGTARGET_COMMON)) {
+    if (Config().Exists("inquiryflatbed")) {
         return "flatbedviaadf";
     }
-    if (ConfigExists("devicetypeflatbed", DB_CONFIGTARGET_COMMON)) {
-        return OsStrOr(ConfigGetString("devicetypeflatbed", DB_CONFIGTARGET_COMMON));
+    if (Config().Exists("devicetypeflatbed")) {
+        return OsStrOr(Config().GetString("devicetypeflatbed"));
     }
     OS_LOG_DEBUG("Unrecognized devicetype");
     return {};
+}
+
+const char* CDatabase::UseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_part)
+{
+    const auto language = static_cast<EOSLANGUAGE>(DbAt(DB_ID_LANGUAGE).Number());
+    return Config().UseLanguage(g_poslocale->GetLanguageLexicon(language), a_isForDeviceLibrary,
+                                a_part);
 }
 
 bool CDatabase::NeedScanFromFlatbed(bool a_isWithoutConfig)
@@ -83,7 +91,7 @@ bool CDatabase::NeedScanFromFlatbed(bool a_isWithoutConfig)
         return m_forcedPart == DB_ID_FIRMWARE_ENUM_FLATBED;
     }
     if (TestDbState(DB_STATE_COLORLEARNING) ||
-        (!a_isWithoutConfig && !ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON))) {
+        (!a_isWithoutConfig && !Config().Exists("modeldirectoryflatbed"))) {
         return false;
     }
     if (DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE) {
@@ -171,8 +179,8 @@ void CDatabase::SetAccessMetersAndCals(CDbDatum& a_datum, const char* a_word, bo
                                        const char* a_key, const char* a_list)
 {
     const EDBCONFIGTARGET target = TargetOf(GetFirmware());
-    const bool isThere = ConfigExists(a_key, target)
-                             ? ConfigEnumExists(a_list, a_word, target)
+    const bool isThere = Config().Exists(a_key, target)
+                             ? Config().EnumExists(a_list, a_word, target)
                              : !a_isFeederOnly || target != DB_CONFIGTARGET_FLATBED;
     a_datum.SetAccess(isThere ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
 }
@@ -184,6 +192,6 @@ void CDatabase::SetAccessMeters(CDbDatum& a_datum, const char* a_word, bool a_is
 
 void CDatabase::SetAccessDiag(CDbDatum& a_datum, const char* a_word)
 {
-    const bool isThere = ConfigEnumExists("diagnostictype", a_word, TargetOf(GetFirmware()));
+    const bool isThere = Config().EnumExists("diagnostictype", a_word, TargetOf(GetFirmware()));
     a_datum.SetAccess(isThere ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
 }

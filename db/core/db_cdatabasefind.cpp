@@ -118,7 +118,7 @@ EDBSTS CDatabase::RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin,
         OS_LOG_DEBUG("Skipping RegisterCallback, %d not supported...", a_id);
         return DB_STS_SUCCESS;
     }
-    if (DbIsRearBin(a_bin) && !ConfigExists("duplex", DB_CONFIGTARGET_COMMON)) {
+    if (DbIsRearBin(a_bin) && !Config().Exists("duplex")) {
         OS_LOG_DEBUG("Skipping RegisterCallback, %d asked for a rear on a simplex device", a_id);
         return DB_STS_SUCCESS;
     }

@@ -197,8 +197,7 @@ static bool CanCountDocuments()
     for (int format = DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE;
          lookup != nullptr && format <= DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP; ++format) {
         const DbLookupEnum* const value = CDbLookup::FindDbEnum(lookup, format);
-        if (value != nullptr &&
-            Db().ConfigEnumExists("indexingformat", value->lexicon, DB_CONFIGTARGET_COMMON)) {
+        if (value != nullptr && Db().Config().EnumExists("indexingformat", value->lexicon)) {
             return true;
         }
     }

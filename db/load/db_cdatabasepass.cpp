@@ -66,7 +66,7 @@ void CDatabase::FixDefaultAll()
     OS_LOG_DEBUG("db>>> fixdefaultall starting...");
     const OsGuard guard(g_dbLock);
     m_ia.reset();
-    if (ConfigEnumExists("indexingformat", "none", DB_CONFIGTARGET_COMMON)) {
+    if (Config().EnumExists("indexingformat", "none")) {
         m_ia = OS_NEW(CDbIa);
         if (m_ia == nullptr) {
             return;
@@ -101,11 +101,11 @@ void CDatabase::FixDefaultAll()
 
 void CDatabase::FindCameras()
 {
-    const bool hasRear = ConfigExists("duplex", DB_CONFIGTARGET_COMMON);
+    const bool hasRear = Config().Exists("duplex");
     for (int bin = DB_BIN_BITONAL_FRONT; bin < DB_BIN_LAST; ++bin) {
         const char* const format = DbIsColorBin(bin) ? "rgb_24" : "bw";
-        g_dbTable.bins[bin] = ConfigEnumExists("imageformat", format, DB_CONFIGTARGET_COMMON) &&
-                              (hasRear || !DbIsRearBin(bin));
+        g_dbTable.bins[bin] =
+            Config().EnumExists("imageformat", format) && (hasRear || !DbIsRearBin(bin));
     }
 }
 
@@ -116,11 +116,11 @@ void CDatabase::FixDefaultHeight()
     if (height == nullptr) {
         return;
     }
-    const bool isOnlyFlatbed = !ConfigExists("model", DB_CONFIGTARGET_ADF) &&
-                               ConfigExists("model", DB_CONFIGTARGET_FLATBED);
-    const int min = static_cast<int>(ConfigRangeGetMin(
+    const bool isOnlyFlatbed = !Config().Exists("model", DB_CONFIGTARGET_ADF) &&
+                               Config().Exists("model", DB_CONFIGTARGET_FLATBED);
+    const int min = static_cast<int>(Config().RangeGetMin(
         "sheetheight", isOnlyFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF));
-    const int max = static_cast<int>(ConfigRangeGetMax("sheetheight", DB_CONFIGTARGET_COMMON));
+    const int max = static_cast<int>(Config().RangeGetMax("sheetheight"));
     const int value = std::max(std::min(height->GetDefaultLong(), max), min);
     // It has said what is wrong; the built-in limits stay.
     std::ignore = height->SetDefault(value, min, max, height->GetDefaultLimits().step);

@@ -189,7 +189,7 @@ static bool TellSorter(CDbSorter& a_sorter, const char* a_report)
     return true;
 }
 
-bool CDatabase::ConfigProcessReportInquiry(const char* a_model, bool a_isDeviceOnline)
+bool CDatabase::ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline)
 {
     const OsGuard guard(g_dbLock);
     return m_config->ProcessReportInquiry(a_model, a_isDeviceOnline, [this](const char* a_report) {

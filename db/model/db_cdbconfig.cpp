@@ -134,27 +134,41 @@ const CDbConfig::Entry* CDbConfig::Read(const char* a_what, const Key& a_key) co
     return &entry;
 }
 
-void CDbConfig::Add(std::string_view a_id, EDBCONFIGTARGET a_target) { Insert({a_id, a_target}); }
-void CDbConfig::Delete(std::string_view a_id, EDBCONFIGTARGET a_target) { Erase({a_id, a_target}); }
+void CDbConfig::Add(std::string_view a_id, EDBCONFIGTARGET a_target)
+{
+    const OsGuard guard(g_dbLock);
+    Insert({a_id, a_target});
+}
+
+void CDbConfig::Delete(std::string_view a_id, EDBCONFIGTARGET a_target)
+{
+    const OsGuard guard(g_dbLock);
+    Erase({a_id, a_target});
+}
+
 bool CDbConfig::Exists(std::string_view a_id, EDBCONFIGTARGET a_target) const
 {
+    const OsGuard guard(g_dbLock);
     return IsKnown({a_id, a_target});
 }
 
 const char* CDbConfig::GetString(std::string_view a_id, EDBCONFIGTARGET a_target) const
 {
+    const OsGuard guard(g_dbLock);
     const Entry* entry = Read("getstr", {a_id, a_target});
     return entry == nullptr ? nullptr : entry->text;
 }
 
 uint64_t CDbConfig::GetNumber(std::string_view a_id, EDBCONFIGTARGET a_target) const
 {
+    const OsGuard guard(g_dbLock);
     const Entry* entry = Read("getnum", {a_id, a_target});
     return entry == nullptr ? UINT64_MAX : entry->number;
 }
 
 void CDbConfig::SetString(std::string_view a_id, std::string_view a_text, EDBCONFIGTARGET a_target)
 {
+    const OsGuard guard(g_dbLock);
     if (Entry* entry = Insert({a_id, a_target})) {
         entry->text = m_texts.emplace(a_text).first->c_str();
         entry->number = 0;
@@ -164,6 +178,7 @@ void CDbConfig::SetString(std::string_view a_id, std::string_view a_text, EDBCON
 
 void CDbConfig::SetNumber(std::string_view a_id, uint64_t a_value, EDBCONFIGTARGET a_target)
 {
+    const OsGuard guard(g_dbLock);
     if (Entry* entry = Insert({a_id, a_target})) {
         entry->number = a_value;
     }
@@ -171,18 +186,21 @@ void CDbConfig::SetNumber(std::string_view a_id, uint64_t a_value, EDBCONFIGTARG
 
 void CDbConfig::EnumAdd(std::string_view a_id, std::string_view a_member, EDBCONFIGTARGET a_target)
 {
+    const OsGuard guard(g_dbLock);
     Insert({a_id, a_target, s_member, a_member});
 }
 
 void CDbConfig::EnumDelete(std::string_view a_id, std::string_view a_member,
                            EDBCONFIGTARGET a_target)
 {
+    const OsGuard guard(g_dbLock);
     Erase({a_id, a_target, s_member, a_member});
 }
 
 bool CDbConfig::EnumExists(std::string_view a_id, std::string_view a_member,
                            EDBCONFIGTARGET a_target) const
 {
+    const OsGuard guard(g_dbLock);
     return IsKnown({a_id, a_target, s_member, a_member});
 }
 
@@ -195,6 +213,7 @@ const char* CDbConfig::MemberAt(std::map<std::string, Entry, std::less<>>::const
 
 const char* CDbConfig::EnumGetFirst(std::string_view a_id, EDBCONFIGTARGET a_target) const
 {
+    const OsGuard guard(g_dbLock);
     const Key list(a_id, a_target, s_member);
     return CanAsk(list) ? MemberAt(m_entries.lower_bound(list.Text()), list) : nullptr;
 }
@@ -202,6 +221,7 @@ const char* CDbConfig::EnumGetFirst(std::string_view a_id, EDBCONFIGTARGET a_tar
 const char* CDbConfig::EnumGetNext(std::string_view a_id, std::string_view a_previous,
                                    EDBCONFIGTARGET a_target) const
 {
+    const OsGuard guard(g_dbLock);
     const Key previous(a_id, a_target, s_member, a_previous);
     const auto place = CanAsk(previous) ? m_entries.find(previous.Text()) : m_entries.end();
     return place == m_entries.end() ? nullptr
@@ -210,18 +230,21 @@ const char* CDbConfig::EnumGetNext(std::string_view a_id, std::string_view a_pre
 
 uint64_t CDbConfig::RangeGetMin(std::string_view a_id, EDBCONFIGTARGET a_target) const
 {
+    const OsGuard guard(g_dbLock);
     const Entry* entry = Read("getmin", {a_id, a_target, s_min});
     return entry == nullptr ? 0 : entry->number;
 }
 
 uint64_t CDbConfig::RangeGetMax(std::string_view a_id, EDBCONFIGTARGET a_target) const
 {
+    const OsGuard guard(g_dbLock);
     const Entry* entry = Read("getmax", {a_id, a_target, s_max});
     return entry == nullptr ? 0 : entry->number;
 }
 
 void CDbConfig::RangeSetMin(std::string_view a_id, uint64_t a_value, EDBCONFIGTARGET a_target)
 {
+    const OsGuard guard(g_dbLock);
     if (Entry* entry = Insert({a_id, a_target, s_min})) {
         entry->number = a_value;
     }
@@ -229,6 +252,7 @@ void CDbConfig::RangeSetMin(std::string_view a_id, uint64_t a_value, EDBCONFIGTA
 
 void CDbConfig::RangeSetMax(std::string_view a_id, uint64_t a_value, EDBCONFIGTARGET a_target)
 {
+    const OsGuard guard(g_dbLock);
     if (Entry* entry = Insert({a_id, a_target, s_max})) {
         entry->number = a_value;
     }
@@ -237,6 +261,7 @@ void CDbConfig::RangeSetMax(std::string_view a_id, uint64_t a_value, EDBCONFIGTA
 const char* CDbConfig::UseLanguage(const char* a_language, bool a_forDeviceLibrary,
                                    EDBID_FIRMWARE a_part) const
 {
+    const OsGuard guard(g_dbLock);
     static constexpr const char* english = "en_usa";
     static constexpr std::string_view usual = "en_usa ch_chn ch_twn cs_cze de_deu es_esp fr_fra "
                                               "it_ita jp_jpn ko_kor nl_nld pt_bra ru_rus tr_tur";
@@ -255,6 +280,7 @@ const char* CDbConfig::UseLanguage(const char* a_language, bool a_forDeviceLibra
 
 void CDbConfig::Dump() const
 {
+    const OsGuard guard(g_dbLock);
     if (!OsLogWants(OS_LOGFLAG_DEBUG)) {
         return;
     }

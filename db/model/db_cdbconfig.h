@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "db/model/db_lock.h"
 #include "db_def.h"
 
 // Whose key it is: the feeder and the flatbed each say some things for themselves.
@@ -24,35 +25,47 @@ enum EDBCONFIGTARGET : int {
 // Gets a device's report; false refuses it.
 using DbTell = std::function<bool(const char* a_report)>;
 
-// Lists are keys too, one for each member, which come out in the order of the alphabet. Texts that
-// are handed out stay valid as long as the store, members until they are deleted.
+// Any thread may ask. Lists are keys too, one for each member, which come out in the order of the
+// alphabet. Texts that are handed out stay valid as long as the store, members until they are
+// deleted.
 class CDbConfig {
 public:
     CDbConfig(); // knows what all models have in common
 
-    void Add(std::string_view a_id, EDBCONFIGTARGET a_target);
-    void Delete(std::string_view a_id, EDBCONFIGTARGET a_target);
-    bool Exists(std::string_view a_id, EDBCONFIGTARGET a_target) const;
-    const char* GetString(std::string_view a_id, EDBCONFIGTARGET a_target) const; // or null
-    uint64_t GetNumber(std::string_view a_id, EDBCONFIGTARGET a_target) const;    // or all ones
+    void Add(std::string_view a_id, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
+    void Delete(std::string_view a_id, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
+    bool Exists(std::string_view a_id, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
+    const char* GetString(std::string_view a_id,
+                          EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const; // or null
+    uint64_t GetNumber(std::string_view a_id,
+                       EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const; // or all ones
     // A text that begins with a digit is a number, too.
-    void SetString(std::string_view a_id, std::string_view a_text, EDBCONFIGTARGET a_target);
-    void SetNumber(std::string_view a_id, uint64_t a_value, EDBCONFIGTARGET a_target);
+    void SetString(std::string_view a_id, std::string_view a_text,
+                   EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
+    void SetNumber(std::string_view a_id, uint64_t a_value,
+                   EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
 
-    void EnumAdd(std::string_view a_id, std::string_view a_member, EDBCONFIGTARGET a_target);
-    void EnumDelete(std::string_view a_id, std::string_view a_member, EDBCONFIGTARGET a_target);
+    void EnumAdd(std::string_view a_id, std::string_view a_member,
+                 EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
+    void EnumDelete(std::string_view a_id, std::string_view a_member,
+                    EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
     bool EnumExists(std::string_view a_id, std::string_view a_member,
-                    EDBCONFIGTARGET a_target) const;
+                    EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
     // Null behind the last member.
-    const char* EnumGetFirst(std::string_view a_id, EDBCONFIGTARGET a_target) const;
+    const char* EnumGetFirst(std::string_view a_id,
+                             EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
     const char* EnumGetNext(std::string_view a_id, std::string_view a_previous,
-                            EDBCONFIGTARGET a_target) const;
+                            EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
 
     // 0 where there is no such limit.
-    uint64_t RangeGetMin(std::string_view a_id, EDBCONFIGTARGET a_target) const;
-    uint64_t RangeGetMax(std::string_view a_id, EDBCONFIGTARGET a_target) const;
-    void RangeSetMin(std::string_view a_id, uint64_t a_value, EDBCONFIGTARGET a_target);
-    void RangeSetMax(std::string_view a_id, uint64_t a_value, EDBCONFIGTARGET a_target);
+    uint64_t RangeGetMin(std::string_view a_id,
+                         EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
+    uint64_t RangeGetMax(std::string_view a_id,
+                         EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
+    void RangeSetMin(std::string_view a_id, uint64_t a_value,
+                     EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
+    void RangeSetMax(std::string_view a_id, uint64_t a_value,
+                     EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
 
     // The language, of those that the device library or the imaging component speaks.
     const char* UseLanguage(const char* a_language, bool a_forDeviceLibrary,
@@ -84,23 +97,23 @@ private:
         std::string device; // outside the opening
     };
 
-    Entry* Insert(const Key& a_key);
-    void Erase(const Key& a_key);
-    bool CanAsk(const Key& a_key) const;
-    bool IsKnown(const Key& a_key) const;
-    const Entry* Read(const char* a_what, const Key& a_key) const;
+    Entry* Insert(const Key& a_key) OS_REQUIRES(g_dbLock);
+    void Erase(const Key& a_key) OS_REQUIRES(g_dbLock);
+    bool CanAsk(const Key& a_key) const OS_REQUIRES(g_dbLock);
+    bool IsKnown(const Key& a_key) const OS_REQUIRES(g_dbLock);
+    const Entry* Read(const char* a_what, const Key& a_key) const OS_REQUIRES(g_dbLock);
     const char* MemberAt(std::map<std::string, Entry, std::less<>>::const_iterator a_at,
-                         const Key& a_list) const;
+                         const Key& a_list) const OS_REQUIRES(g_dbLock);
 
-    bool MergeModel(const std::string& a_name);
-    bool MergeModelOf(const char* a_model);
-    bool MergeReports(bool a_isDeviceOnline);
+    bool MergeModel(const std::string& a_name) OS_REQUIRES(g_dbLock);
+    bool MergeModelOf(const char* a_model) OS_REQUIRES(g_dbLock);
+    bool MergeReports(bool a_isDeviceOnline) OS_REQUIRES(g_dbLock);
     bool MergeSheetSize(const std::string& a_id);
     void Derive();
 
-    std::map<std::string, Entry, std::less<>> m_entries;
-    std::set<std::string, std::less<>> m_texts; // all that there ever were
-    Reports m_feeder;
-    Reports m_flatbed;
-    bool m_isProcessed = false;
+    std::map<std::string, Entry, std::less<>> m_entries OS_GUARDED_BY(g_dbLock);
+    std::set<std::string, std::less<>> m_texts OS_GUARDED_BY(g_dbLock); // all that there ever were
+    Reports m_feeder OS_GUARDED_BY(g_dbLock);
+    Reports m_flatbed OS_GUARDED_BY(g_dbLock);
+    bool m_isProcessed OS_GUARDED_BY(g_dbLock) = false;
 };

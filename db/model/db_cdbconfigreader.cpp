@@ -206,7 +206,7 @@ bool Reader::ReadString(const OsXmlAtom& a_element)
         if (a_id == "serialnumber") { // a device may have several
             m_config.EnumAdd(Prefixed(a_id), a_value, Device());
         } else {
-            m_config.SetString(Prefixed(a_id), a_value, DB_CONFIGTARGET_COMMON);
+            m_config.SetString(Prefixed(a_id), a_value);
         }
     });
 }
@@ -215,8 +215,8 @@ bool Reader::ReadFlag(const OsXmlAtom& a_element)
 {
     const std::string_view id = m_document.Data(a_element);
     if (id == "ia") { // image addresses are a way of indexing
-        m_config.EnumAdd("indexingformat", "none", DB_CONFIGTARGET_COMMON);
-        m_config.EnumAdd("indexingformat", "imageaddress", DB_CONFIGTARGET_COMMON);
+        m_config.EnumAdd("indexingformat", "none");
+        m_config.EnumAdd("indexingformat", "imageaddress");
     } else if (!id.empty()) {
         // A bridge to other programs knows one device only.
         const bool isFlatbedPaper = id == "paperdetectable" && m_isFlatbed &&
@@ -232,7 +232,7 @@ bool Reader::ReadSorting(const OsXmlAtom& a_element)
     const std::string name(m_document.Name(a_element));
     const std::string text =
         "\t\t<" + name + ">" + std::string(m_document.Data(a_element)) + "</" + name + ">\n";
-    m_config.SetString(Prefixed(name), text, DB_CONFIGTARGET_COMMON);
+    m_config.SetString(Prefixed(name), text);
     return true;
 }
 
@@ -240,7 +240,7 @@ bool Reader::ReadSorting(const OsXmlAtom& a_element)
 bool Reader::ReadFlatbed(const OsXmlAtom& a_element)
 {
     const bool wasFlatbed = std::exchange(m_isFlatbed, true);
-    m_config.Add("inquiryflatbed", DB_CONFIGTARGET_COMMON);
+    m_config.Add("inquiryflatbed");
     m_config.Add("metertypeenabled", DB_CONFIGTARGET_FLATBED);
     m_config.Add("calibrationtypeenabled", DB_CONFIGTARGET_FLATBED);
     const bool isRead = Walk(a_element, {ms_root, ms_blockRows});
@@ -250,13 +250,13 @@ bool Reader::ReadFlatbed(const OsXmlAtom& a_element)
 
 bool Reader::ReadStamp(const OsXmlAtom&)
 {
-    m_config.Add("stamp", DB_CONFIGTARGET_COMMON);
+    m_config.Add("stamp");
     return true;
 }
 
 bool Reader::ReadDeviceList(const OsXmlAtom& a_element)
 {
-    m_config.SetString("devdevicelist", m_document.Data(a_element), DB_CONFIGTARGET_COMMON);
+    m_config.SetString("devdevicelist", m_document.Data(a_element));
     return true;
 }
 

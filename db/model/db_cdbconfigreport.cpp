@@ -14,7 +14,11 @@
 static constexpr std::string_view s_begin = "<reportinquiry>";
 static constexpr std::string_view s_end = "</reportinquiry>";
 
-CDbConfig::CDbConfig() { MergeModel("common"); }
+CDbConfig::CDbConfig()
+{
+    const OsGuard guard(g_dbLock);
+    MergeModel("common");
+}
 
 // The list is read where it lies in the library, as two documents in the life of a session.
 bool CDbConfig::MergeModel(const std::string& a_name)
@@ -35,6 +39,7 @@ bool CDbConfig::MergeModel(const std::string& a_name)
 bool CDbConfig::LoadReportInquiry(std::string_view a_report, bool a_isFromOpening,
                                   bool a_isFromImaging, EDBID_FIRMWARE a_part)
 {
+    const OsGuard guard(g_dbLock);
     const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
     Reports& reports = isFlatbed ? m_flatbed : m_feeder;
     std::string& report = !a_isFromOpening  ? reports.device
@@ -55,6 +60,7 @@ bool CDbConfig::LoadReportInquiry(std::string_view a_report, bool a_isFromOpenin
 bool CDbConfig::ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
                                      const DbTell& a_tellSorter)
 {
+    const OsGuard guard(g_dbLock);
     OS_LOG_DEBUG("cfg>>> process report inquiry begin");
     if (!m_isProcessed) {
         if (m_feeder.device.empty() && m_flatbed.device.empty()) {
@@ -108,8 +114,7 @@ bool CDbConfig::MergeReports(bool a_isDeviceOnline)
         if (report.empty()) {
             continue;
         }
-        if (isFlatbed && !a_isDeviceOnline &&
-            Exists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON)) {
+        if (isFlatbed && !a_isDeviceOnline && Exists("modeldirectoryflatbed")) {
             OS_LOG_ERROR("cfg>>> flatbed was removed during initialization...");
             report.clear();
         } else if (!DbConfigRead(*this, report, {.isFlatbed = isFlatbed, .isImaging = isImaging})) {
@@ -125,48 +130,48 @@ bool CDbConfig::MergeSheetSize(const std::string& a_id)
     bool isKnown = false;
     uint64_t largest = 0;
     for (const char* device : {"_adf_rangemax", "_flatbed_rangemax"}) {
-        if (Exists(a_id + device, DB_CONFIGTARGET_COMMON)) {
+        if (Exists(a_id + device)) {
             isKnown = true;
-            largest = std::max(largest, GetNumber(a_id + device, DB_CONFIGTARGET_COMMON));
+            largest = std::max(largest, GetNumber(a_id + device));
         }
     }
     if (!isKnown) {
         OS_LOG_ERROR("cfg>>> %s not found...", a_id.c_str());
         return false;
     }
-    RangeSetMax(a_id, largest, DB_CONFIGTARGET_COMMON);
+    RangeSetMax(a_id, largest);
     return true;
 }
 
 // What follows from the reports.
 void CDbConfig::Derive()
 {
-    const EDBCONFIGTARGET common = DB_CONFIGTARGET_COMMON;
-    const char* printer = EnumGetFirst("printer", common);
+    const char* printer = EnumGetFirst("printer");
     if (printer != nullptr && std::string_view(printer) == "none") {
-        printer = EnumGetNext("printer", printer, common);
+        printer = EnumGetNext("printer", printer);
     }
     if (printer != nullptr) {
-        SetString("printer", printer, common);
+        SetString("printer", printer);
     }
-    if (EnumExists("cameratype", "front", common) && EnumExists("cameratype", "rear", common)) {
-        Add("duplex", common);
+    if (EnumExists("cameratype", "front") && EnumExists("cameratype", "rear")) {
+        Add("duplex");
     }
     if (COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_REMOVE_BW, 0) != 0) {
         OS_LOG_DEBUG("cfg>>> ForceRemoveBw is set");
-        EnumDelete("imageformat", "bw", common);
+        EnumDelete("imageformat", "bw");
     }
     // The device tells these later.
     for (const char* id : {"multifeedcount", "patchcountfront", "patchcountrear", "lampwarmuptime",
                            "diagruntimeout", "diagendtime"}) {
-        SetNumber(id, 0, common);
+        SetNumber(id, 0);
     }
-    Add("processreportinquirydone", common);
+    Add("processreportinquirydone");
 }
 
 bool CDbConfig::ProcessReportInquiryXml(std::string_view a_prefix, std::string_view a_text,
                                         EDBID_FIRMWARE a_part)
 {
+    const OsGuard guard(g_dbLock);
     OS_LOG_DEBUG("cfg>>> process report inquiry Xml begin...");
     const size_t begin = a_text.find(s_begin);
     const size_t end = begin == a_text.npos ? begin : a_text.find(s_end, begin);
@@ -179,7 +184,7 @@ bool CDbConfig::ProcessReportInquiryXml(std::string_view a_prefix, std::string_v
                       {.isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED, .prefix = a_prefix})) {
         return false;
     }
-    Add("processreportinquirydone", DB_CONFIGTARGET_COMMON);
+    Add("processreportinquirydone");
     Dump();
     OS_LOG_DEBUG("cfg>>> process report inquiry Xml done");
     return true;

@@ -33,7 +33,7 @@ void CDatabase::ConvertLoadCustomSupportedSizes() { CDbFrame::LoadCustomSupporte
 static int MaxOf(CDatabase& a_database, const char* a_sheet,
                  EDBCONFIGTARGET a_part = DB_CONFIGTARGET_COMMON)
 {
-    return static_cast<int>(a_database.ConfigRangeGetMax(a_sheet, a_part));
+    return static_cast<int>(a_database.Config().RangeGetMax(a_sheet, a_part));
 }
 
 // ---- Paper sizes

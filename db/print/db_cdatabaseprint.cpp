@@ -198,8 +198,7 @@ EDBSTS CDatabase::ConvertPrinterSequenceToSimulation(char a_code, std::string* a
         return DB_STS_FAILED;
     }
     const OsGuard guard(g_dbLock);
-    if (!ConfigExists("printer", DB_CONFIGTARGET_COMMON) &&
-        !ConfigExists("printonimage", DB_CONFIGTARGET_COMMON)) {
+    if (!Config().Exists("printer") && !Config().Exists("printonimage")) {
         OS_LOG_SEVERE("Printer is not supported");
         return DB_STS_FAILED;
     }
@@ -242,7 +241,7 @@ EDBSTS CDatabase::ConstructStampTextStrings(std::array<std::string, 3>* a_lines,
 EDBSTS CDatabase::ValidateStampTextStrings(const DbPrintFields& a_fields)
 {
     const OsGuard guard(g_dbLock);
-    if (!ConfigExists("stamp", DB_CONFIGTARGET_COMMON)) {
+    if (!Config().Exists("stamp")) {
         OS_LOG_SEVERE("Digital Stamping is not supported");
         return DB_STS_FAILED;
     }

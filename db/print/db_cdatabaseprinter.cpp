@@ -19,13 +19,13 @@ static bool IsOn(EDBID a_id)
 bool CDatabase::IsPhysicalPrintingEnabled()
 {
     const OsGuard guard(g_dbLock);
-    return ConfigExists("printer", DB_CONFIGTARGET_COMMON) && IsOn(DB_ID_PRINTERENABLED);
+    return Config().Exists("printer") && IsOn(DB_ID_PRINTERENABLED);
 }
 
 bool CDatabase::IsDigitalPrintingEnabled()
 {
     const OsGuard guard(g_dbLock);
-    return ConfigExists("printonimage", DB_CONFIGTARGET_COMMON) &&
+    return Config().Exists("printonimage") &&
            (IsOn(DB_ID_PRINTONIMAGEFRONT) || IsOn(DB_ID_PRINTONIMAGEREAR));
 }
 
@@ -190,8 +190,7 @@ void CDatabase::TurnPrintingOnOff(CDbDatum* a_datum, int a_indexingFormat)
     }
     const EDBID id = a_datum->GetId();
     const bool isPhysical = id == DB_ID_PRINTERENABLED;
-    const bool isThere =
-        ConfigExists(isPhysical ? "printer" : "printonimage", DB_CONFIGTARGET_COMMON);
+    const bool isThere = Config().Exists(isPhysical ? "printer" : "printonimage");
     if (IsIndexPrinted(a_indexingFormat)) {
         const bool canTurnOn = isPhysical || id == DB_ID_PRINTONIMAGEFRONT;
         if (isThere && canTurnOn && !IsPhysicalPrintingEnabled() && !IsDigitalPrintingEnabled()) {
@@ -209,8 +208,7 @@ void CDatabase::FixAccessPrinterDatum(CDbDatum* a_datum, int a_changedId, int a_
         return;
     }
     const OsGuard guard(g_dbLock);
-    if (!ConfigExists("printer", DB_CONFIGTARGET_COMMON) &&
-        !ConfigExists("printonimage", DB_CONFIGTARGET_COMMON)) {
+    if (!Config().Exists("printer") && !Config().Exists("printonimage")) {
         a_datum->SetAccess(DB_ACCESS_UNDEFINED);
     } else if (a_changedId != DB_ID_INDEXINGFORMAT) {
         const bool isClosed = !IsPhysicalPrintingEnabled() ||

@@ -71,7 +71,7 @@ static bool IsIn(const fs::path& a_file, const fs::path& a_folder)
 
 static bool CanStamp()
 {
-    const bool canStamp = Db().ConfigExists("stamp", DB_CONFIGTARGET_COMMON);
+    const bool canStamp = Db().Config().Exists("stamp");
     if (!canStamp) {
         OS_LOG_ERROR("stamp not supported...");
     }
@@ -81,8 +81,8 @@ static bool CanStamp()
 static bool HasFormat(const std::string& a_name)
 {
     const char* const list = "stampgraphicfileformat";
-    for (const char* format = Db().ConfigEnumGetFirst(list, DB_CONFIGTARGET_COMMON);
-         format != nullptr; format = Db().ConfigEnumGetNext(list, format, DB_CONFIGTARGET_COMMON)) {
+    for (const char* format = Db().Config().EnumGetFirst(list); format != nullptr;
+         format = Db().Config().EnumGetNext(list, format)) {
         if (a_name.find("." + std::string(format)) != a_name.npos) {
             return true;
         }
@@ -112,7 +112,7 @@ bool CDbStamps::IsStampGraphicSizeValid(const char* a_path)
     if (!CanStamp()) {
         return false;
     }
-    if (!Db().ConfigExists("stampgraphicsize_rangemax", DB_CONFIGTARGET_COMMON)) {
+    if (!Db().Config().Exists("stampgraphicsize_rangemax")) {
         OS_LOG_ERROR("Stamp Graphic Max Size was not found. Graphic size is not valid");
         return false;
     }
@@ -128,7 +128,7 @@ bool CDbStamps::IsStampGraphicSizeValid(const char* a_path)
     uint32_t sides[2]; // width and height, the highest byte first
     std::memcpy(sides, head + 16, sizeof sides);
     const uint64_t size = uint64_t{be32toh(sides[0])} * be32toh(sides[1]);
-    const uint64_t max = Db().ConfigRangeGetMax("stampgraphicsize", DB_CONFIGTARGET_COMMON);
+    const uint64_t max = Db().Config().RangeGetMax("stampgraphicsize");
     if (size > max) {
         OS_LOG_ERROR("Stamp Graphic Size exceeds the max size. (Graphic Size...%llu) > (Max "
                      "Size...%llu)",
@@ -283,7 +283,7 @@ EDBSTS CDbStamps::StampGraphicDelete(const char* a_xml)
 bool CDbStamps::StampGraphicRestore(bool a_isOnlyAsking, bool a_isWithoutConfig,
                                     bool a_isWithoutRefresh)
 {
-    if (!a_isWithoutConfig && !Db().ConfigExists("stamp", DB_CONFIGTARGET_COMMON)) {
+    if (!a_isWithoutConfig && !Db().Config().Exists("stamp")) {
         return false;
     }
     bool wasDeleted = false;

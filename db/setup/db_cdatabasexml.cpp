@@ -111,7 +111,7 @@ EOSSTS CDbSetup::SendConfigs()
     const DbSetting source = DbAt(DB_ID_PAPERSOURCE);
     const bool isTwice = source && source.Offers(DB_ID_PAPERSOURCE_ENUM_ADF, DbOf::DEFAULT) &&
                          source.Offers(DB_ID_PAPERSOURCE_ENUM_FLATBED, DbOf::DEFAULT) &&
-                         m_database.ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
+                         m_database.Config().Exists("modeldirectoryflatbed");
     const std::vector<EDBID_FIRMWARE> parts =
         isTwice ? std::vector{DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FIRMWARE_ENUM_FLATBED}
                 : std::vector{EDBID_FIRMWARE{}};
@@ -160,9 +160,8 @@ EOSSTS CDbSetup::SendSortingRules()
 
 EOSSTS CDbSetup::SendStamps()
 {
-    return m_database.ConfigExists("stamp", DB_CONFIGTARGET_COMMON)
-               ? SendMachine("stampconfig", g_dbStampIds, false)
-               : OS_STS_SUCCESS;
+    return m_database.Config().Exists("stamp") ? SendMachine("stampconfig", g_dbStampIds, false)
+                                               : OS_STS_SUCCESS;
 }
 
 EOSSTS CDbSetup::SendCameras()
@@ -182,9 +181,8 @@ EOSSTS CDbSetup::SendCamera(bool a_isRear)
     Start("createcamera");
     m_task.AddArgument("cameratype", camera);
     m_task.AddArgument("cameraid", camera);
-    const bool hasFlatbed =
-        m_database.ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
-    const char* const light = m_database.ConfigEnumGetFirst(
+    const bool hasFlatbed = m_database.Config().Exists("modeldirectoryflatbed");
+    const char* const light = m_database.Config().EnumGetFirst(
         "illumination", m_isFlatbed && hasFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF);
     if (light != nullptr) {
         m_task.AddArgument("illumination", light);

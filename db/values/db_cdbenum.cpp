@@ -147,20 +147,18 @@ bool CDbEnum::ApplyApplicationRules()
 {
     const std::string list = std::string("app_") + GetLookup()->driverLexicon;
     const std::string action = list + "_action";
-    if (g_dbTable.config->EnumGetFirst(action, DB_CONFIGTARGET_COMMON) == nullptr) {
+    if (g_dbTable.config->EnumGetFirst(action) == nullptr) {
         return false;
     }
-    const bool isConstrained =
-        g_dbTable.config->EnumExists(action, "constrain", DB_CONFIGTARGET_COMMON);
-    if (!isConstrained && !g_dbTable.config->EnumExists(action, "remove", DB_CONFIGTARGET_COMMON)) {
+    const bool isConstrained = g_dbTable.config->EnumExists(action, "constrain");
+    if (!isConstrained && !g_dbTable.config->EnumExists(action, "remove")) {
         return false;
     }
     if (isConstrained) {
         DeleteAllDefaultItems();
     }
-    for (const char* word = g_dbTable.config->EnumGetFirst(list, DB_CONFIGTARGET_COMMON);
-         word != nullptr;
-         word = g_dbTable.config->EnumGetNext(list, word, DB_CONFIGTARGET_COMMON)) {
+    for (const char* word = g_dbTable.config->EnumGetFirst(list); word != nullptr;
+         word = g_dbTable.config->EnumGetNext(list, word)) {
         const DbLookupEnum* const value = CDbLookup::FindLexiconEnum(GetLookup(), word);
         if (value == nullptr) {
             continue;

@@ -286,7 +286,7 @@ TEST(DeviceSession, AFlatbedStandsBesideTheFeeder)
 {
     DeviceSession session({"flatbed"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    EXPECT_TRUE(session.database.ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON));
+    EXPECT_TRUE(session.database.Config().Exists("modeldirectoryflatbed"));
     ASSERT_EQ(DbAt(DB_ID_PAPERSOURCE).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_STS_SUCCESS);
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
@@ -327,7 +327,7 @@ TEST(DeviceSession, MarksTheLastImageOfASheet)
 {
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    session.database.ConfigAdd("endofsheetreportimage", DB_CONFIGTARGET_COMMON);
+    session.database.Config().Add("endofsheetreportimage");
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
     EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);

@@ -21,8 +21,7 @@ protected:
     }
     std::string Config(const char* a_key) const
     {
-        const char* const text =
-            const_cast<CDatabase&>(loaded.db).ConfigGetString(a_key, DB_CONFIGTARGET_COMMON);
+        const char* const text = const_cast<CDatabase&>(loaded.db).Config().GetString(a_key);
         return text == nullptr ? "" : text;
     }
 
@@ -113,7 +112,7 @@ TEST_F(Reports, OthersReachTheirPlaces)
     EXPECT_EQ(Config("modeldirectoryflatbed"), "tav900flatbed");
     EXPECT_EQ(Config("devicefilenameflatbed"), "usb/2");
     EXPECT_EQ(loaded.db.GetData(false), "<a>1</a>");
-    EXPECT_EQ(loaded.db.ConfigGetNumber("lampwarmuptime", DB_CONFIGTARGET_COMMON), 30u);
+    EXPECT_EQ(loaded.db.Config().GetNumber("lampwarmuptime"), 30u);
 
     // A flatbed isn't offered as a model.
     EXPECT_TRUE(Take("<reportinterfaceopen><simulate><simflatbed>Glass</simflatbed>"

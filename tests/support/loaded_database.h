@@ -11,9 +11,9 @@
 inline void LoadModel(CDatabase& a_db, const char* a_model)
 {
     std::ignore = a_db.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal);
-    a_db.ConfigLoadReportInquiry("<reportinquiry></reportinquiry>", false, false,
-                                 DB_ID_FIRMWARE_ENUM_ADF);
-    a_db.ConfigProcessReportInquiry(a_model, false);
+    a_db.Config().LoadReportInquiry("<reportinquiry></reportinquiry>", false, false,
+                                    DB_ID_FIRMWARE_ENUM_ADF);
+    a_db.ProcessReportInquiry(a_model, false);
     a_db.FixDefaultAll();
     a_db.NotifyResetAll();
 }

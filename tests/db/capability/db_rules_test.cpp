@@ -52,7 +52,7 @@ TEST_F(Capabilities, PaperSourcesComeWithAndWithoutTheFlatbed)
 {
     CDbEnum& source = Enum(DB_ID_PAPERSOURCE);
     for (const char* key : {"modeldirectoryflatbed", "inquiryflatbed"}) {
-        db.ConfigDelete(key, DB_CONFIGTARGET_COMMON);
+        db.Config().Delete(key);
     }
     const auto list = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13};
     Fix(source, list);
@@ -61,7 +61,7 @@ TEST_F(Capabilities, PaperSourcesComeWithAndWithoutTheFlatbed)
     }
     EXPECT_EQ(source.GetCurrentLong(), DB_ID_PAPERSOURCE_ENUM_ADF);
 
-    db.ConfigAdd("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
+    db.Config().Add("modeldirectoryflatbed");
     Fix(source, list);
     EXPECT_TRUE(source.HasCurrentItem(DB_ID_PAPERSOURCE_ENUM_FLATBED));
     EXPECT_TRUE(source.HasCurrentItem(DB_ID_PAPERSOURCE_ENUM_ADFFLATBED));
@@ -119,7 +119,7 @@ TEST_F(Capabilities, AFollowerCanBeSetWhileItsSwitchIsOn)
         g_dbTable.FixCurrentAll(&border);
         EXPECT_EQ(thickness->GetAccess(), access);
     }
-    db.ConfigDelete("stamp", DB_CONFIGTARGET_COMMON);
+    db.Config().Delete("stamp");
     thickness->FixDefault();
     EXPECT_FALSE(thickness->IsSupported());
 }
@@ -141,9 +141,9 @@ TEST_F(Capabilities, ServiceSeesWhatThePartInUseHas)
     const auto ask = [&](EDBID a_id) {
         return CDbDatum::DbDatumFind(0, a_id, DB_BIN_MACHINE)->GetAccess();
     };
-    db.ConfigEnumAdd("diagnostictype", "diagflatbed", DB_CONFIGTARGET_FLATBED);
-    db.ConfigEnumDelete("diagnostictype", "diagflatbed", DB_CONFIGTARGET_ADF);
-    db.ConfigDelete("metertypeenabled", DB_CONFIGTARGET_FLATBED);
+    db.Config().EnumAdd("diagnostictype", "diagflatbed", DB_CONFIGTARGET_FLATBED);
+    db.Config().EnumDelete("diagnostictype", "diagflatbed", DB_CONFIGTARGET_ADF);
+    db.Config().Delete("metertypeenabled", DB_CONFIGTARGET_FLATBED);
     Enum(DB_ID_FIRMWARE).AddCurrentItem(DB_ID_FIRMWARE_ENUM_FLATBED);
 
     ASSERT_EQ(DbAt(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_ADF), DB_STS_SUCCESS);
@@ -161,7 +161,7 @@ TEST_F(Capabilities, NoAccessIsStaleAfterAChange)
 {
     for (const char* key :
          {"inquiryflatbed", "flatbedmultidoclocate", "sleevemultidoclocate", "dualstacking"}) {
-        db.ConfigAdd(key, DB_CONFIGTARGET_COMMON);
+        db.Config().Add(key);
     }
     db.FixDefaultAll();
     std::vector<CDbDatum*> all;
@@ -188,7 +188,7 @@ TEST_F(Capabilities, NoAccessIsStaleAfterAChange)
 
 TEST_F(Capabilities, WhatIsShutAlsoStops)
 {
-    db.ConfigAdd("flatbedmultidoclocate", DB_CONFIGTARGET_COMMON);
+    db.Config().Add("flatbedmultidoclocate");
     CDbEnum& locate = Enum(DB_ID_FLATBEDMULTIDOCLOCATE);
     CDbEnum& source = Enum(DB_ID_PAPERSOURCE);
     locate.SetAccess(DB_ACCESS_READWRITE);
@@ -208,10 +208,10 @@ TEST_F(Capabilities, ListsAreCutToTheModel)
     CDbEnum& guardian = Enum(DB_ID_FEEDGUARDIAN);
     const auto setWords = [&](std::initializer_list<const char*> a_words) {
         for (const DbLookupEnum& value : guardian.GetLookup()->values) {
-            db.ConfigEnumDelete("feedguardian", value.lexicon, DB_CONFIGTARGET_COMMON);
+            db.Config().EnumDelete("feedguardian", value.lexicon);
         }
         for (const char* word : a_words) {
-            db.ConfigEnumAdd("feedguardian", word, DB_CONFIGTARGET_COMMON);
+            db.Config().EnumAdd("feedguardian", word);
         }
         Fix(guardian, {1, 2});
     };
@@ -226,7 +226,7 @@ TEST_F(Capabilities, ListsAreCutToTheModel)
 
     const DbSetting feed = DbAt(DB_ID_ADFACTIVEFEED);
     ASSERT_EQ(feed.Number(DbOf::DEFAULT), DB_ID_ADFACTIVEFEED_ENUM_NORMAL);
-    db.ConfigEnumDelete("adfactivefeed", "normal", DB_CONFIGTARGET_COMMON);
+    db.Config().EnumDelete("adfactivefeed", "normal");
     db.FixDefaultAll();
     EXPECT_EQ(feed.Number(DbOf::DEFAULT), DB_ID_ADFACTIVEFEED_ENUM_NONE);
     EXPECT_EQ(feed.Number(), DB_ID_ADFACTIVEFEED_ENUM_NONE);
@@ -234,8 +234,8 @@ TEST_F(Capabilities, ListsAreCutToTheModel)
 
 TEST_F(Capabilities, StackingLengthsKeepTheirOrder)
 {
-    db.ConfigAdd("dualstacking", DB_CONFIGTARGET_COMMON);
-    db.ConfigDelete("dualstackingpatchtype10thru15", DB_CONFIGTARGET_COMMON);
+    db.Config().Add("dualstacking");
+    db.Config().Delete("dualstackingpatchtype10thru15");
     db.FixDefaultAll();
     const DbSetting first = DbAt(DB_ID_DUALSTACKINGLENGTH1);
     const DbSetting second = DbAt(DB_ID_DUALSTACKINGLENGTH2);
@@ -253,7 +253,7 @@ TEST_F(Capabilities, StackingLengthsKeepTheirOrder)
     EXPECT_EQ(DbAt(DB_ID_DUALSTACKINGPATCHTYPE12, DB_BIN_MACHINE), nullptr)
         << "only some models have these";
 
-    db.ConfigDelete("dualstacking", DB_CONFIGTARGET_COMMON);
+    db.Config().Delete("dualstacking");
     db.FixDefaultAll();
     EXPECT_FALSE(db.IsIdSupported(DB_ID_DUALSTACKINGLENGTH1));
     EXPECT_FALSE(db.IsIdSupported(DB_ID_DUALSTACKINGSTACK));
@@ -385,7 +385,7 @@ TEST_F(Capabilities, APatchActionBelongsToTheLastThatTookIt)
     EXPECT_EQ(second.Number(), DB_ID_PATCHTYPE12_ENUM_ENDJOB);
 
     for (const char* word : {"none", "multifeedoffonesheet", "multifeedoffbetween", "endjob"}) {
-        db.ConfigEnumDelete("patchtypeaction", word, DB_CONFIGTARGET_COMMON);
+        db.Config().EnumDelete("patchtypeaction", word);
     }
     db.FixDefaultAll();
     EXPECT_FALSE(db.IsIdSupported(DB_ID_PATCHTYPE10));
@@ -406,7 +406,7 @@ TEST_F(Capabilities, WindowAndCameraFollowEachOther)
     set(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
     EXPECT_EQ(db.GetWindowBin(), DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_02);
 
-    db.ConfigDelete("duplex", DB_CONFIGTARGET_COMMON);
+    db.Config().Delete("duplex");
     db.FixDefaultAll();
     EXPECT_FALSE(DbAt(DB_ID_WINDOWBIN).Offers(DB_ID_WINDOWBIN_ENUM_REARCOLOR_00));
     EXPECT_TRUE(DbAt(DB_ID_WINDOWBIN).Offers(DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00));
@@ -415,7 +415,7 @@ TEST_F(Capabilities, WindowAndCameraFollowEachOther)
 TEST_F(Capabilities, WhoSetsImageAddressesWantsThem)
 {
     for (const char* format : {"none", "singlepage", "imageaddress"}) {
-        db.ConfigEnumAdd("indexingformat", format, DB_CONFIGTARGET_COMMON);
+        db.Config().EnumAdd("indexingformat", format);
     }
     db.FixDefaultAll();
     CDbEnum& format = Enum(DB_ID_INDEXINGFORMAT);
@@ -431,7 +431,7 @@ TEST_F(Capabilities, WhoSetsImageAddressesWantsThem)
     EXPECT_EQ(DbAt(DB_ID_IMAGEADDRESS_B).Set("12"), DB_STS_BADVALUE);
 
     for (const char* word : {"none", "singlepage", "imageaddress"}) {
-        db.ConfigEnumDelete("indexingformat", word, DB_CONFIGTARGET_COMMON);
+        db.Config().EnumDelete("indexingformat", word);
     }
     db.FixDefaultAll();
     EXPECT_FALSE(db.IsIdSupported(DB_ID_BATCHCOUNT));
@@ -449,7 +449,7 @@ TEST_F(Capabilities, CompressionIsTheSameForBothImagesInItsOwnWay)
     bitonal.Copy(DB_ID_COMPRESSION_ENUM_JPEG);
     EXPECT_EQ(bitonal.GetCurrentLong(), DB_ID_COMPRESSION_ENUM_GROUP4);
 
-    db.ConfigEnumAdd("compressionallowed", "false", DB_CONFIGTARGET_COMMON);
+    db.Config().EnumAdd("compressionallowed", "false");
     color.FixDefault();
     EXPECT_THAT(color.CurrentList(), ElementsAre(DB_ID_COMPRESSION_ENUM_NONE));
 }

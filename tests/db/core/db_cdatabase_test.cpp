@@ -210,8 +210,8 @@ TEST_F(Database, AWindowHasValuesOfItsOwnAndTheRestFromTheBase)
     EXPECT_EQ(DbSetting(third).Reset(), DB_STS_SUCCESS);
     EXPECT_EQ(DbSetting(third).Number(), DB_ID_CAMERAENABLE_ENUM_FALSE);
 
-    db.ConfigEnumAdd("app_imageformat_action", "remove", DB_CONFIGTARGET_COMMON);
-    db.ConfigEnumAdd("app_imageformat", "rgb_24", DB_CONFIGTARGET_COMMON);
+    db.Config().EnumAdd("app_imageformat_action", "remove");
+    db.Config().EnumAdd("app_imageformat", "rgb_24");
     db.FixDefaultAll();
     EXPECT_EQ(DbAt(DB_ID_IMAGEFORMAT, DB_BIN_COLOR_FRONT, 3).Number(),
               DB_ID_IMAGEFORMAT_ENUM_GRAY_8);
@@ -233,8 +233,8 @@ TEST_F(Database, ACameraThatTheModelLacksTakesItsCapabilitiesAway)
 {
     EXPECT_TRUE(db.IsIdColor(DB_ID_XRESOLUTION));
     ASSERT_NE(DbAt(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR), nullptr);
-    db.ConfigDelete("duplex", DB_CONFIGTARGET_COMMON);
-    db.ConfigEnumDelete("imageformat", "rgb_24", DB_CONFIGTARGET_COMMON);
+    db.Config().Delete("duplex");
+    db.Config().EnumDelete("imageformat", "rgb_24");
     db.FixDefaultAll();
     EXPECT_FALSE(db.IsIdColor(DB_ID_XRESOLUTION));
     EXPECT_EQ(DbAt(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR), nullptr);

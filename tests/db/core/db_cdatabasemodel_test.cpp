@@ -54,13 +54,13 @@ TEST_F(Model, ListsAreCutToWhatItNames)
                                                       "adfactivefeed", DB_CONFIGTARGET_COMMON));
     EXPECT_EQ("none gentle normal ", Words(Enum(DB_ID_ADFACTIVEFEED)));
 
-    m_database.ConfigEnumDelete("paperdestination", "lowertray", DB_CONFIGTARGET_COMMON);
+    m_database.Config().EnumDelete("paperdestination", "lowertray");
     m_database.FixDefaultEnumFromDbConfig(destination, DB_CONFIGTARGET_COMMON);
     EXPECT_EQ("uppertray rearexit ", Words(destination));
 
     // Barcodes that the imaging component reads, since the device reads none.
     CDbEnum& barcodes = Enum(DB_ID_BARCODETYPE, DB_BIN_BITONAL_FRONT);
-    ASSERT_TRUE(m_database.ConfigProcessReportInquiryXml(
+    ASSERT_TRUE(m_database.Config().ProcessReportInquiryXml(
         "mirel",
         "<reportinquiry><enum><id>barcodetype</id><value>none</value><value>ean8</value>"
         "<value>nosuch</value><value>code128</value></enum></reportinquiry>",
@@ -71,8 +71,8 @@ TEST_F(Model, ListsAreCutToWhatItNames)
     EXPECT_TRUE(barcodes.HasCurrentItem(barcodes.GetCurrentLong()));
 
     // With a flatbed, both have to read them.
-    m_database.ConfigAdd("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
-    m_database.ConfigEnumAdd("mirel_barcodetype", "ean8", DB_CONFIGTARGET_FLATBED);
+    m_database.Config().Add("modeldirectoryflatbed");
+    m_database.Config().EnumAdd("mirel_barcodetype", "ean8", DB_CONFIGTARGET_FLATBED);
     m_database.BuildDefaultEnumFromDbConfig(barcodes, "mirel", true);
     EXPECT_EQ("ean8 ", Words(barcodes));
     m_database.BuildDefaultEnumFromDbConfig(barcodes, "nosuch", true);
@@ -101,7 +101,7 @@ TEST_F(Model, FlatbedIsMeantWhenItIsTheSource)
     source->ForceCurrentLong(DB_ID_PAPERSOURCE_ENUM_FLATBED);
     EXPECT_FALSE(m_database.NeedScanFromFlatbed(false)); // there is none
     EXPECT_TRUE(m_database.NeedScanFromFlatbed(true));
-    m_database.ConfigAdd("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
+    m_database.Config().Add("modeldirectoryflatbed");
     EXPECT_TRUE(m_database.NeedScanFromFlatbed(false));
     EXPECT_FALSE(m_database.IsPapersourceADFSpecific());
     source->ForceCurrentLong(DB_ID_PAPERSOURCE_ENUM_ADF);
@@ -120,8 +120,8 @@ TEST_F(Model, FlatbedIsMeantWhenItIsTheSource)
 
 TEST_F(Model, MetersAreThoseThatTheDeviceLists)
 {
-    m_database.ConfigEnumDelete("metertype", "metertray", DB_CONFIGTARGET_ADF);
-    m_database.ConfigDelete("metertypeenabled", DB_CONFIGTARGET_FLATBED);
+    m_database.Config().EnumDelete("metertype", "metertray", DB_CONFIGTARGET_ADF);
+    m_database.Config().Delete("metertypeenabled", DB_CONFIGTARGET_FLATBED);
     const auto access = [this](int a_part, int a_id, const char* a_word, bool a_isFeederOnly) {
         Datum(DB_ID_FIRMWARE)->ForceCurrentLong(a_part);
         m_database.SetAccessMeters(*Datum(a_id), a_word, a_isFeederOnly);

@@ -18,9 +18,9 @@ protected:
     {
         EXPECT_EQ(DB_STS_SUCCESS,
                   m_database.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, "OsResourceGetLocal", false));
-        m_database.ConfigAdd("stamp", DB_CONFIGTARGET_COMMON);
-        m_database.ConfigEnumAdd("stampgraphicfileformat", "png", DB_CONFIGTARGET_COMMON);
-        m_database.ConfigRangeSetMax("stampgraphicsize", 20'000, DB_CONFIGTARGET_COMMON);
+        m_database.Config().Add("stamp");
+        m_database.Config().EnumAdd("stampgraphicfileformat", "png");
+        m_database.Config().RangeSetMax("stampgraphicsize", 20'000);
     }
 
     static void WritePng(const std::string& a_path, uint32_t a_width, uint32_t a_height)

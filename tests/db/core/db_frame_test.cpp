@@ -67,8 +67,8 @@ TEST_F(Frames, PaperSizesHaveNames)
     EXPECT_EQ(0, get(DB_ID_SUPPORTEDSIZES_ENUM_USER4, 0, DB_ID_FRAMEWIDTH));
     EXPECT_EQ(0, get(DB_ID_SUPPORTEDSIZES_ENUM_USER5, 0, DB_ID_FRAMEWIDTH));
 
-    db.ConfigRangeSetMax("sheetwidth", 10200, DB_CONFIGTARGET_COMMON);
-    db.ConfigRangeSetMax("sheetheight", 12000, DB_CONFIGTARGET_COMMON);
+    db.Config().RangeSetMax("sheetwidth", 10200);
+    db.Config().RangeSetMax("sheetheight", 12000);
     PutList(DB_ID_SUPPORTEDSIZES,
             {DB_ID_SUPPORTEDSIZES_ENUM_USLETTER, DB_ID_SUPPORTEDSIZES_ENUM_USLEGAL,
              DB_ID_SUPPORTEDSIZES_ENUM_A5});
@@ -88,7 +88,7 @@ TEST_F(Frames, FramesFollowTheSheet)
     EXPECT_EQ(13200, height.GetCurrentLong());
     EXPECT_EQ(13200, DbSetting(&height).Limits().max);
 
-    db.ConfigRangeSetMax("sheetwidth", 10200, DB_CONFIGTARGET_ADF);
+    db.Config().RangeSetMax("sheetwidth", 10200, DB_CONFIGTARGET_ADF);
     At(DB_ID_FRAMEXOFFSET, bin).CopyCurrentLong(1000);
     At(DB_ID_FRAMEWIDTH, bin).CopyCurrentLong(9800);
     EXPECT_EQ(9200, db.GetAdjustedFrame(&At(DB_ID_FRAMEWIDTH, bin)));

@@ -131,7 +131,7 @@ TEST_F(Print, AStampHasThreeLines)
     EXPECT_EQ(DB_STS_SUCCESS, db.ValidateStampTextStrings(fields));
     fields.messages[0] = longest.c_str();
     EXPECT_EQ(DB_STS_BADVALUE, db.ValidateStampTextStrings(fields));
-    db.ConfigDelete("stamp", DB_CONFIGTARGET_COMMON);
+    db.Config().Delete("stamp");
     EXPECT_EQ(DB_STS_FAILED, db.ValidateStampTextStrings(fields));
 }
 
@@ -178,7 +178,7 @@ TEST_F(Print, TheIndexIsPrintedAsItsFormatWants)
 TEST_F(Print, PrintingGoesOnAndOffWithTheIndex)
 {
     CDbDatum& printer = At(DB_ID_PRINTERENABLED);
-    db.ConfigAdd("printer", DB_CONFIGTARGET_COMMON);
+    db.Config().Add("printer");
     Open({DB_ID_PRINTERENABLED});
     Put(DB_ID_PRINTERENABLED, DB_ID_PRINTERENABLED_ENUM_FALSE);
     Put(DB_ID_PRINTONIMAGEFRONT, DB_ID_PRINTONIMAGEFRONT_ENUM_FALSE);

@@ -173,7 +173,7 @@ TEST_F(Setup900, TheScannerMaySwitchToTheOtherImage)
 
 TEST_F(Setup900, AFeederAndItsFlatbedEachGetAConfiguration)
 {
-    db.ConfigAdd("modeldirectoryflatbed", DB_CONFIGTARGET_COMMON);
+    db.Config().Add("modeldirectoryflatbed");
     auto& source =
         static_cast<CDbEnum&>(CDbDatum::DbDatumFindQuick(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE));
     source.AddDefaultItem(DB_ID_PAPERSOURCE_ENUM_FLATBED);
