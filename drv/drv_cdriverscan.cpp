@@ -163,13 +163,15 @@ EDEVSTS CDriver::GetOutput(DevOutput* a_output)
 }
 
 // An image whose encrypted copy can't be written is given out with the next task that asks, be the
-// disk no longer full.
+// disk no longer full. It never goes out plain.
 EDEVSTS CDriver::HandOut(DevOutput* a_output)
 {
     m_kept = std::move(*a_output);
     const std::string profile = m_database.GetEncryptionProfile();
-    if (!profile.empty() && !WriteEncrypted(m_kept->text, profile)) {
-        return DEV_STS_BUSY;
+    const EDEVSTS status =
+        profile.empty() ? DEV_STS_SUCCESS : WriteEncrypted(m_kept->text, profile);
+    if (status != DEV_STS_SUCCESS) {
+        return status;
     }
     *a_output = std::move(*m_kept);
     m_kept.reset();
@@ -177,23 +179,28 @@ EDEVSTS CDriver::HandOut(DevOutput* a_output)
     return DEV_STS_SUCCESS;
 }
 
-bool CDriver::WriteEncrypted(const std::string& a_image, const std::string& a_profile)
+// Busy while the disk or the memory is full. Whatever else is wrong, such as a certificate that is
+// missing, doesn't mend itself.
+EDEVSTS CDriver::WriteEncrypted(const std::string& a_image, const std::string& a_profile)
 {
     std::array<char, 16> name;
     std::snprintf(name.data(), name.size(), "tmp%08d.pdf", m_encryptedPages);
     const std::string path =
         std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/" + name.data();
     OS_LOG_DEBUG("encrypted page <%s>", path.c_str());
+    const OsShortage shortage;
     COsImage image;
-    if (image.Create(path.c_str(), a_image.c_str(), false, false, OS_IMAGEFILEFORMAT_PDFRASTER,
-                     OS_IMAGEMULTIPAGE_NONE, false, true, 0, nullptr, nullptr,
-                     a_profile.c_str()) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("CDriver::GetOutput: create PDF/raster file failed <%s>, returning busy...",
-                     path.c_str());
-        return false;
+    const EOSSTS status = image.Create(path.c_str(), a_image.c_str(), false, false,
+                                       OS_IMAGEFILEFORMAT_PDFRASTER, OS_IMAGEMULTIPAGE_NONE, false,
+                                       true, 0, nullptr, nullptr, a_profile.c_str(), true);
+    if (status == OS_STS_SUCCESS) {
+        ++m_encryptedPages;
+        return DEV_STS_SUCCESS;
     }
-    ++m_encryptedPages;
-    return true;
+    const bool isFull = status == OS_STS_IOERROR || shortage.HasBeen();
+    OS_LOG_ERROR("CDriver::GetOutput: create PDF/raster file failed <%s>, returning %s...",
+                 path.c_str(), isFull ? "busy" : "fail");
+    return isFull ? DEV_STS_BUSY : DEV_STS_FAIL;
 }
 
 // Without a single image the caller may want to know that there was no paper.

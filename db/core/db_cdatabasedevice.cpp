@@ -159,14 +159,8 @@ std::string CDatabase::GetEncryptionProfile() const
 // It holds passwords: nothing of it is logged.
 void CDatabase::SetEncryptionProfile(const char* a_text)
 {
-    constexpr size_t longest = 2047;
-    const std::string text = OsStrOr(a_text);
-    if (text.size() > longest) {
-        OS_LOG_ERROR("the encryption profile is too long...%zu", text.size());
-        return;
-    }
     const OsGuard guard(g_dbLock);
-    m_encryptionProfile = text;
+    m_encryptionProfile = OsStrOr(a_text);
 }
 
 static EDBCONFIGTARGET TargetOf(EDBID_FIRMWARE a_part)

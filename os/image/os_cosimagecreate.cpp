@@ -149,5 +149,7 @@ EOSSTS COsImageImpl::Close(bool a_deleteInput, bool a_deleteOutput)
     m_fileName.clear();
     m_pagesFile.clear();
     m_pageOffset = 0;
+    m_openedFile.clear(); // the next image may come under the same name
+    m_openedOffset = 0;
     return OS_STS_SUCCESS;
 }

@@ -189,17 +189,17 @@ EOSSTS COsImageImpl::CreatePdfraster(const OsImageRequest& a_request, std::strin
         const Encoder encoder = MakeEncoder(m_pdfras, &os, a_request);
         Encrypt(m_pdfras, encoder.get(), a_request.encryptionProfile);
         if (!output.Create(m_fileName, m_image.file)) {
-            return OS_STS_FAILED;
+            return OS_STS_IOERROR;
         }
         WritePage(m_pdfras, encoder.get(), m_image, m_metadata, a_data);
     } catch (const std::exception& error) {
         OS_LOG_ERROR("unable to open <%s> for writing", m_fileName.c_str());
         OS_LOG_ERROR("PDF/raster: %s", error.what());
-        return OS_STS_FAILED;
+        return output.HasFailed() ? OS_STS_IOERROR : OS_STS_FAILED;
     }
     // Who reads the file that was just written gets all of it as its image.
     m_pageOffset = 0;
     m_headerBytes = 0;
     m_image.bytes = static_cast<uint32_t>(output.Size());
-    return output.Finish() ? OS_STS_SUCCESS : OS_STS_FAILED;
+    return output.Finish() ? OS_STS_SUCCESS : OS_STS_IOERROR;
 }

@@ -55,6 +55,7 @@ bool OsImageOutput::Put(std::string_view a_bytes)
     if (!a_bytes.empty() &&
         m_file.Write(a_bytes.data(), a_bytes.size(), nullptr) != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("Write image failed...<%s>", m_name.c_str());
+        m_hasFailed = true;
         return false;
     }
     return true;

@@ -18,6 +18,7 @@ public:
     bool Put(std::string_view a_bytes);
     bool MoveTo(uint64_t a_place);
     bool Finish();
+    bool HasFailed() const { return m_hasFailed; } // to write: the disk is full, or broken
 
     uint64_t Size();
     COsFile& File() { return m_file; }
@@ -31,4 +32,5 @@ private:
     bool m_isNew = false;
     uint64_t m_oldSize = 0; // of one that isn't
     bool m_isPending = false;
+    bool m_hasFailed = false;
 };

@@ -106,8 +106,8 @@ bool OsReportImage::CanBeWritten(size_t a_bytesThere) const
 
 std::string OsReportImage::ToText() const
 {
-    const auto toUnits = [this](uint32_t a_pixels) {
-        return std::to_string(a_pixels * s_unitsPerInch / resolution);
+    const auto toUnits = [this](uint32_t a_pixels) { // rounded up: who reads it cuts
+        return std::to_string((a_pixels * s_unitsPerInch + resolution - 1) / resolution);
     };
     std::string text = "\t<reportimage>\n";
     const auto add = [&text](const std::string& a_name, std::string_view a_value) {

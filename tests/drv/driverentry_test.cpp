@@ -294,7 +294,7 @@ TEST(DriverEntry, KeepsAPageUntilItsEncryptedCopyIsWritten)
     Db().SetEncryptionProfile("<name>office</name><profile>office</profile><type>password</type>"
                               "<passwordUser>reader</passwordUser>"
                               "<passwordOwner>owner</passwordOwner>");
-    EXPECT_EQ(driver.Next().Status(), "busy") << "there is no encoder";
+    EXPECT_EQ(driver.Next().Status(), "fail") << "there is no encoder";
     std::ignore =
         g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
     EXPECT_EQ(driver.Next()["cameratype"], "front");

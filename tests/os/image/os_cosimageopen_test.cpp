@@ -68,9 +68,14 @@ constexpr struct {
 TEST_F(OpenedImage, IsDescribedAsItWasWritten)
 {
     m_image->SetMetadata(std::string(20'000, 'm')); // longer than what a reader looks at in one go
+    constexpr int resolutions[] = {300, 250, 72};   // the last two don't divide 1200
+    size_t files = 0;
     for (const auto& f : s_files) {
-        SCOPED_TRACE(testing::Message() << f.format << " " << f.compression << " " << f.file);
-        const ScannedPicture picture(Path(""), f.format, f.compression);
+        ScannedPicture picture(Path(""), f.format, f.compression);
+        const bool isFixed = std::string_view(f.file).ends_with("jpg"); // it is copied as it is
+        picture.resolution = isFixed ? 300 : resolutions[files++ % std::size(resolutions)];
+        SCOPED_TRACE(testing::Message() << f.format << " " << f.compression << " " << f.file << " "
+                                        << picture.resolution);
         const std::string file = Path(f.file);
         ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(file.c_str(), picture.Report().c_str()));
         ASSERT_EQ(OS_STS_SUCCESS, Open(file));
@@ -97,6 +102,13 @@ TEST_F(OpenedImage, IsDescribedAsItWasWritten)
         }
         EXPECT_EQ(OS_STS_SUCCESS, m_image->Close());
     }
+    // The next image from the scanner may have the name of a file that was open.
+    const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
+    std::filesystem::copy(picture.file, Path("page.bmp"),
+                          std::filesystem::copy_options::overwrite_existing);
+    std::string report = picture.Report();
+    report.replace(report.find(picture.file), picture.file.size(), Path("page.bmp"));
+    EXPECT_EQ(OS_STS_SUCCESS, m_image->Create(Path("page.tif").c_str(), report.c_str()));
 }
 
 TEST_F(OpenedImage, CanBeAnythingAndEndsInAStatus)

@@ -216,7 +216,7 @@ TEST_F(PdfImage, NeedsItsEncoderAndRoom)
     signal(SIGXFSZ, SIG_IGN);
     const rlimit limit = {8192, 8192}; // from here on no file can grow above it
     setrlimit(RLIMIT_FSIZE, &limit);
-    EXPECT_EQ(OS_STS_FAILED, Create(picture, s_passwords));
+    EXPECT_EQ(OS_STS_IOERROR, Create(picture, s_passwords)) << "it may have room later";
     EXPECT_FALSE(fs::exists(m_page));
 }
 

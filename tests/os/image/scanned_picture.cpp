@@ -131,13 +131,16 @@ ScannedPicture::ScannedPicture(const std::string& a_folder, EOSIMAGEFORMAT a_for
 
 std::string ScannedPicture::Report() const
 {
+    const auto units = [this](int a_pixels) { // whole ones, none too few
+        return (a_pixels * 1200 + resolution - 1) / resolution;
+    };
     std::ostringstream report;
     report << "<reportimage>\n"
            << "<compressionmode>" << compressionWord << "</compressionmode>\n"
            << "<imagefilename><![CDATA[" << file << "]]></imagefilename>\n"
            << "<imageformat>" << formatWord << "</imageformat>\n"
-           << "<imagewidth>" << pixels.width * 1200 / resolution << "</imagewidth>\n"
-           << "<imageheight>" << pixels.height * 1200 / resolution << "</imageheight>\n"
+           << "<imagewidth>" << units(pixels.width) << "</imagewidth>\n"
+           << "<imageheight>" << units(pixels.height) << "</imageheight>\n"
            << "<imagesize>" << bytes << "</imagesize>\n"
            << "<imageresolutionx>" << resolution << "_dpi</imageresolutionx>\n"
            << extra << "</reportimage>\n";
