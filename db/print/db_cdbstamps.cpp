@@ -13,7 +13,7 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
-#include "os/file/os_cosfile.h"
+#include "os/file/os_cosfilesuccessor.h"
 
 namespace fs = std::filesystem;
 
@@ -246,7 +246,7 @@ EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
         OS_LOG_ERROR("Error - FileName '_copy' is too long");
         return DB_STS_FAILED;
     }
-    if (COsFile::Copy(source.c_str(), copy.c_str()) != OS_STS_SUCCESS) {
+    if (OsReplaceWithCopy(source, copy) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Error - Cannot add StampGraphic. Copy failed...<%s>", copy.c_str());
         return DB_STS_FAILED;
     }

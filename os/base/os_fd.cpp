@@ -20,8 +20,14 @@ void OsShareFile(std::string_view a_path, int a_fd)
         return;
     }
     struct stat state = {};
-    const mode_t mode = OsSharedFileMode();
-    if (fstat(a_fd, &state) == 0 && (state.st_mode & 07777) != mode) {
+    if (fstat(a_fd, &state) != 0) {
+        return;
+    }
+    // What the buttons of a scanner start, root's services start as the owner of this file: root's
+    // own is written by root alone.
+    const bool isRootsAlone = state.st_uid == 0 && a_path.ends_with(".buttons");
+    const mode_t mode = OsSharedFileMode() & ~(isRootsAlone ? 0022u : 0u);
+    if ((state.st_mode & 07777) != mode) {
         fchmod(a_fd, mode); // fails for the file of another user, who has done it
     }
 }

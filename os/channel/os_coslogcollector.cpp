@@ -126,15 +126,19 @@ EOSSTS COsLogCollectorImpl::Start()
 // The file is emptied only once it is ours: until then it is another collector's.
 EOSSTS COsLogCollectorImpl::Lock()
 {
-    m_lock = OsFd(open(LockFile().c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
+    const std::string path = LockFile();
+    {
+        const OsNoFork alone;
+        m_lock = OsFd(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
+        m_ownLock.emplace(m_lock.Get());
+    }
     if (!m_lock) {
         return OS_STS_FAILED;
     }
-    m_ownLock.emplace(m_lock.Get());
     if (flock(m_lock.Get(), LOCK_EX | LOCK_NB) != 0) {
         return OS_STS_BUSY;
     }
-    OsShareFile(LockFile(), m_lock.Get());
+    OsShareFile(path, m_lock.Get());
     return ftruncate(m_lock.Get(), 0) == 0 ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 

@@ -11,6 +11,7 @@
 #include "os/device/os_ssidscan.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/file/os_cosfile.h"
+#include "os/process/os_cosspawn.h"
 
 // An event is a line that says what happened, then properties, then an empty line:
 //     UDEV  [5823.921042] add      /devices/pci0000:00/.../1-2 (usb)
@@ -100,16 +101,9 @@ void OsUdevEvents::ParseNicProperty(std::string_view a_name, const std::string& 
 bool COsLinuxUdevadm::MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list,
                                    OsDeviceListener a_listener)
 {
-    constexpr unsigned pipes = 0x601;
     m_isUsb = a_wire == OS_USBWIRE_USB;
     m_list = a_list;
     m_listener = std::move(a_listener);
-    const char* const program = OsIsThere("/sbin/udevadm") ? "/sbin/udevadm" : "/usr/bin/udevadm";
-    if (m_child.Spawn(pipes, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL", program, "monitor",
-                      "--udev", "--property", nullptr) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Spawn failed...");
-        return false;
-    }
     // The thread ends by itself when the program stays silent; callbacks take the time they need.
     const EOSSTS status = m_reader.StartAndWait(m_isUsb ? "MonitorUdevadmUsb" : "MonitorUdevadmNic",
                                                 OsThreadMethod<&COsLinuxUdevadm::Run>, this,
@@ -148,8 +142,15 @@ bool COsLinuxUdevadm::ReadLine(std::string* a_line, int a_milliseconds)
 
 void COsLinuxUdevadm::Run()
 {
+    constexpr unsigned flags = 0x601 | OS_SPAWNFLAGS_ENDSWITHTHREAD;
     constexpr int patience = 5000; // milliseconds
     constexpr int forever = -1;
+    const char* const program = OsIsThere("/sbin/udevadm") ? "/sbin/udevadm" : "/usr/bin/udevadm";
+    if (m_child.Spawn(flags, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL", program, "monitor",
+                      "--udev", "--property", nullptr) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Spawn failed...");
+        return;
+    }
     std::string line;
     do {
         if (!ReadLine(&line, patience)) {

@@ -50,6 +50,10 @@ bool OsSsidFromHex(OsUsbSsidName* a_ssid, std::string_view a_hex)
                      std::string(a_hex).c_str(), a_hex.size());
         return false;
     }
+    if (a_hex.find_first_not_of("0123456789abcdefABCDEF") != a_hex.npos) {
+        OS_LOG_ERROR("usb>>> these are no hexits...<%s>", std::string(a_hex).c_str());
+        return false;
+    }
     std::string octets;
     for (size_t i = 0; i < a_hex.size(); i += 2) {
         const std::string pair(a_hex.substr(i, 2));

@@ -1,5 +1,6 @@
 #include "os/device/os_ssidscan.h"
 
+#include <charconv>
 #include <optional>
 
 #include "os/device/os_ssidname.h"
@@ -8,17 +9,33 @@
 
 static constexpr unsigned s_pipes = 0x601;
 
+// What isn't ASCII is printed as \xC3.
+static std::string Unescape(std::string_view a_name)
+{
+    constexpr size_t escaped = 4;
+    std::string plain;
+    while (!a_name.empty()) {
+        unsigned octet = 0;
+        const bool isEscaped =
+            a_name.starts_with("\\x") && a_name.size() >= escaped &&
+            std::from_chars(&a_name[2], &a_name[2] + 2, octet, 16).ptr == &a_name[2] + 2;
+        plain += isEscaped ? static_cast<char>(octet) : a_name.front();
+        a_name.remove_prefix(isEscaped ? escaped : 1);
+    }
+    return plain;
+}
+
 // The tools print a network's name so: ESSID:"office". Nothing when this line has none.
 static std::optional<std::string> EssidOf(std::string_view a_line)
 {
     constexpr std::string_view start = "ESSID:\"";
-    constexpr size_t longest = 255;
     const size_t at = a_line.find(start);
     if (at == a_line.npos) {
         return {};
     }
+    constexpr size_t longest = 255;
     const std::string_view name = a_line.substr(at + start.size());
-    return std::string(name.substr(0, std::min(name.rfind('"'), longest)));
+    return Unescape(name.substr(0, name.rfind('"'))).substr(0, longest);
 }
 
 static bool ReadLine(COsThread& a_tool, int a_milliseconds, std::string* a_line)
@@ -33,7 +50,7 @@ static bool ReadLine(COsThread& a_tool, int a_milliseconds, std::string* a_line)
 // The network that the interface is connected to; empty for none.
 static bool FindConnected(const char* a_interface, const std::string& a_tools, std::string* a_name)
 {
-    constexpr int patience = 100; // milliseconds
+    constexpr int patience = 1000; // milliseconds
     COsThread tool;
     if (tool.Spawn(s_pipes, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL",
                    (a_tools + "/iwgetid").c_str(), a_interface, nullptr) != OS_STS_SUCCESS) {

@@ -34,6 +34,7 @@ public:
     int Print(const char* a_format, va_list a_args) __attribute__((format(printf, 2, 0)));
     int SetPrintBufferSize(int a_size);
     EOSSTS Size(uint64_t* a_bytes) const;
+    EOSSTS Owner(uid_t* a_user) const;
     EOSSTS SetFilePointer(EOSFILEPOINTER a_origin, int64_t a_offset);
     EOSSTS GetFilePointer(uint64_t* a_offset) const;
     EOSSTS SetEndOfFile();
@@ -49,7 +50,7 @@ public:
                 bool a_logBusy, bool a_release);
     EOSSTS Unlock(uint32_t a_offset, uint32_t a_length);
     EOSSTS TestLock(uint32_t a_offset, uint32_t a_length);
-    void KeepFromForks() { m_forkGuard.emplace(m_file.Get()); }
+    void KeepFromForks();
 
     EOSSTS LoadLibrary(const char* a_name, EOSFILEOPEN a_mode, const char* a_alternate,
                        unsigned a_flags);
@@ -127,6 +128,9 @@ std::pair<std::string, std::string> OsSplitPath(const std::string& a_path);
 bool OsIsPattern(const std::string& a_name);
 EOSSTS OsAbsolutePath(const std::string& a_name, std::string* a_path); // of what exists
 bool OsLeadsTo(const std::string& a_name, int a_fd); // while nobody deleted or replaced the file
+
+// False when not all could be copied. They must be different files; what a_to held is lost.
+bool OsCopyContent(int a_from, int a_to);
 
 // Opens the file and locks its first byte, by which all who share a file exclude each other. Waits
 // up to a_lock milliseconds; with -1 nothing is locked.

@@ -99,6 +99,19 @@ EOSSTS COsFileImpl::Unlock(uint32_t a_offset, uint32_t a_length)
     return OS_STS_SUCCESS;
 }
 
+// Opened once more: a process that was forked since the first time has that one, and would share
+// the locks to come.
+void COsFileImpl::KeepFromForks()
+{
+    const std::string path = "/proc/self/fd/" + std::to_string(m_file.Get());
+    const OsNoFork alone;
+    OsFd file(open(path.c_str(), (fcntl(m_file.Get(), F_GETFL) & O_ACCMODE) | O_CLOEXEC));
+    if (file) {
+        m_file = std::move(file);
+    }
+    m_forkGuard.emplace(m_file.Get());
+}
+
 // To close the file isn't enough: a process that was forked meanwhile has it open too, and would
 // keep the locks until it ends or runs a program. Its own copy leaves them to us.
 void COsFileImpl::ReleaseLocks()

@@ -12,6 +12,7 @@
 
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
+#include "os/file/os_cosfilelink.h"
 
 namespace {
 
@@ -36,7 +37,7 @@ EOSSTS OpenDescriptor(const char* a_name, int a_flags, EOSFILESHARE a_share, OsF
 {
     constexpr int tries = 100;
     for (int i = 0; i < tries; ++i) {
-        *a_file = OsFd(open(a_name, a_flags | O_CLOEXEC, 0666));
+        *a_file = OsOpenFile(a_name, a_flags, 0666);
         if (!*a_file) {
             return OsStatusFromErrno(errno);
         }
@@ -245,6 +246,16 @@ EOSSTS COsFileImpl::Size(uint64_t* a_bytes) const
         return OS_STS_FAILED;
     }
     *a_bytes = static_cast<uint64_t>(state.st_size);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS COsFileImpl::Owner(uid_t* a_user) const
+{
+    struct stat state;
+    if (fstat(m_file.Get(), &state) != 0) {
+        return OS_STS_FAILED;
+    }
+    *a_user = state.st_uid;
     return OS_STS_SUCCESS;
 }
 

@@ -1,7 +1,9 @@
 // Replacing the content of a file that people keep.
 
 #include <cerrno>
+#include <fcntl.h>
 
+#include "os/file/os_cosfileimpl.h"
 #include "os/file/os_cosfilesuccessor.h"
 
 EOSSTS COsFile::ReplaceFile(const char* a_name, const void* a_data, size_t a_length)
@@ -23,3 +25,17 @@ try {
     return file.TakePlace();
 }
 OS_CATCH(OS_STS_FAILED)
+
+EOSSTS OsReplaceWithCopy(const std::string& a_source, const std::string& a_destination)
+{
+    const OsFd source(open(a_source.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!source) {
+        return OsStatusFromErrno(errno);
+    }
+    OsSuccessor file;
+    const EOSSTS status = file.Begin(a_destination, OS_FILETYPE_FILE);
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    return OsCopyContent(source.Get(), file.GetFd()) ? file.TakePlace() : OS_STS_FAILED;
+}

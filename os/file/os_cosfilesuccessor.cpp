@@ -10,6 +10,7 @@
 #include <sys/file.h>
 
 #include "os/file/os_cosfileimpl.h"
+#include "os/file/os_cosfilelink.h"
 
 namespace fs = std::filesystem;
 
@@ -20,8 +21,13 @@ namespace {
 std::string FindPlace(const std::string& a_target, bool a_isFile)
 {
     char resolved[PATH_MAX];
-    if (a_isFile && realpath(a_target.c_str(), resolved) != nullptr) {
-        return resolved;
+    if (a_isFile) {
+        const std::string place = OsBehindLinks(a_target);
+        struct stat state = {};
+        const bool isLink = lstat(place.c_str(), &state) == 0 && S_ISLNK(state.st_mode);
+        if (!isLink && realpath(place.c_str(), resolved) != nullptr) {
+            return resolved;
+        }
     }
     const auto [folder, name] = OsSplitPath(a_target);
     return realpath(folder.c_str(), resolved) == nullptr ? a_target

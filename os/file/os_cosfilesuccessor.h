@@ -35,3 +35,6 @@ private:
     struct stat m_old = {}; // all 0: there is nothing to replace
     OsFd m_fd;              // locked, which says that somebody works on it
 };
+
+// A copy of a file that somebody keeps: the old one stays until the new one is complete.
+EOSSTS OsReplaceWithCopy(const std::string& a_source, const std::string& a_destination);

@@ -2,6 +2,8 @@
 
 #include "os/base/text/os_strgive.h"
 #include "os/file/os_cosfileimpl.h"
+#include "os/file/os_cosfilelink.h"
+#include "os/file/os_ownedfile.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -101,6 +103,27 @@ try {
 }
 OS_CATCH(OS_STS_FAILED)
 
+EOSSTS OsReadOwnedFile(const std::string& a_path, int a_lock, std::string* a_text, uid_t* a_owner)
+{
+    a_text->clear();
+    if (!OsIsThere(a_path)) {
+        return OS_STS_FILENOTFOUND;
+    }
+    COsFileImpl file;
+    uint64_t bytes = 0;
+    size_t count = 0;
+    EOSSTS status = OsOpenLocked(&file, a_path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
+                                 OS_LOGFLAG_DEBUG, a_lock);
+    status = status == OS_STS_SUCCESS ? file.Owner(a_owner) : status;
+    status = status == OS_STS_SUCCESS ? file.Size(&bytes) : status;
+    if (status == OS_STS_SUCCESS) {
+        a_text->resize(bytes);
+        status = file.Read(a_text->data(), bytes, &count);
+        a_text->resize(count);
+    }
+    return status;
+}
+
 EOSSTS COsFile::WriteFile(const char* a_name, const char* a_text, bool a_quiet, bool a_flush,
                           int a_lock, uint32_t a_length)
 try {
@@ -137,8 +160,7 @@ static bool AreNamed(const char* a_old, const char* a_new)
     return a_old != nullptr && a_new != nullptr;
 }
 
-// a_from and a_to must be different files; what a_to held is lost.
-static bool CopyContent(int a_from, int a_to)
+bool OsCopyContent(int a_from, int a_to)
 {
     constexpr size_t piece = 2 * 1024 * 1024;
     OsBuffer<char> buffer;
@@ -164,8 +186,8 @@ try {
         return OS_STS_BADARGUMENT;
     }
     const OsFd from(open(a_source, O_RDONLY | O_CLOEXEC));
-    OsFd to(from ? open(a_destination, O_WRONLY | O_CREAT | O_CLOEXEC, 0666) : -1);
-    const bool isCopied = to && CopyContent(from.Get(), to.Get());
+    OsFd to = from ? OsOpenFile(a_destination, O_WRONLY | O_CREAT, 0666) : OsFd();
+    const bool isCopied = to && OsCopyContent(from.Get(), to.Get());
     if (!OsCloseFile(to) || !isCopied) {
         OS_LOG_DEBUG("CopyFile failed...");
         OS_LOG_DEBUG("src: %s", a_source);

@@ -15,6 +15,7 @@
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_cosfilesuccessor.h"
 #include "os/monitor/os_monitorfilters.h"
 #include "os/network/os_coswebapi.h"
 #include "os/network/os_webrequest.h"
@@ -109,11 +110,20 @@ EOSSTS Pairing::Run(std::string* a_result)
         return Remove();
     }
     StoreDisplay();
-    if (a_result == nullptr) {
-        return SetDevices();
+    const bool hadFilter = OsIsThere(m_filter);
+    const std::string before = OsFilterGet();
+    const EOSSTS status = a_result == nullptr          ? SetDevices()
+                          : m_change.pairingId.empty() ? PairUsb(a_result)
+                                                       : PairNetwork(a_result);
+    if (status == OS_STS_SUCCESS) {
+        return a_result == nullptr ? status : CheckOwner();
     }
-    const EOSSTS status = m_change.pairingId.empty() ? PairUsb(a_result) : PairNetwork(a_result);
-    return status == OS_STS_SUCCESS ? CheckOwner() : status;
+    if (hadFilter) { // the scanners that were chosen before are still there
+        std::ignore = OsWriteListFile(m_filter, before); // says so itself
+    } else {
+        DeleteFile(m_filter);
+    }
+    return status;
 }
 
 EOSSTS Pairing::Remove()
@@ -141,7 +151,7 @@ void Pairing::StoreDisplay()
         return;
     }
     const std::string file = OsServiceFile("filters", user);
-    if (COsFile::Copy(image.c_str(), (file + ".displayimage").c_str()) != OS_STS_SUCCESS) {
+    if (OsReplaceWithCopy(image, file + ".displayimage") != OS_STS_SUCCESS) {
         OS_LOG_ERROR("event>>> COsMonitor::FilterSet: Error copying displayimage...<%s> <%s>",
                      image.c_str(), file.c_str());
     }

@@ -76,19 +76,19 @@ constexpr struct {
     {"\"vid=", SetHex<&OsUsbFind::vid>},
 };
 
-// A text up to its closing quote. The browser writes a quote in it as \", and what isn't ASCII as
-// \195.
-std::string Unquote(std::string_view a_text)
+// A text up to its end. The browser writes that character in it as \", and what isn't ASCII as
+// \195; in names all but letters and digits.
+std::string Unescape(std::string_view a_text, char a_end, int a_firstEscaped)
 {
     std::string plain;
-    for (size_t i = 0; i < a_text.size() && a_text[i] != '"'; ++i) {
+    for (size_t i = 0; i < a_text.size() && a_text[i] != a_end; ++i) {
         if (a_text[i] != '\\') {
             plain += a_text[i];
             continue;
         }
         const std::string digits(a_text.substr(i + 1, 3));
         const int octet = COsString::IsNum(digits.c_str()) ? std::atoi(digits.c_str()) : 0;
-        if (digits.size() == 3 && octet > 127) {
+        if (digits.size() == 3 && octet >= a_firstEscaped) {
             plain += static_cast<char>(octet);
             i += 3;
         } else if (++i < a_text.size()) {
@@ -102,8 +102,8 @@ void ReadTxt(const std::string& a_txt, OsUsbFind* a_device)
 {
     for (const auto& key : s_txtKeys) {
         if (const size_t at = a_txt.find(key.start); at != a_txt.npos) {
-            key.set(*a_device,
-                    Unquote(std::string_view(a_txt).substr(at + std::strlen(key.start))));
+            const size_t start = at + std::strlen(key.start);
+            key.set(*a_device, Unescape(std::string_view(a_txt).substr(start), '"', 128));
         }
     }
     OsSetField(a_device->netserialnumber, a_device->serialnumber);
@@ -121,7 +121,7 @@ bool OsReadDnsLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_
         return false;
     }
     *a_nic = fields[NIC];
-    OsSetField(a_device->mdnsname, fields[NAME] + "._scanner._tcp.local");
+    OsSetField(a_device->mdnsname, Unescape(fields[NAME], '\0', 1) + "._scanner._tcp.local");
     if (fields[EVENT].find('-') != std::string::npos) {
         a_device->pnp = OS_USBMONITORACTION_REMOVED;
         return true;

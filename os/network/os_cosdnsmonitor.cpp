@@ -8,6 +8,7 @@
 #include "os/device/os_usbpresent.h"
 #include "os/network/os_cosdnsline.h"
 #include "os/network/os_cosdnsnics.h"
+#include "os/process/os_cosspawn.h"
 
 // One without a number is known by its name.
 static bool IsSameName(const OsUsbFind& a_first, const OsUsbFind& a_second)
@@ -76,6 +77,7 @@ void COsDnsMonitor::Run()
 {
     constexpr int pause = 1000; // milliseconds
     while (m_thread.GetCommand() == OS_THREADCMD_RUN && Listen()) {
+        RemoveAll();
         m_browser->SpawnStop(pause);
         std::ignore = m_thread.WaitForEvent(pause, OS_SOURCE, __LINE__); // or the time passes
     }
@@ -84,10 +86,10 @@ void COsDnsMonitor::Run()
 // Until the browser ends. False when it shall not be started again.
 bool COsDnsMonitor::Listen()
 {
-    constexpr unsigned pipes = 0x601;
+    constexpr unsigned flags = 0x601 | OS_SPAWNFLAGS_ENDSWITHTHREAD;
     constexpr int forever = -1;
     const char* const program = m_program.c_str();
-    if (m_browser->Spawn(pipes, program, program, "-vpr", "_scanner._tcp", nullptr) !=
+    if (m_browser->Spawn(flags, program, program, "-vpr", "_scanner._tcp", nullptr) !=
         OS_STS_SUCCESS) {
         OS_LOG_ERROR("Spawn failed...");
         return false;
@@ -117,12 +119,13 @@ void COsDnsMonitor::TakeLine(std::string_view a_line)
     }
 }
 
-// An interface that has come since the start is looked for.
+// One that has come since the last look is looked for at once: its scanners are told of only once.
 bool COsDnsMonitor::IsOnOurNic(const std::string& a_name)
 {
     const std::shared_ptr<COsDnsNics> nics = GetNics();
     const unsigned index = if_nametoindex(a_name.c_str());
-    return nics->FindSocketInfo(index) || (nics->UpdateList() && nics->FindSocketInfo(index));
+    return nics->FindSocketInfo(index) ||
+           (nics->UpdateList(nullptr, true) && nics->FindSocketInfo(index));
 }
 
 void COsDnsMonitor::Add(OsUsbFind a_device)
@@ -150,6 +153,16 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
     OsSetField(a_device.service, "_scanner._tcp.local");
     m_cache.LinkCreate(&a_device);
     m_listener(a_device);
+    WriteList();
+}
+
+// Whoever goes while nobody listens isn't told of: who is still there is found again.
+void COsDnsMonitor::RemoveAll()
+{
+    for (OsUsbFind& known : m_cache.Walk()) {
+        known.found = false;
+    }
+    m_cache.DeviceFoundRemoveIfNotFound(m_listener);
     WriteList();
 }
 

@@ -42,6 +42,7 @@ private:
     bool IsOnOurNic(const std::string& a_name);
     void Add(OsUsbFind a_device);
     void Remove(const OsUsbFind& a_device);
+    void RemoveAll();
     void WriteList();
     std::shared_ptr<COsDnsNics> GetNics();
 

@@ -88,6 +88,7 @@ bool IsUnicast(std::string_view a_datagram)
 
 struct COsDnsNics::Entry {
     SocketInfo nic;
+    bool hasTried = false; // to make the next two
     OsFd receiver;
     OsFd sender;
     std::chrono::steady_clock::time_point added = std::chrono::steady_clock::now();
@@ -102,7 +103,24 @@ COsDnsNics::Entries COsDnsNics::GetEntries()
     return m_entries;
 }
 
-bool COsDnsNics::UpdateList(const std::function<void(const SocketInfo&)>& a_removed)
+// Those that have sockets.
+COsDnsNics::Entries COsDnsNics::GetSpeakers()
+{
+    const OsGuard guard(m_lock);
+    Entries speakers;
+    for (const std::shared_ptr<Entry>& entry : m_entries) {
+        if (!std::exchange(entry->hasTried, true)) {
+            entry->receiver = OsOpenDnsReceiver(entry->nic);
+            entry->sender = entry->receiver ? OsOpenDnsSender(entry->nic) : OsFd();
+        }
+        if (entry->sender) {
+            speakers.push_back(entry);
+        }
+    }
+    return speakers;
+}
+
+bool COsDnsNics::UpdateList(const std::function<void(const SocketInfo&)>& a_removed, bool a_isNow)
 {
     if (m_reason == OSDNS_CANCEL_EXIT) {
         OS_LOG_DEBUG("COsDnsNics::UpdateList: exit detected...");
@@ -110,7 +128,7 @@ bool COsDnsNics::UpdateList(const std::function<void(const SocketInfo&)>& a_remo
     }
     const auto now = std::chrono::steady_clock::now();
     OsGuard guard(m_lock);
-    if (now < m_nextUpdate) {
+    if (now < m_nextUpdate && !a_isNow) {
         return false;
     }
     m_nextUpdate = now + s_patience;
@@ -163,11 +181,6 @@ bool COsDnsNics::AddAdapter(const SocketInfo& a_nic, bool* a_isAdded)
     }
     const auto entry = std::make_shared<Entry>();
     entry->nic = a_nic;
-    entry->receiver = OsOpenDnsReceiver(a_nic);
-    entry->sender = entry->receiver ? OsOpenDnsSender(a_nic) : OsFd();
-    if (!entry->sender) {
-        return false;
-    }
     const OsGuard guard(m_lock);
     m_entries.push_back(entry);
     if (a_isAdded != nullptr) {
@@ -217,7 +230,7 @@ bool COsDnsNics::Send(const Entry& a_entry, std::string_view a_datagram)
 EOSSTS COsDnsNics::Write(std::string_view a_datagram, bool a_isUnicast)
 {
     EOSSTS status = OS_STS_SUCCESS;
-    for (const auto& entry : GetEntries()) {
+    for (const auto& entry : GetSpeakers()) {
         if (IsTraced()) {
             OS_LOG_DEBUG("usbpnp>>> mdns QUERY.........%s (index=%d uniflag=%d)",
                          a_isUnicast ? "unicast" : "multicast", entry->nic.index,
@@ -259,7 +272,7 @@ std::vector<SocketData> COsDnsNics::Read()
     constexpr int second = 1000; // then it looks for new interfaces, and for a cancel
     std::vector<SocketData> received;
     while (received.empty() && m_reason != OSDNS_CANCEL_EXIT) {
-        const Entries entries = GetEntries();
+        const Entries entries = GetSpeakers();
         std::vector<pollfd> sockets;
         for (const auto& entry : entries) {
             sockets.push_back({entry->receiver.Get(), POLLIN, 0});

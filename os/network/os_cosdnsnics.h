@@ -1,5 +1,6 @@
 // COsDnsNics: the addresses of this computer's network interfaces, and sockets that speak mDNS with
-// the neighbours of each.
+// the neighbours of each. They are made for the first who reads or writes: they share the port of
+// the system's own mDNS service, and would take questions away from it.
 
 #pragma once
 
@@ -42,9 +43,10 @@ public:
     COsDnsNics();
 
     // Follows the system: true when an address came or went. a_removed is told of those that went.
-    // Looks every 5 seconds at most, and keeps an address at least as long.
-    bool UpdateList(const std::function<void(const SocketInfo&)>& a_removed = nullptr);
-    // False when its sockets can't be made. Interfaces that the settings leave out aren't added.
+    // Looks every 5 seconds at most, unless a_isNow, and keeps an address at least as long.
+    bool UpdateList(const std::function<void(const SocketInfo&)>& a_removed = nullptr,
+                    bool a_isNow = false);
+    // False when it can have no sockets. Interfaces that the settings leave out aren't added.
     bool AddAdapter(const SocketInfo& a_nic, bool* a_isAdded = nullptr);
     // The first address of an interface.
     bool FindSocketInfo(unsigned a_index, SocketInfo* a_found = nullptr);
@@ -67,6 +69,7 @@ private:
     struct Entry;
     using Entries = std::vector<std::shared_ptr<Entry>>; // whoever still uses one keeps its sockets
     Entries GetEntries();
+    Entries GetSpeakers();
     bool Send(const Entry& a_entry, std::string_view a_datagram);
     void SetReason(EOSDNSCANCEL a_reason);
 

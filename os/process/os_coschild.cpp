@@ -6,11 +6,14 @@
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <fcntl.h>
 #include <spawn.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include "os/base/os_coslog.h"
+#include "os/base/os_fd.h"
 #include "os/base/os_mutex.h"
 #include "os/process/os_costhread.h"
 
@@ -64,16 +67,83 @@ public:
     posix_spawnattr_t attributes;
 };
 
+void SetVariable(std::vector<std::string>& a_environment, const std::string& a_name,
+                 const std::string& a_value)
+{
+    std::erase_if(a_environment,
+                  [&](const std::string& a_entry) { return a_entry.starts_with(a_name + "="); });
+    a_environment.push_back(a_name + "=" + a_value);
+}
+
+// In the new process. Only calls that are allowed between fork and exec.
+[[noreturn]] void Become(const OsChild::Command& a_command, char* const* a_arguments,
+                         char* const* a_environment, pid_t a_parent, int a_report)
+{
+    sigset_t none;
+    sigemptyset(&none);
+    signal(SIGTERM, SIG_DFL);
+    signal(SIGPIPE, SIG_DFL);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
+    const auto give = [](int a_file, int a_as) { return a_file < 0 || dup2(a_file, a_as) >= 0; };
+    if (give(a_command.input, STDIN_FILENO) && give(a_command.output, STDOUT_FILENO) &&
+        give(a_command.output, STDERR_FILENO) &&
+        (!a_command.user || (a_command.user->TakeRights() && chdir("/") == 0)) &&
+        (!a_command.endsWithThread || prctl(PR_SET_PDEATHSIG, SIGTERM) == 0)) {
+        if (a_command.endsWithThread && getppid() != a_parent) {
+            _exit(0); // killed in this moment
+        }
+        execve(a_command.program.c_str(), a_arguments, a_environment);
+    }
+    const int error = errno;
+    [[maybe_unused]] const ssize_t written = write(a_report, &error, sizeof error);
+    _exit(127);
+}
+
+// For what the system's own call for starting programs can't do.
+int StartByFork(OsChild::Command& a_command, pid_t* a_pid)
+{
+    if (a_command.user) {
+        SetVariable(a_command.environment, "HOME", a_command.user->home);
+        SetVariable(a_command.environment, "USER", a_command.user->name);
+        SetVariable(a_command.environment, "LOGNAME", a_command.user->name);
+    }
+    const std::vector<char*> arguments = Pointers(a_command.arguments);
+    const std::vector<char*> environment = Pointers(a_command.environment);
+    int ends[2]; // through which the child says what failed; a program that runs has closed it
+    if (pipe2(ends, O_CLOEXEC) != 0) {
+        return errno;
+    }
+    const OsFd answer(ends[0]);
+    OsFd report(ends[1]);
+    const pid_t parent = getpid();
+    *a_pid = fork();
+    if (*a_pid == 0) {
+        Become(a_command, arguments.data(), environment.data(), parent, report.Get());
+    }
+    int error = *a_pid < 0 ? errno : 0;
+    report.Reset();
+    if (*a_pid > 0 && read(answer.Get(), &error, sizeof error) > 0) {
+        waitpid(*a_pid, nullptr, 0);
+    }
+    return error;
+}
+
+int StartBySystem(OsChild::Command& a_command, pid_t* a_pid)
+{
+    const SpawnSettings settings(a_command);
+    return posix_spawn(a_pid, a_command.program.c_str(), &settings.files, &settings.attributes,
+                       Pointers(a_command.arguments).data(),
+                       Pointers(a_command.environment).data());
+}
+
 } // namespace
 
 std::shared_ptr<OsChild> OsChild::Start(Command a_command)
 {
     OsProcessReapOrphans();
-    const SpawnSettings settings(a_command);
     pid_t pid = 0;
-    const int error =
-        posix_spawn(&pid, a_command.program.c_str(), &settings.files, &settings.attributes,
-                    Pointers(a_command.arguments).data(), Pointers(a_command.environment).data());
+    const int error = a_command.user || a_command.endsWithThread ? StartByFork(a_command, &pid)
+                                                                 : StartBySystem(a_command, &pid);
     if (error != 0) {
         errno = error;
         return nullptr;

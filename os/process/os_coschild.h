@@ -7,6 +7,8 @@
 #include <sys/types.h>
 #include <vector>
 
+#include "os/process/os_user.h"
+
 // The status is collected once, by whoever asks first, and kept here. A child whose last owner
 // has gone runs on; the next start of another one, or the end of the services, collects it.
 class OsChild {
@@ -17,6 +19,9 @@ public:
         std::vector<std::string> environment;
         int input = -1;  // becomes the child's standard input, -1: it has ours
         int output = -1; // becomes its standard output and error
+        // Whose rights, home and name it gets in place of ours; only root can give them.
+        std::optional<OsUser> user = {};
+        bool endsWithThread = false; // that starts it, also when our process is killed
     };
 
     // Null, with errno set, when the program cannot be started.

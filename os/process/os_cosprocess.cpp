@@ -176,6 +176,46 @@ try {
 }
 OS_CATCH(OS_STS_FAILED)
 
+static bool IsSameFile(const std::string& a_path, const struct stat& a_file)
+{
+    struct stat state;
+    return stat(a_path.c_str(), &state) == 0 && state.st_dev == a_file.st_dev &&
+           state.st_ino == a_file.st_ino;
+}
+
+// What the interpreter was told to run: its first argument that is no option.
+static std::string ScriptOf(const std::string& a_process)
+{
+    const std::string text = ReadProcessFile(a_process + "/cmdline");
+    std::string_view line = text;
+    std::ignore = OsStrTake(&line, '\0');
+    std::string_view argument;
+    do {
+        argument = OsStrTake(&line, '\0');
+    } while (argument.starts_with('-'));
+    return std::string(argument);
+}
+
+bool OsProcessRunsProgram(const std::string& a_program, uid_t a_user)
+{
+    struct stat program;
+    if (a_program.empty() || stat(a_program.c_str(), &program) != 0) {
+        return false;
+    }
+    const bool isScript = ReadProcessFile(a_program).starts_with("#!");
+    bool isFound = false;
+    OsForEachEntry("/proc", [&](const OsFolderEntry& a_entry) {
+        struct stat state;
+        if (COsString::IsNum(a_entry.name.c_str()) && stat(a_entry.path.c_str(), &state) == 0 &&
+            state.st_uid == a_user) {
+            const std::string file = isScript ? ScriptOf(a_entry.path) : a_entry.path + "/exe";
+            isFound = !file.empty() && IsSameFile(file, program);
+        }
+        return !isFound;
+    });
+    return isFound;
+}
+
 EOSSTS COsThread::SetPowerState(bool a_hibernate, int a_seconds, int /*a_reserved1*/,
                                 int /*a_reserved2*/)
 try {

@@ -4,6 +4,8 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <sys/types.h>
 
 struct OsProcessLife {
     bool isAlive = false;
@@ -19,6 +21,9 @@ using OsProcessMark = uint64_t;
 OsProcessMark OsProcessGetMark(uint64_t a_pid); // of one that has ended, too
 bool OsProcessLives(OsProcessMark a_mark);
 inline uint64_t OsProcessIdOf(OsProcessMark a_mark) { return a_mark >> 32; }
+
+// Does a process of that user run this program? Of a script it is the interpreter that runs.
+bool OsProcessRunsProgram(const std::string& a_program, uid_t a_user);
 
 // Puts the calling thread on the processors that were chosen for all threads.
 void OsApplyGlobalAffinity();

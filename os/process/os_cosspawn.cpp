@@ -86,7 +86,8 @@ int COsSpawnImpl::CancelEvent()
 }
 
 EOSSTS COsSpawnImpl::Spawn(unsigned a_flags, const char* a_program,
-                           const std::vector<std::string>& a_arguments)
+                           const std::vector<std::string>& a_arguments,
+                           const std::optional<OsUser>& a_user)
 {
     if (ProcessId() != 0) {
         OS_LOG_ERROR("Spawn: This object already has something spawned...");
@@ -104,6 +105,8 @@ EOSSTS COsSpawnImpl::Spawn(unsigned a_flags, const char* a_program,
     }
     const std::string search = AlternateSearch(a_flags, a_program);
     command.environment = COsCfg::ChildEnvironment(search.c_str());
+    command.user = a_user;
+    command.endsWithThread = (a_flags & OS_SPAWNFLAGS_ENDSWITHTHREAD) != 0;
     LogCommand(a_flags, command, search);
 
     m_text.clear();
@@ -286,15 +289,19 @@ EOSSTS COsThread::Spawn(unsigned a_flags, const char* a_program, const char* a_a
         OS_LOG_ERROR("Spawn: %s is NULL...", a_program == nullptr ? "a_szProgram" : "a_szArg0");
         return OS_STS_FAILED;
     }
-    std::vector<std::string> arguments = {a_arg0};
     va_list more;
     va_start(more, a_arg0);
-    for (const char* next = va_arg(more, const char*); next != nullptr && *next != '\0';
-         next = va_arg(more, const char*)) {
-        arguments.emplace_back(next);
-    }
+    const auto spawn = [&](COsSpawnImpl& a_child) {
+        std::vector<std::string> arguments = {a_arg0};
+        for (const char* next = va_arg(more, const char*); next != nullptr && *next != '\0';
+             next = va_arg(more, const char*)) {
+            arguments.emplace_back(next);
+        }
+        return a_child.Spawn(a_flags, a_program, arguments);
+    };
+    const EOSSTS status = Forward(m_child, spawn);
     va_end(more);
-    return Forward(m_child, &COsSpawnImpl::Spawn, a_flags, a_program, arguments);
+    return status;
 }
 EOSSTS COsThread::SpawnRead(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                             int a_milliseconds)

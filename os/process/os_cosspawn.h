@@ -12,13 +12,19 @@
 #include "os/base/os_status.h"
 #include "os/process/os_coschild.h"
 
+// An option of COsThread::Spawn for programs that only tell us something: without it they outlive a
+// process that is killed.
+inline constexpr unsigned OS_SPAWNFLAGS_ENDSWITHTHREAD = 0x10000; // the one that starts it
+
 // One thread starts the child and reads; any other may cancel the read, ask and stop.
 class COsSpawnImpl {
 public:
     static constexpr const char* ms_missing = "m_posthreadimpl is null...";
 
+    // a_user: as whom, only for root.
     EOSSTS Spawn(unsigned a_flags, const char* a_program,
-                 const std::vector<std::string>& a_arguments);
+                 const std::vector<std::string>& a_arguments,
+                 const std::optional<OsUser>& a_user = {});
     EOSSTS Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_read, int a_milliseconds);
     EOSSTS ReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read, int a_milliseconds);
     void ReadCancel();

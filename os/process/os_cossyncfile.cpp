@@ -41,19 +41,35 @@ OsFd OpenLockFile(const std::string& a_path)
 
 } // namespace
 
+bool OsSyncFolderLock::Open(const std::string& a_path)
+{
+    const OsNoFork alone;
+    m_file = OpenLockFile(a_path);
+    if (m_file) {
+        m_own.emplace(m_file.Get());
+    }
+    return static_cast<bool>(m_file);
+}
+
+// A process that is forked from now on has a file without a lock.
+OsSyncFolderLock::~OsSyncFolderLock()
+{
+    if (m_isHeld) {
+        flock(m_file.Get(), LOCK_UN);
+    }
+}
+
 OsSyncFolderLock::OsSyncFolderLock(const std::string& a_folder)
 {
     const std::string path = a_folder + "/ossync.lock";
-    m_file = OpenLockFile(path);
-    if (!m_file && errno == ENOENT) {
+    if (!Open(path) && errno == ENOENT) {
         std::ignore = COsFile::Create(a_folder.c_str()); // the next line finds out
-        m_file = OpenLockFile(path);
+        std::ignore = Open(path);
     }
     if (!m_file) {
         OS_LOG_ERROR("sync>>> fopen failed...<%s>", path.c_str());
         return;
     }
-    m_own.emplace(m_file.Get());
     constexpr int limit = 10'000; // milliseconds: its owner may have been halted
     for (int waited = 0; flock(m_file.Get(), LOCK_EX | LOCK_NB) != 0; ++waited) {
         if (waited == limit) {

@@ -16,9 +16,12 @@
 class OsSyncFolderLock {
 public:
     explicit OsSyncFolderLock(const std::string& a_folder);
+    ~OsSyncFolderLock();
     explicit operator bool() const { return m_isHeld; }
 
 private:
+    bool Open(const std::string& a_path); // false with errno
+
     OsFd m_file;
     std::optional<OsForkGuard> m_own; // the lock goes with us
     bool m_isHeld = false;

@@ -24,11 +24,31 @@ void EmptyAll()
     close(empty);
 }
 
+pthread_mutex_t s_forks = PTHREAD_MUTEX_INITIALIZER; // the new process has it, too
+
+void WatchForks()
+{
+    [[maybe_unused]] static const int s_watches =
+        pthread_atfork([] { pthread_mutex_lock(&s_forks); }, [] { pthread_mutex_unlock(&s_forks); },
+                       [] {
+                           pthread_mutex_unlock(&s_forks);
+                           EmptyAll();
+                       });
+}
+
 } // namespace
+
+OsNoFork::OsNoFork()
+{
+    WatchForks();
+    pthread_mutex_lock(&s_forks);
+}
+
+OsNoFork::~OsNoFork() { pthread_mutex_unlock(&s_forks); }
 
 OsForkGuard::OsForkGuard(int a_fd)
 {
-    [[maybe_unused]] static const int s_watches = pthread_atfork(nullptr, nullptr, EmptyAll);
+    WatchForks();
     for (std::atomic<int>& place : s_descriptors) {
         int expected = s_free;
         if (place.compare_exchange_strong(expected, a_fd)) {

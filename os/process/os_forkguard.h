@@ -8,6 +8,9 @@
 // our locks and ports, also when we have ended. While this lives, such a process finds an empty
 // file in the place of the descriptor. For what only serves us: what the process may go on writing
 // stays its own.
+//
+// Who locks a file after that makes both, the descriptor and this, under an OsNoFork: a process
+// that is forked in between would share the lock.
 class OsForkGuard {
 public:
     explicit OsForkGuard(int a_fd);
@@ -17,4 +20,13 @@ public:
 
 private:
     std::atomic<int>* m_place = nullptr;
+};
+
+// While one lives, no other thread forks this process. For a few calls of the system.
+class OsNoFork {
+public:
+    OsNoFork();
+    ~OsNoFork();
+    OsNoFork(const OsNoFork&) = delete;
+    OsNoFork& operator=(const OsNoFork&) = delete;
 };

@@ -11,6 +11,7 @@
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_cosfilelink.h"
 #include "os/process/os_costhread.h"
 #include "os/start/os_coscfgbrand.h"
 #include "os/start/os_coscfgroots.h"
@@ -246,6 +247,7 @@ std::string OsServiceFile(const char* a_folder, const std::string& a_name)
     const std::string folder =
         std::string(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED)) +
         "/vuscannerservice/" + a_folder;
+    OsRemoveForeignLinks(folder);
     std::ignore = COsFile::Create(folder.c_str()); // who opens the file will notice
     return folder + "/" + a_name;
 }

@@ -13,8 +13,11 @@ EOSSTS OsUsbFailed(const COpenUsb& a_usb, const char* a_what, int32_t a_result)
 
 std::string OsUsbText(const usb_string_desc* a_text)
 {
+    if (a_text == nullptr) {
+        return {};
+    }
     std::string text;
-    const size_t length = a_text == nullptr || a_text->bLength < 2 ? 0 : a_text->bLength / 2 - 1;
+    const size_t length = a_text->bLength < 2 ? 0 : a_text->bLength / 2 - 1;
     for (size_t i = 0; i < std::min(length, std::size(a_text->wString)); ++i) {
         const uint16_t letter = a_text->wString[i];
         text += letter < 256 ? static_cast<char>(letter) : '?';

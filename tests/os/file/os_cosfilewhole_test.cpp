@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "os/base/memory/os_cosmem.h"
+#include "os/file/os_cosfilesuccessor.h"
 #include "tests/support/disk_faults.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/second_process.h"
@@ -32,6 +33,22 @@ protected:
     InstalledTree m_tree;
     std::string m_name;
 };
+
+TEST_F(WholeFile, ACopyTakesThePlaceOfWhatSomebodyKeepsWhenItIsComplete)
+{
+    const std::string source = m_tree.Path("source");
+    InstalledTree::Write(source, std::string(9000, 'x'));
+    InstalledTree::Write(m_name, "kept");
+    EXPECT_EQ(OS_STS_FILENOTFOUND, OsReplaceWithCopy(m_tree.Path("missing"), m_name));
+    const std::set<std::string> files = Files();
+    FillDisk(8192);
+    EXPECT_EQ(OS_STS_FAILED, OsReplaceWithCopy(source, m_name));
+    EXPECT_EQ("kept", InstalledTree::Read(m_name));
+    EXPECT_EQ(files, Files());
+    InstalledTree::Write(source, "new");
+    EXPECT_EQ(OS_STS_SUCCESS, OsReplaceWithCopy(source, m_name));
+    EXPECT_EQ("new", InstalledTree::Read(m_name));
+}
 
 TEST_F(WholeFile, ReadsIntoItsOwnBufferOrTheCallers)
 {

@@ -18,10 +18,9 @@
 
 namespace {
 
-// The only interface of the test's own network gets a name.
-void NameInterface(const char* a_name)
+// The only interface of this network gets a name, and comes up.
+void RaiseInterface(const char* a_name)
 {
-    UseOwnNetwork();
     const OsFd socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     ifreq interface = {};
     std::strcpy(interface.ifr_name, "lo");
@@ -31,6 +30,12 @@ void NameInterface(const char* a_name)
     std::strcpy(interface.ifr_name, a_name);
     interface.ifr_flags = IFF_UP;
     ASSERT_EQ(0, ioctl(socket.Get(), SIOCSIFFLAGS, &interface)) << std::strerror(errno);
+}
+
+void NameInterface(const char* a_name)
+{
+    UseOwnNetwork();
+    RaiseInterface(a_name);
 }
 
 class DnsMonitorTest : public testing::Test, public RunningServices {
@@ -138,11 +143,36 @@ TEST_F(DnsMonitorTest, FollowsTheNetwork)
     EXPECT_EQ("-vpr _scanner._tcp\n", InstalledTree::Read(Tree().Path("starts")));
 }
 
+// As at boot, where the service is there before the network.
+TEST_F(DnsMonitorTest, FindsScannersOfAnInterfaceThatHasJustCome)
+{
+    ASSERT_EQ(0, unshare(CLONE_NEWNET)); // a network that is down
+    Start();
+    RaiseInterface("eth0");
+    EXPECT_EQ("+42@10.0.0.2 ", Hear(Line("IPv4", "10.0.0.2")));
+}
+
+// Whoever leaves while nobody listens isn't told of.
+TEST_F(DnsMonitorTest, ForgetsAllWhenTheBrowserEnds)
+{
+    NameInterface("eth0");
+    InstalledTree::Write(m_lines, Line("IPv4", "10.0.0.2") + "\n");
+    InstalledTree::Write(Tree().Path("browser"),
+                         "#!/bin/sh\ncat " + m_lines + "\n: > " + m_lines + "\n");
+    Start();
+    EXPECT_TRUE(WaitUntil([&] {
+        const std::lock_guard guard(m_lock);
+        return m_told == "+42@10.0.0.2 -42@10.0.0.2 ";
+    }));
+}
+
 TEST_F(DnsMonitorTest, TellsWhatTheScannerAndItsModelSay)
 {
     NameInterface("eth0");
     Start();
-    std::ofstream(m_lines, std::ios::app) << Line("IPv4", "10.0.0.2") << "\n";
+    std::string line = Line("IPv4", "10.0.0.2");
+    line.replace(line.find("Scanner1"), 8, "B\\195\\188ro\\0322\\.");
+    std::ofstream(m_lines, std::ios::app) << line << "\n";
     ASSERT_TRUE(WaitUntil(
         [&] { return !InstalledTree::Read(OsServiceFile("lists", "net.list")).empty(); }));
     const std::lock_guard guard(m_lock);
@@ -153,7 +183,7 @@ TEST_F(DnsMonitorTest, TellsWhatTheScannerAndItsModelSay)
     EXPECT_STREQ("TAV;100", m_last.mdl);
     EXPECT_STREQ("5000", m_last.lockportout);
     EXPECT_STREQ("5001", m_last.lockportin);
-    EXPECT_STREQ("Scanner1._scanner._tcp.local", m_last.mdnsname);
+    EXPECT_STREQ("Büro 2.._scanner._tcp.local", m_last.mdnsname);
     EXPECT_EQ(2, m_last.ipv4raw[3]);
     EXPECT_EQ(120'000u, m_last.ttl);
     COsDeviceList read;

@@ -24,6 +24,14 @@ TEST_F(DnsNicsTest, SpeakWithTheNeighbours)
 {
     COsDnsNics all;
     ASSERT_TRUE(all.UpdateList());
+    {
+        // The questions to this computer are the business of the system's own service.
+        const OsFd port(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+        sockaddr_in mdns = {};
+        mdns.sin_family = AF_INET;
+        mdns.sin_port = htons(5353);
+        EXPECT_EQ(0, bind(port.Get(), reinterpret_cast<sockaddr*>(&mdns), sizeof mdns));
+    }
     EXPECT_FALSE(all.UpdateList()) << "it has just looked";
     SocketInfo nic;
     ASSERT_TRUE(all.FindSocketInfo(m_loopback, &nic));

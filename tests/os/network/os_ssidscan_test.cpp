@@ -41,6 +41,7 @@ TEST_F(SsidScanTest, TellsNamesOfAnyKind)
                       "          Cell 01 - Address: 00:11:22:33:44:55\n"
                       "                    ESSID:\"The \"office\"\"\n"
                       "                    ESSID:\"caf\xE9]]>\"\n"
+                      "                    ESSID:\"B\\xC3\\xBCro\\x5Cxy\"\n"
                       "                    ESSID:\"\"\n");
     std::string told;
     const std::string text = Scan();
@@ -51,6 +52,7 @@ TEST_F(SsidScanTest, TellsNamesOfAnyKind)
     }
     EXPECT_EQ("The \"office\"|54686520226f666669636522|true|"
               "caf\xE9]] >|636166e95d5d3e|false|"
+              "Büro\\xy|42c3bc726f5c7879|false|"
               "||false|",
               told);
     EXPECT_EQ(nothing, Scan("wlan1"));

@@ -9,8 +9,10 @@
 #include <thread>
 #include <unistd.h>
 
+#include "os/process/os_cosspawn.h"
 #include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
+#include "tests/support/scarce_memory.h"
 #include "tests/support/second_process.h"
 #include "tests/support/wait_until.h"
 
@@ -57,6 +59,19 @@ SECOND_PROCESS(ChildShowsVariable)
     const char* value = std::getenv(a_args[0].c_str());
     std::printf("%s\n", value == nullptr ? "(none)" : value);
     return 0;
+}
+
+// Starts a program that ends with the thread that has started it.
+SECOND_PROCESS(ChildOfAThread)
+{
+    const InstalledTree tree;
+    COsThread child;
+    if (child.Spawn(OS_SPAWNFLAGS_ENDSWITHTHREAD, "/bin/sleep", "sleep", "60", nullptr) !=
+        OS_STS_SUCCESS) {
+        return 1;
+    }
+    std::printf("%llu\n", static_cast<unsigned long long>(child.SpawnProcessId()));
+    return std::getchar();
 }
 
 namespace {
@@ -132,6 +147,30 @@ TEST_F(Child, ReadIsCancelledOnceAlsoAcrossARestart)
     EXPECT_EQ(OS_STS_CANCELLED, ReadLine(-1));
     EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
     m_child.SpawnStop(0);
+}
+
+TEST_F(Child, EndsWithItsThreadWhenItIsToldTo)
+{
+    SecondProcess parent("ChildOfAThread");
+    const uint64_t child = std::stoull(parent.ReadLine());
+    EXPECT_TRUE(OsProcessIsAlive(child));
+    parent.Kill();
+    parent.Wait();
+    EXPECT_TRUE(WaitUntil([&] { return !OsProcessIsAlive(child); }));
+    EXPECT_EQ(OS_STS_FAILED, m_child.Spawn(OS_SPAWNFLAGS_ENDSWITHTHREAD, "/etc/hostname", "x",
+                                           static_cast<char*>(nullptr)));
+}
+
+TEST_F(Child, StartsOrNotWhateverRequestForMemoryFails)
+{
+    int good = 0;
+    do {
+        const ScarceMemory scarce(good, 1);
+        COsThread child;
+        std::ignore = child.Spawn(0, "/bin/true", "a name that is too long for a string itself",
+                                  static_cast<char*>(nullptr));
+        ++good;
+    } while (ScarceMemory::HasFailed());
 }
 
 TEST_F(Child, EndsAtTheLatestWhenItIsKilled)

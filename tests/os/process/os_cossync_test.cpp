@@ -372,6 +372,37 @@ TEST_F(Sync, ForkedProcessDoesNotKeepTheFolderLocked)
     waitpid(child, nullptr, 0);
 }
 
+// Not even in the moment in which the lock's file is opened.
+TEST_F(Sync, ProcessesForkedAtAnyMomentDoNotKeepTheFolderLocked)
+{
+    std::atomic<bool> isEnding = false;
+    std::thread worker([&] {
+        while (!isEnding) {
+            const OsSyncFolderLock folder(Path(""));
+            EXPECT_TRUE(folder);
+        }
+    });
+    std::vector<pid_t> children;
+    for (int i = 0; i < 300; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            for (;;) {
+                pause();
+            }
+        }
+        children.push_back(child);
+    }
+    isEnding = true;
+    worker.join();
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(OsSyncFolderLock(Path("")));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    for (const pid_t child : children) {
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+    }
+}
+
 TEST_F(Sync, ForkedProcessDoesNotKeepTheFolderOfADeadHost)
 {
     SecondProcess host("SyncForkingHost", {Path("")});

@@ -18,6 +18,7 @@ TEST(UsbNames, OfWirelessNetworks)
     EXPECT_TRUE(COsUsb::SsidNameSetFromName(&name, longest.c_str()));
     EXPECT_FALSE(COsUsb::SsidNameSetFromName(&name, (longest + "n").c_str()));
     EXPECT_FALSE(COsUsb::SsidNameSetFromHex(&name, "4E657"));
+    EXPECT_FALSE(COsUsb::SsidNameSetFromHex(&name, "zz-!"));
     EXPECT_FALSE(COsUsb::SsidNameSetFromHex(&name, std::string(66, '0').c_str()));
     EXPECT_FALSE(COsUsb::SsidNameSetFromOctet(&name, name.octets, 0));
     EXPECT_EQ(longest, name.name) << "what is refused changes nothing";

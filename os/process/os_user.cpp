@@ -1,0 +1,67 @@
+#include "os/process/os_user.h"
+
+#include <algorithm>
+#include <grp.h>
+#include <pwd.h>
+#include <sys/fsuid.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+std::optional<OsUser> OsUser::Find(uid_t a_id)
+{
+    passwd entry{};
+    passwd* found = nullptr;
+    std::vector<char> texts(16 * 1024);
+    if (getpwuid_r(a_id, &entry, texts.data(), texts.size(), &found) != 0 || found == nullptr) {
+        return {};
+    }
+    int count = 64;
+    std::vector<gid_t> groups(static_cast<size_t>(count));
+    while (getgrouplist(found->pw_name, found->pw_gid, groups.data(), &count) < 0) {
+        groups.resize(std::max(groups.size() * 2, static_cast<size_t>(count)));
+        count = static_cast<int>(groups.size());
+    }
+    groups.resize(static_cast<size_t>(count));
+    return OsUser{a_id, found->pw_gid, std::move(groups), found->pw_name, found->pw_dir};
+}
+
+bool OsUser::TakeRights() const
+{
+    return setgroups(groups.size(), groups.data()) == 0 && setresgid(group, group, group) == 0 &&
+           setresuid(id, id, id) == 0;
+}
+
+// The library's call changes the groups of all threads, the system's own that of one.
+static void SetThreadGroups(const std::vector<gid_t>& a_groups)
+{
+#ifdef SYS_setgroups32
+    constexpr long call = SYS_setgroups32;
+#else
+    constexpr long call = SYS_setgroups;
+#endif
+    syscall(call, a_groups.size(), a_groups.data());
+}
+
+OsRightsOf::OsRightsOf(uid_t a_user) : m_isChanged(geteuid() == 0 && a_user != 0)
+{
+    if (!m_isChanged) {
+        return;
+    }
+    m_groups.resize(static_cast<size_t>(std::max(getgroups(0, nullptr), 0)));
+    m_groups.resize(static_cast<size_t>(
+        std::max(getgroups(static_cast<int>(m_groups.size()), m_groups.data()), 0)));
+    constexpr gid_t nobodys = 65'534;
+    const std::optional<OsUser> user = OsUser::Find(a_user);
+    SetThreadGroups(user ? user->groups : std::vector<gid_t>());
+    m_group = static_cast<gid_t>(setfsgid(user ? user->group : nobodys));
+    setfsuid(a_user);
+}
+
+OsRightsOf::~OsRightsOf()
+{
+    if (m_isChanged) {
+        setfsuid(0);
+        setfsgid(m_group);
+        SetThreadGroups(m_groups);
+    }
+}

@@ -1,0 +1,88 @@
+// Links that somebody else may have put into a folder that everybody may write.
+
+#include "os/file/os_cosfilelink.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <pwd.h>
+#include <unistd.h>
+
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
+#include "tests/support/running_services.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class SharedFolder : public testing::Test {
+protected:
+    // A link of that user from a file of the folder to the secret, which is root's.
+    std::string Link(uid_t a_user)
+    {
+        InstalledTree::Write(m_secret, "secret");
+        const std::string link = OsServiceFile("lists", "link");
+        fs::remove(link);
+        fs::create_symlink(m_secret, link);
+        EXPECT_EQ(0, lchown(link.c_str(), a_user, a_user));
+        return link;
+    }
+    static std::string Read(const std::string& a_path)
+    {
+        char buffer[16];
+        char* text = buffer;
+        std::ignore = COsFile::ReadFile(a_path.c_str(), &text, true, sizeof buffer);
+        return text;
+    }
+
+    const RunningServices m_services;
+    const std::string m_secret = m_services.Tree().Path("secret");
+    const uid_t m_other = getpwnam("daemon")->pw_uid;
+};
+
+TEST_F(SharedFolder, LinksOfOthersLeadNowhere)
+{
+    EXPECT_EQ("", Read(Link(m_other)));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(Link(m_other).c_str(), "new", 3));
+    EXPECT_EQ("secret", InstalledTree::Read(m_secret));
+    EXPECT_EQ("new", Read(OsServiceFile("lists", "link")));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(Link(m_other).c_str(), "new"));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::Copy("/etc/hostname", Link(m_other).c_str()));
+    EXPECT_EQ("secret", InstalledTree::Read(m_secret));
+
+    // Nor does one of ours that leads to theirs.
+    const std::string theirs = Link(m_other);
+    const std::string ours = OsServiceFile("lists", "ours");
+    fs::create_symlink("link", ours);
+    EXPECT_EQ("", Read(ours));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(ours.c_str(), "new"));
+    EXPECT_EQ("new", Read(theirs)) << "a file now";
+    EXPECT_EQ("secret", InstalledTree::Read(m_secret));
+
+    const std::string folder = m_services.Tree().Path("elsewhere");
+    fs::create_directories(folder);
+    const std::string lists = fs::path(theirs).parent_path();
+    fs::remove_all(lists);
+    fs::create_directory_symlink(folder, lists);
+    ASSERT_EQ(0, lchown(lists.c_str(), m_other, m_other));
+    InstalledTree::Write(OsServiceFile("lists", "file"), "");
+    EXPECT_TRUE(fs::is_empty(folder));
+    EXPECT_TRUE(fs::is_directory(fs::symlink_status(lists)));
+}
+
+TEST_F(SharedFolder, OnesOwnLinksAreFollowed)
+{
+    EXPECT_EQ("secret", Read(Link(0)));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(Link(0).c_str(), "new", 3));
+    EXPECT_EQ("new", InstalledTree::Read(m_secret));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(Link(0).c_str(), "newer"));
+    EXPECT_EQ("newer", InstalledTree::Read(m_secret));
+
+    // In a folder of one's own anybody's are.
+    const std::string own = m_services.Tree().Path("link");
+    fs::create_symlink(m_secret, own);
+    ASSERT_EQ(0, lchown(own.c_str(), m_other, m_other));
+    EXPECT_EQ("newer", Read(own));
+}
+
+} // namespace
