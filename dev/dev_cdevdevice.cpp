@@ -2,6 +2,8 @@
 
 #include "dev/dev_cdevdevice.h"
 
+#include <unistd.h>
+
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dp_cdispatch.h"
@@ -11,6 +13,41 @@
 #include "os/document/os_cosxmltask.h"
 
 static constexpr EDBID_FIRMWARE s_parts[] = {DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FIRMWARE_ENUM_FLATBED};
+
+// ---- The end of the process
+
+static std::atomic<bool> s_isShut = false;
+static std::atomic<int> s_visitors = 0; // threads in a device library
+
+namespace {
+
+class Visit {
+public:
+    Visit()
+    {
+        ++s_visitors;
+        if (s_isShut) {
+            --s_visitors;
+            for (;;) {
+                pause(); // the process ends
+            }
+        }
+    }
+    ~Visit() { --s_visitors; }
+    Visit(const Visit&) = delete;
+    Visit& operator=(const Visit&) = delete;
+};
+
+} // namespace
+
+void CDevDevice::ShutDoors()
+{
+    constexpr int patience = 3000; // milliseconds
+    s_isShut = true;
+    for (int waited = 0; s_visitors > 0 && waited < patience; ++waited) {
+        COsTime::Sleep(1, OS_SOURCE, __LINE__);
+    }
+}
 
 CDevDevice::~CDevDevice()
 {
@@ -116,6 +153,7 @@ std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
     {
         const OsGuard guard(library.lock);
         if (library.entry != nullptr) {
+            const Visit visit;
             const OsMayCancel foreign;
             reply = OsStrOr(library.entry(task));
         }

@@ -31,6 +31,10 @@ public:
     }
     ~CDevDevice();
 
+    // For the end of the process, whose threads may still be at work: from now on none gets into a
+    // device library, and those that are in one are waited for, as long as that makes sense.
+    static void ShutDoors();
+
     // The libraries.
     EDEVSTS Load(EDBID_FIRMWARE a_part);
     void Unload(EDBID_FIRMWARE a_part); // ends what is open in it

@@ -7,8 +7,10 @@
 #include <shared_mutex>
 
 #include "dev/dev_cdevdata.h"
+#include "dev/dev_cdevdevice.h"
 #include "drv/drv_cdriver.h"
 #include "drv/drv_entry.h"
+#include "drv/drv_replies.h"
 #include "drv/drv_services.h"
 #include "os/base/text/os_strgive.h"
 
@@ -23,6 +25,8 @@ static std::shared_mutex s_driverLock;
 static OsPtr<CDriver> s_driver;
 static unsigned s_drivers = 0; // how many there have been
 static bool s_isDataFirst = false;
+
+static Replies s_replies;
 
 static void MakeDriver(const char* a_task)
 {
@@ -46,15 +50,11 @@ static void MakeDriver(const char* a_task)
     }
 }
 
-// For want of memory the last reply may have got lost.
-static const char* EndDriver(std::string a_reply, const char* a_otherwise)
+static void EndDriver()
 {
-    static std::string s_reply;
     const std::unique_lock alone(s_driverLock);
-    s_reply = std::move(a_reply);
     s_driver.reset();
     DrvOsServicesStop();
-    return s_reply.empty() ? a_otherwise : s_reply.c_str();
 }
 
 // A host may end with an open driver, even in the middle of a task.
@@ -62,6 +62,7 @@ static void EndAtExit()
 {
     const std::unique_lock alone(s_driverLock, std::try_to_lock);
     if (!alone) {
+        CDevDevice::ShutDoors(); // the device libraries end next
         s_driver.release();
     } else if (s_driver != nullptr) {
         s_driver.reset();
@@ -83,16 +84,17 @@ const char* DriverEntry(const char* a_task)
             return otherwise;
         }
         const char* reply = nullptr;
-        if (!s_driver->DriverEntry(a_given, command, &reply)) {
+        const bool isLast = s_driver->DriverEntry(a_given, command, &reply);
+        const char* const kept = s_replies.Keep(reply);
+        if (!isLast) {
             // Behind the device library's own ends, and so called before them.
             static const int s_registered = std::atexit(EndAtExit);
             std::ignore = s_registered;
-            return reply;
+            return kept;
         }
-        std::string last;
-        OsCatch([&] { last = OsStrOr(reply); }, 0);
         shared.unlock();
-        return EndDriver(std::move(last), otherwise);
+        EndDriver();
+        return kept == reply ? otherwise : kept; // no copy: for want of memory
     });
 }
 

@@ -60,6 +60,10 @@ Simulator::Simulator()
 
 Simulator::~Simulator()
 {
+    {
+        const OsGuard guard(m_lock);
+        m_hasEnded = true;
+    }
     try {
         Close();
     } catch (const std::bad_alloc&) { // the images stay
@@ -152,7 +156,7 @@ const char* Simulator::Do(const char* a_task)
     m_device.Log("locks=" + std::to_string(m_device.locks) + " " + std::string(task.name) + " " +
                  reply.status + " " + std::string(task.content));
 
-    if (m_device.isOpen && !m_thread.joinable()) {
+    if (m_device.isOpen && !m_hasEnded && !m_thread.joinable()) {
         m_thread = std::jthread([this](const std::stop_token& stop) { Run(stop); });
     }
     m_changed.NotifyAll();

@@ -29,6 +29,7 @@ private:
     OsMutex m_lock;
     OsCondition m_changed;
     Device m_device OS_GUARDED_BY(m_lock);
+    bool m_hasEnded OS_GUARDED_BY(m_lock) = false; // with the process, whose threads may run on
     std::jthread m_thread OS_GUARDED_BY(m_lock);
     // What callers hold, each until the next call. It has a place of its own in memory every time,
     // so that a driver that reads it too late is found out.

@@ -1,7 +1,6 @@
 #include "os/device/os_monitorbuttonfile.h"
 
 #include <cstdlib>
-#include <vector>
 
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strlower.h"
@@ -9,8 +8,6 @@
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
-#include "os/process/os_cosspawn.h"
-#include "os/process/os_costhread.h"
 
 std::string OsButtonFile(const std::string& a_model)
 {
@@ -49,33 +46,10 @@ std::string OsButtonFind(const std::string& a_model, const std::string& a_event)
     return button;
 }
 
-bool OsButtonSpawn(const std::string& a_button)
-{
-    constexpr size_t most = 16; // arguments
-    const std::string program = OsXmlElement(a_button, "program");
-    if (!program.empty() &&
-        COsThread::FindProcessByName(program.c_str(), 0, nullptr, 0,
-                                     COsCfg::GetText(OS_CFGTAG_USERNAME)) == OS_STS_SUCCESS) {
-        OS_LOG_DEBUG("usbpnp>>> program is already running...");
-        return false;
-    }
-    std::vector<std::string> arguments = {program};
-    OsXmlElements elements(a_button, "argument");
-    while (arguments.size() <= most && elements.Next()) {
-        arguments.emplace_back(elements.Content());
-    }
-    if (elements.IsCut()) {
-        OS_LOG_ERROR("Badly formed button data...<%s>", a_button.c_str());
-        return false;
-    }
-    COsSpawnImpl child; // runs on
-    if (child.Spawn(0, program.c_str(), arguments) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("usbpnp>>> Spawn failed: %s", program.c_str());
-        return false;
-    }
-    OS_LOG_DEBUG("usbpnp>>> program started: <%s>", program.c_str());
-    return true;
-}
+// How a button ends that has lost all but its number.
+static constexpr std::string_view s_pruned = "\n\t\t\t<text></text>\n\t\t";
+
+bool OsIsPruned(const std::string& a_buttons) { return a_buttons.find(s_pruned) != a_buttons.npos; }
 
 bool OsButtonPrune(std::string* a_buttons)
 {
@@ -94,8 +68,9 @@ bool OsButtonPrune(std::string* a_buttons)
         }
         const size_t at = button.data() - a_buttons->data();
         pruned.append(*a_buttons, copied, at - copied);
-        pruned += "\n\t\t\t<buttonnumber>" + OsXmlElement(button, "buttonnumber") +
-                  "</buttonnumber>\n\t\t\t<text></text>\n\t\t";
+        pruned +=
+            "\n\t\t\t<buttonnumber>" + OsXmlElement(button, "buttonnumber") + "</buttonnumber>";
+        pruned += s_pruned;
         copied = at + button.size();
     }
     if (isAnyUsable) {

@@ -11,10 +11,8 @@ std::string OsButtonFile(const std::string& a_model);
 // there is none.
 std::string OsButtonIn(const std::string& a_document, int a_number);
 std::string OsButtonFind(const std::string& a_model, const std::string& a_event);
-// Starts the <program> of what stands in a <button>, with its <argument>s. False when it runs
-// already for the user of this process.
-bool OsButtonSpawn(const std::string& a_button);
 
 // Buttons whose program or owner has gone lose all but their number. False when none is left that
 // can start a program; then the text stays as it is.
 bool OsButtonPrune(std::string* a_buttons);
+bool OsIsPruned(const std::string& a_buttons);

@@ -1,7 +1,10 @@
 #include "os/monitor/os_monitorbuttons.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstdlib>
 #include <cstring>
+#include <unistd.h>
 #include <utility>
 
 #include "os/base/text/os_coslocale.h"
@@ -14,6 +17,7 @@
 #include "os/device/os_deviceinstaller.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/device/os_monitorbuttonfile.h"
+#include "os/device/os_monitorbuttonprogram.h"
 #include "os/document/os_jsontext.h"
 #include "os/document/os_xmlelement.h"
 #include "os/network/os_pcid.h"
@@ -173,12 +177,15 @@ static std::string ChooseLanguage(const std::string& a_reply)
     return Has(a_reply, "<value>" + system + "</value>") ? system : "en_usa";
 }
 
-static void WriteEvent(const std::string& a_model, const std::string& a_members)
+static std::string EventLine(const std::string& a_members)
 {
-    std::ignore =
-        OsWriteListFile(OsServiceFile("lists", a_model + ".events"),
-                        "{" + OsJsonMember("timestamp", std::to_string(COsTime::GetTimeStamp())) +
-                            "," + a_members + "}");
+    return "{" + OsJsonMember("timestamp", std::to_string(COsTime::GetTimeStamp())) + "," +
+           a_members + "}";
+}
+
+static void WriteEvent(const std::string& a_model, const std::string& a_line)
+{
+    std::ignore = OsWriteListFile(OsServiceFile("lists", a_model + ".events"), a_line); // logged
 }
 
 OsMonitorButtons::Opening OsMonitorButtons::OpenDevice(const std::string& a_library)
@@ -214,9 +221,9 @@ OsMonitorButtons::Opening OsMonitorButtons::OpenDevice(const std::string& a_libr
     OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: exit button init "
                  "successful...");
     if (OsIsThere(OsButtonFile(m_device.folder))) {
-        WriteEvent(m_device.folder, OsJsonMember("username", User().name) + "," +
-                                        OsJsonMember("EventSeqNum", "skip") + "," +
-                                        OsJsonMember("Event", "monitoring"));
+        WriteEvent(m_device.folder, EventLine(OsJsonMember("username", User().name) + "," +
+                                              OsJsonMember("EventSeqNum", "skip") + "," +
+                                              OsJsonMember("Event", "monitoring")));
     }
     return {true};
 }
@@ -350,6 +357,18 @@ static std::string PanelTask(std::string a_buttons)
     return a_buttons + "\n";
 }
 
+// What users have chosen isn't lost when a program is only missing for a while: it stays beside the
+// file, which belongs to the same user then. Of what was pruned before, the copy has more.
+static bool KeepOld(const std::string& a_file, const std::string& a_before)
+{
+    const std::string old = a_file + ".old";
+    if (OsIsThere(old) && OsIsPruned(a_before)) {
+        return true;
+    }
+    std::ignore = COsFile::Delete(old.c_str(), OS_FILETYPE_FILE); // if it is there
+    return link(a_file.c_str(), old.c_str()) == 0;
+}
+
 // Unless somebody has written the file meanwhile: then the watch calls again.
 static void StorePruned(const std::string& a_file, const std::string& a_before,
                         const std::string* a_pruned)
@@ -358,7 +377,9 @@ static void StorePruned(const std::string& a_file, const std::string& a_before,
     if (OsReadListFile(a_file, s_patience, &now) != OS_STS_SUCCESS || now != a_before) {
         return;
     }
-    if (a_pruned != nullptr) {
+    if (!KeepOld(a_file, a_before)) {
+        OS_LOG_ERROR("link failed...%d <%s>", errno, a_file.c_str());
+    } else if (a_pruned != nullptr) {
         std::ignore = OsWriteListFile(a_file, *a_pruned); // says so itself
     } else if (const EOSSTS status = COsFile::Delete(a_file.c_str(), OS_FILETYPE_FILE);
                status != OS_STS_SUCCESS) {
@@ -440,23 +461,24 @@ void OsMonitorButtons::ButtonEvent(const std::string& a_event, const OsUsbFind* 
     if (button.empty()) {
         return;
     }
-    const int number = ++m_events;
-    const std::string model = a_record == nullptr ? std::string() : a_record->folder;
-    if (OsIsPlainName(model)) {
-        const auto path = [&](const char* a_name) {
-            std::string text = OsXmlElement(button, a_name);
-            std::replace(text.begin(), text.end(), '\\', '/');
-            return OsJsonMember(a_name, text);
-        };
-        std::string source = OsXmlElement(button, "papersource");
-        std::transform(source.begin(), source.end(), source.begin(), ::toupper);
-        WriteEvent(model, OsJsonMember("username", User().name) + "," + path("owner") + "," +
-                              path("program") + "," + OsJsonMember("PCID", OsPcId()) + "," +
-                              OsJsonMember("Source", source) + "," +
-                              OsJsonMember("Event", OsXmlElement(button, "buttonnumber")) + "," +
-                              OsJsonMember("EventSeqNum", std::to_string(number)));
+    const auto path = [&](const char* a_name) {
+        std::string text = OsXmlElement(button, a_name);
+        std::replace(text.begin(), text.end(), '\\', '/');
+        return OsJsonMember(a_name, text);
+    };
+    std::string source = OsXmlElement(button, "papersource");
+    std::transform(source.begin(), source.end(), source.begin(), ::toupper);
+    const std::string number = OsXmlElement(button, "buttonnumber");
+    const std::string line =
+        EventLine(OsJsonMember("username", User().name) + "," + path("owner") + "," +
+                  path("program") + "," + OsJsonMember("PCID", OsPcId()) + "," +
+                  OsJsonMember("Source", source) + "," + OsJsonMember("Event", number) + "," +
+                  OsJsonMember("EventSeqNum", std::to_string(++m_events)));
+    if (a_record != nullptr && OsIsPlainName(a_record->folder)) {
+        WriteEvent(a_record->folder, line);
     }
     if (m_runsPrograms && OsIsScannerService()) {
-        OsButtonSpawn(button); // or it runs already
+        std::ignore = OsButtonStart(OsButtonFile(m_device.folder), std::atoi(number.c_str()),
+                                    line); // it says what fails
     }
 }

@@ -169,29 +169,31 @@ static void PrimeFilters(const std::string& a_folder)
     });
 }
 
-// Does a model's folder hold a device library that the service can work with?
-static bool IsServed(const std::string& a_model)
+// Does a model's folder hold a device library that the service can work with? One that doesn't load
+// may do so again: something that it needs may be missing for the moment.
+enum class Served { NO, NOT_NOW, YES };
+static Served IsServed(const std::string& a_model)
 {
     const std::string path = OsDeviceLibrary(a_model);
     if (!OsIsThere(path) || !COsDeviceList::IsVuScannerServiceSupported(path.c_str())) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: Device DLL doesn't use "
                      "vuscannerservice...<%s>",
                      path.c_str());
-        return false;
+        return Served::NO;
     }
     COsFile library;
     if (library.SharedLibraryLoad(path.c_str()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> COsMonitor::FilterLoad: Open failed...<%s>", path.c_str());
-        return false;
+        return Served::NOT_NOW;
     }
-    return library.SharedLibraryGetProc("DeviceEvent") != nullptr;
+    return library.SharedLibraryGetProc("DeviceEvent") != nullptr ? Served::YES : Served::NO;
 }
 
 static bool IsAnyServed()
 {
     bool isServed = false;
     ForEachModel([&](const OsFolderEntry& a_model) {
-        isServed = IsServed(a_model.path);
+        isServed = IsServed(a_model.path) == Served::YES;
         return !isServed;
     });
     return isServed;
@@ -217,7 +219,12 @@ static bool LoadFilter(COsDeviceList& a_chosen, const fs::path& a_folder,
         DeleteFilesOf(a_folder, model);
         return false;
     }
-    if (!IsServed(std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" + model)) {
+    const Served served =
+        IsServed(std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" + model);
+    if (served == Served::NOT_NOW) {
+        return false;
+    }
+    if (served == Served::NO) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: Removing a stale filter (and related "
                      "files)...<%s>",
                      model.c_str());

@@ -76,7 +76,7 @@ bool OsIsOldEvent(int64_t a_timestamp, long a_tolerance)
 {
     const int64_t now = COsTime::GetTimeStamp();
     const int64_t start = COsThread::GetProcessStartTime(COsThread::GetProcessId());
-    if (start <= a_timestamp + a_tolerance) {
+    if (start - a_tolerance <= a_timestamp) {
         return false;
     }
     const bool isOld = now >= start;

@@ -5,6 +5,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceelements.h"
 #include "os/device/os_monitorbuttonfile.h"
+#include "os/device/os_monitorbuttonprogram.h"
 #include "os/document/os_xmlelement.h"
 
 bool OsMonitorPnpClient::Follow()
@@ -60,11 +61,10 @@ void OsMonitorPnpClient::OnButton(const std::string& a_entry)
     }
     const std::string number = OsXmlElement(a_entry, "buttonnumber");
     Tell("button", "\t" + OsXmlMake("button", number) + "\n");
-    if (m_runsButtonPrograms && OsIsScannerService()) {
-        const std::string button = OsButtonFind(OsXmlElement(a_entry, "folder"), a_entry);
-        if (!button.empty()) {
-            OsButtonSpawn(button);
-        }
+    const std::string model = OsXmlElement(a_entry, "folder");
+    if (m_runsButtonPrograms && OsIsScannerService() && OsIsPlainName(model)) {
+        std::ignore = OsButtonStart(OsButtonFile(model), std::atoi(number.c_str()),
+                                    OsXmlElement(a_entry, "events")); // it says what fails
     }
 }
 

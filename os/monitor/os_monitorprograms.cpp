@@ -1,10 +1,14 @@
 #include "os/monitor/os_monitorprograms.h"
 
+#include <cstdlib>
+#include <filesystem>
+
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicelistfile.h"
+#include "os/device/os_monitorbuttonfile.h"
+#include "os/device/os_monitorbuttonprogram.h"
 #include "os/device/os_watchmethod.h"
 #include "os/document/os_cosjson.h"
-#include "os/process/os_costhread.h"
 
 void OsMonitorPrograms::MonitorStart()
 {
@@ -22,27 +26,25 @@ static bool IsNew(const OsFileInfo& a_file)
            modified + longest >= COsTime::GetTimeStamp();
 }
 
-// Each event once, though every change of a file brings all new ones here.
+// Every change of a file brings all new events here.
 void OsMonitorPrograms::OnEvents()
 {
     constexpr int patience = 3000; // milliseconds
-    const OsGuard guard(m_lock);
     OsFileInfo file;
     EOSSTS status = COsFile::FindFirst(OsServiceFile("lists", "*.events").c_str(), &file);
     for (; status == OS_STS_SUCCESS; status = COsFile::FindNext(&file)) {
         std::string text;
-        if (!IsNew(file) || OsReadListFile(file.fullPath, patience, &text) != OS_STS_SUCCESS ||
-            std::exchange(m_started[file.name], text) == text) {
-            continue;
-        }
         COsJson event;
         uint64_t position = 0;
-        const std::string program =
-            event.Load(text.c_str(), &position) ? OsJsonText(event, "program") : "";
-        COsThread child;
-        if (!program.empty() &&
-            child.Spawn(0, program.c_str(), program.c_str(), nullptr) != OS_STS_SUCCESS) {
-            OS_LOG_ERROR("usbpnp>>> Spawn failed: %s", program.c_str());
+        if (!IsNew(file) || OsReadListFile(file.fullPath, patience, &text) != OS_STS_SUCCESS ||
+            !event.Load(text.c_str(), &position)) {
+            continue;
+        }
+        // Anybody may write an event: it only says which button.
+        const int button = std::atoi(OsJsonText(event, "Event").c_str());
+        const std::string model = std::filesystem::path(file.name).stem();
+        if (button != 0) {
+            std::ignore = OsButtonStart(OsButtonFile(model), button, text); // it says what fails
         }
     }
     std::ignore = COsFile::FindClose(&file);

@@ -3,10 +3,6 @@
 
 #pragma once
 
-#include <map>
-#include <string>
-
-#include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
 
 class OsMonitorPrograms {
@@ -17,7 +13,5 @@ public:
 private:
     void OnEvents();
 
-    OsMutex m_lock; // of those who look for events
-    std::map<std::string, std::string> m_started OS_GUARDED_BY(m_lock); // the last one of each file
     COsFile m_events;
 };

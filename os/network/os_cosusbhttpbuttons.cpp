@@ -9,6 +9,7 @@
 #include "os/device/os_deviceinstaller.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_jsontext.h"
+#include "os/file/os_ownedfile.h"
 #include "os/network/os_cosusbhttpimpl.h"
 #include "os/network/os_panelbuttons.h"
 
@@ -178,7 +179,8 @@ EOSSTS COsUsbHttpImpl::Register(const Pairing& a_pairing, bool a_withButtons, bo
 {
     const std::string file = OwnFile("filters", ".buttons");
     std::string document;
-    const EOSSTS status = OsReadListFile(file, 5000, &document);
+    uid_t owner = 0;
+    const EOSSTS status = OsReadOwnedFile(file, 5000, &document, &owner);
     if (status != OS_STS_SUCCESS) {
         if (!a_pairing.isFound) {
             OS_LOG_DEBUG(
@@ -203,7 +205,7 @@ EOSSTS COsUsbHttpImpl::Register(const Pairing& a_pairing, bool a_withButtons, bo
         return OS_STS_SUCCESS;
     }
     OsPanelButtons buttons;
-    if (!OsReadPanelButtons(document, User(), m_maxButtons, &buttons)) {
+    if (!OsReadPanelButtons(document, owner, User(), m_maxButtons, &buttons)) {
         OS_LOG_ERROR("event>>> COsUsbHttp::PostApiScannerEvent: button file doesn't have good data "
                      "<%s> <%s>",
                      file.c_str(), "");

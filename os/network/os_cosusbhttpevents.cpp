@@ -9,6 +9,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/device/os_monitorbuttonfile.h"
+#include "os/device/os_monitorbuttonprogram.h"
 #include "os/document/os_jsontext.h"
 #include "os/document/os_jsontree.h"
 #include "os/document/os_xmlelement.h"
@@ -98,16 +99,16 @@ void COsUsbHttpImpl::HandleEvent(const std::string& a_event)
             number = std::atoi(std::string(member->Value()).c_str());
         }
     }
+    const std::string buttonFile = OwnFile("filters", ".buttons");
     std::string buttons;
     std::string button;
-    if (number != 0 &&
-        OsReadListFile(OwnFile("filters", ".buttons"), 3000, &buttons) == OS_STS_SUCCESS) {
+    if (number != 0 && OsReadListFile(buttonFile, 3000, &buttons) == OS_STS_SUCCESS) {
         button = OsButtonIn(buttons, number);
     }
     const std::string file = OwnFile("lists", ".events");
     const std::string line = EventLine(*event.Root(), User(), button);
     std::ignore = OsWriteListFile(file, line); // it has written to the log
-    if (!button.empty() && OsIsScannerService() && !OsButtonSpawn(button)) {
+    if (!button.empty() && OsIsScannerService() && !OsButtonStart(buttonFile, number, line)) {
         OS_LOG_ERROR("COsMonitorCache::Spawn failed...<%s>", button.c_str());
     }
     OS_LOG_DEBUG("event>>> COsMonitorCache::ButtonEvent: <%s> <%s>", file.c_str(), line.c_str());

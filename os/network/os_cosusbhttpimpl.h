@@ -114,6 +114,7 @@ private:
 
     std::atomic<State> m_state = State::STOPPED;
     std::atomic<bool> m_mustPost = false;
+    std::atomic<bool> m_isSilentCableTold = false;
     std::atomic<unsigned> m_eventNumber = 0; // of the last event
     bool m_isLoggedOut = false;              // of the monitor thread, as the next one
     bool m_wasOdd = false;

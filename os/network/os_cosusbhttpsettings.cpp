@@ -25,6 +25,11 @@ bool COsUsbHttpImpl::ReadReply(const char* a_path, bool a_isUsb, std::string* a_
             *a_reply = reply.text;
             return true;
         }
+        if (a_isUsb && reply.status == OS_STS_SUCCESS) { // nothing travels there, nor will later
+            OS_LOG(m_isSilentCableTold.exchange(true) ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR,
+                   "event>>> WriteRead failed...GET %s - no reply through the cable", url.c_str());
+            return false;
+        }
         OS_LOG_ERROR("event>>> WriteRead failed...GET %s - %d %d <%s> %zu", url.c_str(),
                      reply.status, reply.httpStatus, OsWithoutPin(reply.text).c_str(),
                      reply.text.size());

@@ -2,16 +2,20 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <fcntl.h>
 #include <map>
 #include <span>
 #include <strings.h>
+#include <sys/stat.h>
 
 #include "os/config/os_coscfg.h"
-#include "os/device/os_devicelistfile.h"
 #include "os/document/os_cosxml.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_cosfilelink.h"
+#include "os/file/os_fileio.h"
 #include "os/network/os_uritext.h"
+#include "os/process/os_user.h"
 
 namespace {
 
@@ -57,12 +61,23 @@ std::string ToBase64(const std::string& a_bytes)
     return text;
 }
 
-// Empty when there is no such file.
-std::string ReadPicture(const std::string& a_path)
+// Empty when there is no such file that this user may read: the scanner shows it to everybody.
+std::string ReadPicture(const std::string& a_path, uid_t a_reader)
 {
-    std::string bytes;
-    return !a_path.empty() && OsReadListFile(a_path, -1, &bytes) == OS_STS_SUCCESS ? ToBase64(bytes)
-                                                                                   : "";
+    OsFd file;
+    if (!a_path.empty()) {
+        const OsRightsOf rights(a_reader);
+        file = OsOpenFile(a_path, O_RDONLY | O_NONBLOCK);
+    }
+    struct stat state = {};
+    if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
+        return {};
+    }
+    std::string bytes(static_cast<size_t>(state.st_size), '\0');
+    size_t length = 0;
+    const bool isRead = OsReadAll(file.Get(), bytes.data(), bytes.size(), &length);
+    bytes.resize(length);
+    return isRead ? ToBase64(bytes) : "";
 }
 
 // The text as far as its encoded form fits, in whole characters.
@@ -83,7 +98,7 @@ std::string ToUri(const std::string& a_text, size_t a_most)
     return uri;
 }
 
-std::string EventButton(int a_number, const std::string& a_button)
+std::string EventButton(int a_number, const std::string& a_button, uid_t a_reader)
 {
     const auto element = [&](const char* a_name) { return OsXmlElement(a_button, a_name); };
     return "{\"ButtonNumber\":\"" + std::to_string(a_number) + "\",\"Text\":\"" +
@@ -92,19 +107,19 @@ std::string EventButton(int a_number, const std::string& a_button)
            "\",\"OcpGraphicLocation\":\"" +
            Translate(s_locations, element("ocpgraphiclocation"), s_locations[0],
                      "ocpgraphiclocation") +
-           "\",\"Image\":\"" + ReadPicture(element("filename")) + "\"}";
+           "\",\"Image\":\"" + ReadPicture(element("filename"), a_reader) + "\"}";
 }
 
 // The picture that somebody chose, or else the user's own.
-std::string DisplayImage(const std::string& a_path, const std::string& a_user)
+std::string DisplayImage(const std::string& a_path, const std::string& a_user, uid_t a_reader)
 {
-    std::string image = a_path.find(".png") == a_path.npos ? "" : ReadPicture(a_path);
+    std::string image = a_path.find(".png") == a_path.npos ? "" : ReadPicture(a_path, a_reader);
     if (!image.empty()) {
         OS_LOG_DEBUG("user image from registercallback caller...");
         return image;
     }
     if (OsIsPlainName(a_user)) {
-        image = ReadPicture(OsServiceFile("avatars", a_user + ".png"));
+        image = ReadPicture(OsServiceFile("avatars", a_user + ".png"), a_reader);
     }
     if (image.empty()) {
         OS_LOG_DEBUG("user image not found...<%s>", a_path.c_str());
@@ -115,7 +130,7 @@ std::string DisplayImage(const std::string& a_path, const std::string& a_user)
 }
 
 // In the order of their numbers.
-std::string EventButtons(const std::string& a_document, int a_most)
+std::string EventButtons(const std::string& a_document, int a_most, uid_t a_reader)
 {
     std::map<int, std::string> buttons;
     for (OsXmlElements elements(a_document, "button"); elements.Next();) {
@@ -128,7 +143,7 @@ std::string EventButtons(const std::string& a_document, int a_most)
             OS_LOG_DEBUG("Skipping #%d: missing program...%d <%s>", number, a_most,
                          program.c_str());
         } else {
-            buttons[number] = EventButton(number, button);
+            buttons[number] = EventButton(number, button, a_reader);
         }
     }
     std::string text;
@@ -140,8 +155,8 @@ std::string EventButtons(const std::string& a_document, int a_most)
 
 } // namespace
 
-bool OsReadPanelButtons(const std::string& a_document, const std::string& a_user, unsigned a_most,
-                        OsPanelButtons* a_buttons)
+bool OsReadPanelButtons(const std::string& a_document, uid_t a_owner, const std::string& a_user,
+                        unsigned a_most, OsPanelButtons* a_buttons)
 {
     if (a_document.find("<ocpbuttons>") == a_document.npos ||
         COsXml().DocumentLoad(a_document.c_str()) != OS_STS_SUCCESS) {
@@ -154,8 +169,9 @@ bool OsReadPanelButtons(const std::string& a_document, const std::string& a_user
     }
     a_buttons->displayString = ToUri(name, 256);
     a_buttons->securityPin = OsXmlElement(a_document, "securitypin");
-    a_buttons->displayImage = DisplayImage(OsXmlElement(a_document, "displayimage"), a_user);
+    a_buttons->displayImage =
+        DisplayImage(OsXmlElement(a_document, "displayimage"), a_user, a_owner);
     a_buttons->eventButtons =
-        EventButtons(a_document, static_cast<int>(std::min(a_most, s_lastButton)));
+        EventButtons(a_document, static_cast<int>(std::min(a_most, s_lastButton)), a_owner);
     return true;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <sys/types.h>
 
 // What a model's .buttons file says, an <ocpbuttons> document, as the scanner takes it.
 struct OsPanelButtons {
@@ -13,6 +14,7 @@ struct OsPanelButtons {
 };
 
 // Takes the buttons up to the number a_most. The user's name and picture stand in for what the
-// document doesn't have. False for what is no such document.
-bool OsReadPanelButtons(const std::string& a_document, const std::string& a_user, unsigned a_most,
-                        OsPanelButtons* a_buttons);
+// document doesn't have; of the pictures only those that the document's owner may read. False for
+// what is no such document.
+bool OsReadPanelButtons(const std::string& a_document, uid_t a_owner, const std::string& a_user,
+                        unsigned a_most, OsPanelButtons* a_buttons);

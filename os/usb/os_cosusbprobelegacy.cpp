@@ -5,10 +5,33 @@
 #include "os/base/text/os_strgive.h"
 #include "os/device/os_deviceelements.h"
 #include "os/device/os_usbsame.h"
+#include "os/document/os_xmlelement.h"
 
+// Is a device of a kind that we don't know? Then its record has none.
+static bool IsUnknown(std::string_view a_text, const char* a_element, const char* a_known)
+{
+    const std::string kind = OsXmlElement(a_text, a_element);
+    const bool isUnknown = !kind.empty() && *a_known == '\0';
+    if (isUnknown) {
+        OS_LOG_ERROR("unrecognized %s...<%s>", a_element, kind.c_str());
+    }
+    return isUnknown;
+}
+
+// The devices before one that we don't know count, those behind it don't.
 EOSSTS COsUsbProbeLegacy::Load(const char* a_deviceList, Devices* a_devices)
 {
-    const EOSSTS status = OsReadDevices(OsStrOr(a_deviceList), a_devices);
+    EOSSTS status = OsReadDevices(OsStrOr(a_deviceList), a_devices);
+    size_t known = 0;
+    for (OsXmlElements texts(OsStrOr(a_deviceList), "device");
+         known < a_devices->size() && texts.Next(); ++known) {
+        const OsUsbFind& device = (*a_devices)[known];
+        if (IsUnknown(texts.Content(), "group", device.group) ||
+            IsUnknown(texts.Content(), "devicetype", device.devicetype)) {
+            a_devices->resize(known);
+            status = OS_STS_FAILED;
+        }
+    }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("DispatchLoadAndDispatch failed...<%s>", OsStrOr(a_deviceList));
     }

@@ -1,6 +1,8 @@
 // The driver as front ends have it: through its exported function, with a simulated scanner.
 
 #include <atomic>
+#include <cstdlib>
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <thread>
@@ -11,6 +13,7 @@
 #include "os/config/os_coscfg.h"
 #include "tests/support/other_model.h"
 #include "tests/support/running_driver.h"
+#include "tests/support/second_process.h"
 #include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
 
@@ -282,6 +285,55 @@ TEST(DriverEntry, ObeysWithoutAScannerOnlyWhatEndsSomething)
     driver.Control("offline");
     EXPECT_TRUE(WaitUntil([&] { return driver.Get("contrast").Status() == "disconnected"; }));
     EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+}
+
+// Each thread reads its last reply until it calls again.
+TEST(DriverEntry, RepliesOutliveTheDriver)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const char* reply = nullptr;
+    std::string before;
+    std::atomic<bool> isClosed = false;
+    std::thread other([&] {
+        reply = DriverEntry("<task><get><id>eventlist</id></get></task>");
+        before = reply;
+        EXPECT_TRUE(WaitUntil([&] { return isClosed.load(); }));
+        EXPECT_EQ(before, reply);
+    });
+    EXPECT_TRUE(WaitUntil([&] { return !before.empty(); }));
+    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+    isClosed = true;
+    other.join();
+}
+
+// Another thread of it is in the middle of tasks all the time.
+SECOND_PROCESS(HostThatExits)
+{
+    auto* const driver = new RunningDriver; // open to the end
+    std::puts(driver->Tree().Root().c_str());
+    if (driver->Open().Status() != "success") {
+        return 1;
+    }
+    std::atomic<int> tasks = 0;
+    std::thread([&tasks, driver] {
+        for (;; ++tasks) {
+            driver->Set("contrast", tasks % 2 == 0 ? "10" : "20");
+        }
+    }).detach();
+    WaitUntil([&tasks] { return tasks > 3; });
+    std::exit(0);
+}
+
+TEST(DriverEntry, AHostMayExitInTheMiddleOfATask)
+{
+    for (int i = 0; i < 20; ++i) {
+        SecondProcess host("HostThatExits");
+        const std::string tree = host.ReadLine();
+        EXPECT_EQ(0, host.Wait());
+        std::filesystem::remove_all(tree);
+    }
 }
 
 // A page that has to be encrypted is no longer there for others once the driver has taken it: what

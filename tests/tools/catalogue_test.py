@@ -135,6 +135,7 @@ class CatalogueTest(unittest.TestCase):
             group = "models"
             devicetype = "adf"
             usb = { vid = 0x12, mfg = "Us" }
+            network = ["ether"]
         """
         tray = TRAY + 'driver = "box"'
         self.assertEqual(self.run_tool(tray, **{"models/m1.toml": model}), "")
@@ -157,6 +158,7 @@ class CatalogueTest(unittest.TestCase):
         self.assertIn("<model>m1</model><devicefriendlyname>One</devicefriendlyname>", device)
         self.assertIn("<devicefilename>m1</devicefilename>", device)
         self.assertIn("<usb><vid>0x0012</vid><mfg>Us</mfg></usb>", device)
+        self.assertIn("<ether><vid>0x0012</vid><mfg>Us</mfg></ether>", device)
 
     def test_a_mistake_in_a_model_names_its_key(self):
         tray = 'tray = ["true"]\n'
@@ -178,6 +180,7 @@ class CatalogueTest(unittest.TestCase):
             tray + '[[device]]\ngroup = "model"': "device: group can't be 'model'",
             tray + '[[device]]\nusb = "1209"': "device: usb can't be '1209'",
             tray + "[[device]]": "device: usb is missing",
+            tray + '[[device]]\nnetwork = ["rope"]': 'device: network has no value "rope"',
         }
         for model, complaint in cases.items():
             with self.subTest(complaint):

@@ -19,14 +19,19 @@ SORTING = ("sortbarcode", "sortmultifeed", "sortpatch", "sortsize")
 # What a model says in tables of their own.
 TABLES = {each: dict for each in [*ACTIONS, *SORTING, "flatbed"]} | {"device": list}
 
-# What is said of a device, as a type or as the words to choose from; it may do without a model.
+# What is said of a device, as a type or as the words to choose from; it may do without a model, and
+# without a network.
 DEVICE = {
     "devicefriendlyname": str,
     "model": str,
     "group": ["models", "flatbed"],
     "devicetype": ["adf", "flatbedaccessory", "flatbedintegrated"],
     "usb": dict,
+    "network": list,
 }
+
+# How a scanner is connected that is also found in the network.
+NETWORK = ("ether", "wifi", "staticip")
 
 # The library has 512 places for a model; what devices and callers say at run time needs some.
 MOST_PLACES = 400
@@ -131,11 +136,13 @@ def _of_range(key: str, bounds: dict[str, int]) -> list[str]:
 
 
 def _of_device(device: dict) -> list[str]:
-    found = [f"{key} is missing" for key in DEVICE.keys() - device.keys() - {"model"}]
+    found = [f"{key} is missing" for key in DEVICE.keys() - device.keys() - {"model", "network"}]
     for key, value in device.items():
         allowed = DEVICE.get(key, [])
         if value not in allowed if isinstance(allowed, list) else not isinstance(value, allowed):
             found.append(f"{key} can't be {value!r}")
+        elif key == "network":
+            found += _of_list(key, value, NETWORK)
     return found
 
 

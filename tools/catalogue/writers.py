@@ -187,13 +187,17 @@ def _report(said: Said) -> list[str]:
 
 def deviceconfig(model: Model) -> str:
     """The devices that the model's own libraries serve."""
-    devices = [_element("device", _device(model.name, device)) for device in model.devices]
+    devices = [
+        _element("device", _device(model.name, device, wire))
+        for device in model.devices
+        for wire in ["usb", *device.get("network", [])]
+    ]
     return _element("devdevicelist", [_element("devicelist", devices)])
 
 
-def _device(model: str, device: dict) -> list[str]:
+def _device(model: str, device: dict, wire: str) -> list[str]:
     model = device.get("model", model)
-    usb = [
+    identity = [
         f"<{key}>{value:#06x}</{key}>" if isinstance(value, int) else f"<{key}>{value}</{key}>"
         for key, value in device["usb"].items()
     ]
@@ -208,7 +212,7 @@ def _device(model: str, device: dict) -> list[str]:
         # The scanner service looks for the device and lists it for its users.
         "<vuscannerservice>true</vuscannerservice>",
         "<usenewpnplist>true</usenewpnplist>",
-        _element("usb", usb),
+        _element(wire, identity),
     ]
 
 

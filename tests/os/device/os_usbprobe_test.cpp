@@ -2,12 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <memory>
 
 #include "os/device/os_cosdevicelist.h"
 #include "os/device/os_cosusbprobenewpnplist.h"
 #include "os/device/os_cosusbprobepnplist.h"
 #include "os/device/os_deviceelements.h"
+#include "os/usb/os_cosusbprobelegacy.h"
 #include "tests/support/running_services.h"
 #include "tests/support/second_process.h"
 
@@ -164,6 +166,22 @@ TEST_F(UsbProbe, Simulates)
         EXPECT_TRUE(probe.Online(nullptr, nullptr));
         ASSERT_EQ(OS_STS_SUCCESS, probe.RegisterDevicesForProbe("<devicelist></devicelist>", ""));
         EXPECT_EQ(OS_STS_NOTHING, probe.Probe());
+    }
+}
+
+// On the cable a list with a scanner of a kind that nobody knows counts up to there.
+TEST_F(UsbProbe, StopsAtAScannerOfAnUnknownKind)
+{
+    for (const char* const kind : {"<group>models", "<devicetype>adf"}) {
+        std::string list = List({Device("", "models", 1), Device("", "models", 2), Device("3")});
+        const size_t second = list.find(kind, list.find(kind) + 1) + std::strlen(kind);
+        list.insert(second, "x");
+        COsUsbProbeLegacy probe(nullptr);
+        EXPECT_EQ(OS_STS_FAILED, probe.RegisterDevicesForProbe(list.c_str(), ""));
+        OsUsbFind device;
+        EXPECT_TRUE(probe.GetFirstFilter(&device));
+        EXPECT_EQ(1, device.pid);
+        EXPECT_FALSE(probe.GetNextFilter(&device));
     }
 }
 

@@ -13,7 +13,6 @@
 #include "os/file/resource/os_cosresource.h"
 #include "os/monitor/os_monitorlistener.h"
 #include "os/monitor/os_monitorownership.h"
-#include "os/monitor/os_monitorprograms.h"
 #include "os/network/os_pcid.h"
 #include "os/usb/os_cosusb.h"
 #include "tests/support/own_network.h"
@@ -329,33 +328,6 @@ TEST(MonitorListener, HearsOneThingAfterTheOther)
         order += "1";
     });
     EXPECT_EQ("12", order);
-}
-
-TEST(MonitorPrograms, StartOnceForEachEvent)
-{
-    RunningServices services;
-    const std::string program = services.Tree().Path("a program");
-    const std::string started = services.Tree().Path("started");
-    InstalledTree::Write(program, "#!/bin/sh\necho x >>'" + started + "'\n");
-    chmod(program.c_str(), 0755);
-    const auto press = [&](const std::string& a_model, int a_number) {
-        std::ignore = OsWriteListFile(OsServiceFile("lists", a_model + ".events"),
-                                      "{\"program\":\"" + program + "\",\"EventSeqNum\":\"" +
-                                          std::to_string(a_number) + "\"}");
-    };
-    const auto hasStarted = [&](size_t a_count) {
-        return WaitUntil([&] { return InstalledTree::Read(started).size() >= 2 * a_count; });
-    };
-    press("one", 1);
-    OsMonitorPrograms programs;
-    programs.MonitorStart();
-    EXPECT_TRUE(hasStarted(1));
-    press("other", 1);
-    EXPECT_TRUE(hasStarted(2));
-    press("one", 2);
-    EXPECT_TRUE(hasStarted(3));
-    programs.MonitorStop();
-    EXPECT_EQ("x\nx\nx\n", InstalledTree::Read(started));
 }
 
 } // namespace

@@ -13,6 +13,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/device/os_monitorbuttonfile.h"
+#include "os/device/os_monitorbuttonprogram.h"
 #include "tests/os/monitor/fake_model.h"
 #include "tests/support/running_services.h"
 #include "tests/support/wait_until.h"
@@ -78,6 +79,7 @@ TEST_F(MonitorCaches, ButtonsWorkAsLongAsTheScannerIsThere)
                             "resourceunlock"));
     EXPECT_THAT(model.Tasks(), HasSubstr("<language>en_usa</language>"));
     EXPECT_THAT(model.Tasks(), HasSubstr("<ocpbuttonitem>"));
+    EXPECT_THAT(InstalledTree::Read(m_buttonFile + ".old"), HasSubstr("/gone/program"));
     const std::string pruned = InstalledTree::Read(m_buttonFile);
     EXPECT_THAT(pruned, HasSubstr(usable));
     EXPECT_THAT(pruned, HasSubstr("\t\t<button>\n\t\t\t<buttonnumber>4</buttonnumber>\n"
@@ -124,10 +126,11 @@ TEST_F(MonitorCaches, ButtonsWorkAsLongAsTheScannerIsThere)
     EXPECT_FALSE(model.IsLoaded());
 }
 
-TEST_F(MonitorCaches, ButtonsThatCanDoNothingGo)
+TEST_F(MonitorCaches, ButtonsThatCanDoNothingGoButArentLost)
 {
     const FakeModel model(m_tree, "fake");
     SetButtons(Button(1, "/gone/program") + Button(2, ""));
+    const std::string chosen = InstalledTree::Read(m_buttonFile);
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEFAULT_LANGUAGE, "l_de_deu");
     const OsMonitorCachePtr cache = m_caches.New(true, true, model.Device("usb"));
     ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 2; }));
@@ -135,6 +138,7 @@ TEST_F(MonitorCaches, ButtonsThatCanDoNothingGo)
         << "but the scanner gets them as they are";
     EXPECT_THAT(model.Tasks(), HasSubstr("<language>de_deu</language>"));
     EXPECT_FALSE(fs::exists(m_buttonFile));
+    EXPECT_EQ(chosen, InstalledTree::Read(m_buttonFile + ".old"));
     EXPECT_FALSE(fs::exists(m_events)) << "nothing is monitored";
 }
 
@@ -242,11 +246,11 @@ TEST_F(MonitorCaches, ButtonProgramsAreStartedOnceAndOnlyAsTheyAreMeant)
     const std::string sleeper = m_tree.Path("sleeper" + std::to_string(getpid()));
     fs::copy_file("/bin/sleep", sleeper);
     const std::string button = "<program>" + sleeper + "</program><argument>1</argument>";
-    EXPECT_TRUE(OsButtonSpawn(button));
-    EXPECT_TRUE(WaitUntil([&] { return !OsButtonSpawn(button); })) << "it runs already";
-    EXPECT_FALSE(OsButtonSpawn(""));
-    EXPECT_FALSE(OsButtonSpawn("<program>/no/such</program>"));
-    EXPECT_FALSE(OsButtonSpawn("<program>" + Program() + "</program><argument>5"));
+    EXPECT_TRUE(OsButtonSpawn(button, 0));
+    EXPECT_TRUE(WaitUntil([&] { return !OsButtonSpawn(button, 0); })) << "it runs already";
+    EXPECT_FALSE(OsButtonSpawn("", 0));
+    EXPECT_FALSE(OsButtonSpawn("<program>/no/such</program>", 0));
+    EXPECT_FALSE(OsButtonSpawn("<program>" + Program() + "</program><argument>5", 0));
 
     std::string arguments;
     std::string expected;
@@ -255,6 +259,6 @@ TEST_F(MonitorCaches, ButtonProgramsAreStartedOnceAndOnlyAsTheyAreMeant)
         expected += i <= 16 ? std::to_string(i) + "\n" : "";
     }
     const std::string program = Program();
-    EXPECT_TRUE(OsButtonSpawn("<program>" + program + "</program>" + arguments));
+    EXPECT_TRUE(OsButtonSpawn("<program>" + program + "</program>" + arguments, 0));
     EXPECT_TRUE(WaitUntil([&] { return InstalledTree::Read(program + ".out") == expected; }));
 }

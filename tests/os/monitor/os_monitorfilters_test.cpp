@@ -11,6 +11,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/resource/os_cosresource.h"
 #include "os/monitor/os_cosmonitorcache.h"
 #include "os/network/os_cosdnsmonitor.h"
 #include "tests/os/monitor/fake_model.h"
@@ -95,7 +96,14 @@ TEST_F(Filters, AreReadWhenTheServiceStarts)
     EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report));
     EXPECT_THAT(report, HasSubstr("<status>notconfigured</status>"));
 
-    for (const char* const name : {"fake", "gone", "*"}) {
+    // Something that its library needs may be missing for the moment.
+    std::string config = "<devdevicelist>" + List(model.Device("usb")) + "</devdevicelist>";
+    const std::string broken = m_tree.Path("opt/morva/broken/lib/device.so");
+    InstalledTree::Write(broken, "library");
+    ASSERT_EQ(OS_STS_SUCCESS,
+              COsResource::Update(broken.c_str(), "DEVICECONFIG", OS_RESOURCETYPE_TEXT,
+                                  config.size(), config.data(), false, nullptr));
+    for (const char* const name : {"fake", "gone", "broken", "*"}) {
         InstalledTree::Write(File(name + std::string(".filter")), List(model.Device("usb")));
         InstalledTree::Write(File(name + std::string(".buttons")), "buttons");
     }
@@ -103,8 +111,9 @@ TEST_F(Filters, AreReadWhenTheServiceStarts)
     EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report));
     EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report)) << "again, and nothing twice";
     EXPECT_THAT(report, HasSubstr("<status>success</status>"));
-    EXPECT_THAT(Files(), testing::UnorderedElementsAre("fake.filter", "fake.buttons", "*.filter",
-                                                       "*.buttons"));
+    EXPECT_THAT(Files(),
+                testing::UnorderedElementsAre("fake.filter", "fake.buttons", "broken.filter",
+                                              "broken.buttons", "*.filter", "*.buttons"));
     EXPECT_TRUE(fs::is_empty(OsServiceFile("lists", "fake.pnp.list")));
     EXPECT_FALSE(fs::exists(OsServiceFile("lists", "gone.pnp.list")));
     EXPECT_EQ(std::set<std::string>{"fake"}, OsFilterModels(m_chosen));
@@ -210,17 +219,24 @@ TEST_F(Filters, AScannerInTheNetworkSaysWhoItIsAndWhetherItIsFree)
     ASSERT_EQ(OS_STS_SUCCESS, m_known.Load(false, List(known).c_str()));
     UseOwnNetwork();
     WebScanner scanner(80);
-    scanner.Answer("GET /api/config/settings", 200,
-                   R"({"SystemStatus":{"Vid":"0x1209","Pid":"0x0001","HostName":"office",)"
-                   R"("UserMode":"single","ETH0_IP_ADDRESS":"127.0.0.1"}})");
+    const std::string settings =
+        R"({"SystemStatus":{"Vid":"0x1209","Pid":"0x0001","HostName":"office",)"
+        R"("UserMode":"single","ETH0_IP_ADDRESS":"127.0.0.1"}})";
     scanner.Answer("GET /api/scanner/status", 200, R"({"Status":{"SerialNum":"SN5"}})");
     OsFilterChange change;
     change.pairingId = "127.0.0.1:1 7FOOoOOl"; // as somebody reads 127.0.0.1 from the panel
     std::string result;
+    // What goes wrong leaves the scanners that were chosen before.
+    const std::string before = List("<folder>before</folder>");
+    InstalledTree::Write(File(model + ".filter"), before);
+    scanner.Answer("GET /api/config/settings", {{200, "no JSON"}, {200, settings}});
+    EXPECT_EQ(OS_STS_FAILED, OsFilterSet(m_known, change, &result));
+    EXPECT_EQ(before, OsFilterGet());
     EXPECT_EQ(OS_STS_BUSY, OsFilterSet(m_known, change, &result));
     EXPECT_THAT(result, AllOf(HasSubstr("<ether>"), HasSubstr("SN5")));
     EXPECT_EQ(result, OsFilterGet());
     EXPECT_THAT(scanner.Heard(),
-                testing::ElementsAre("GET /api/config/settings", "GET /api/scanner/status"));
+                testing::ElementsAre("GET /api/config/settings", "GET /api/config/settings",
+                                     "GET /api/scanner/status"));
     EXPECT_THAT(Files(), testing::Each(testing::EndsWith(".filter"))) << "the rest was for the way";
 }

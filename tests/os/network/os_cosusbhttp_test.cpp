@@ -338,7 +338,7 @@ TEST_F(UsbHttp, LeavesOutButtonsThatDoNothing)
             button("5", "<papersource>Flatbed</papersource>" + works) +
             button("4", "<papersource>Adf</papersource><text>\"a\"</text>" + works) +
             "</ocpbuttons>",
-        "ann", 9, &buttons));
+        0, "ann", 9, &buttons));
     EXPECT_EQ(R"("EventButtons":[{"ButtonNumber":"4","Text":"%22a%22","PaperSource":"ADF",)"
               R"("OcpGraphicLocation":"Left","Image":""},{"ButtonNumber":"5","Text":"",)"
               R"("PaperSource":"Either","OcpGraphicLocation":"Left","Image":""}])",
@@ -351,13 +351,13 @@ TEST_F(UsbHttp, LeavesOutButtonsThatDoNothing)
     EXPECT_TRUE(OsReadPanelButtons("<ocpbuttons>" +
                                        button("1", "<filename>" + picture + "</filename>" + works) +
                                        "</ocpbuttons>",
-                                   "ann", 9, &buttons));
+                                   0, "ann", 9, &buttons));
     EXPECT_EQ("cG5n", buttons.displayImage);
     EXPECT_THAT(buttons.eventButtons, HasSubstr("\"Image\":\"cG5n\""));
-    EXPECT_TRUE(OsReadPanelButtons("<ocpbuttons>" + button("12", works) + "</ocpbuttons>", "../ann",
-                                   9, &buttons));
+    EXPECT_TRUE(OsReadPanelButtons("<ocpbuttons>" + button("12", works) + "</ocpbuttons>", 0,
+                                   "../ann", 9, &buttons));
     EXPECT_EQ("", buttons.eventButtons);
-    EXPECT_FALSE(OsReadPanelButtons("<ocpbuttons><button>", "ann", 9, &buttons));
+    EXPECT_FALSE(OsReadPanelButtons("<ocpbuttons><button>", 0, "ann", 9, &buttons));
 }
 
 // An installation brings the devices on the cable up to date, and keeps the network scanners.

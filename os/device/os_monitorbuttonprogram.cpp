@@ -1,0 +1,96 @@
+#include "os/device/os_monitorbuttonprogram.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <vector>
+
+#include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_monitorbuttonfile.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
+#include "os/file/os_ownedfile.h"
+#include "os/process/os_cosprocess.h"
+#include "os/process/os_cosspawn.h"
+
+// True for the first who comes with this event. A model's last ones stand in a file beside the
+// lists: who hears of one late may find a newer one there.
+static bool IsFirst(const std::string& a_model, std::string a_event)
+{
+    constexpr int patience = 5000; // milliseconds
+    constexpr size_t most = 16;    // events
+    std::replace(a_event.begin(), a_event.end(), '\n', ' ');
+    a_event += '\n';
+    const std::string path = OsServiceFile("lists", a_model + ".started");
+    COsFile file;
+    uint32_t size = 0;
+    if (file.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
+                  OS_FILESHARE_READWRITE) != OS_STS_SUCCESS ||
+        file.Lock(0, 1, patience, "OsButtonStart", false, false) != OS_STS_SUCCESS ||
+        file.Size(&size) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Open failed...<%s>", path.c_str());
+        return true; // better twice than never
+    }
+    std::string events(size, '\0');
+    if (file.Read(events.data(), size, nullptr) != OS_STS_SUCCESS ||
+        ("\n" + events).find("\n" + a_event) != events.npos) {
+        return false;
+    }
+    events += a_event;
+    while (static_cast<size_t>(std::count(events.begin(), events.end(), '\n')) > most) {
+        events.erase(0, events.find('\n') + 1);
+    }
+    // Who is killed here leaves an event that starts nothing, or again: nobody keeps this.
+    std::ignore = file.SetFilePointer(OS_FILEPOINTER_START, 0);
+    std::ignore = file.Write(events.data(), events.size(), nullptr);
+    std::ignore = file.SetEndOfFile();
+    return true;
+}
+
+bool OsButtonStart(const std::string& a_file, int a_number, const std::string& a_event)
+{
+    constexpr int patience = 10'000; // milliseconds
+    std::string buttons;
+    uid_t owner = 0;
+    if (const EOSSTS status = OsReadOwnedFile(a_file, patience, &buttons, &owner);
+        status != OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("usbpnp>>> OsFileReadFile failed: %d %s", status, a_file.c_str());
+        return false;
+    }
+    const std::string button = OsButtonIn(buttons, a_number);
+    if (button.empty()) {
+        OS_LOG_DEBUG("usbpnp>>> button not found...");
+        return false;
+    }
+    const std::string model = std::filesystem::path(a_file).stem();
+    return !IsFirst(model, a_event) || OsButtonSpawn(button, owner);
+}
+
+bool OsButtonSpawn(const std::string& a_button, uid_t a_owner)
+{
+    constexpr size_t most = 16; // arguments
+    const bool changesUser = geteuid() == 0 && a_owner != 0;
+    const std::string program = OsXmlElement(a_button, "program");
+    if (OsProcessRunsProgram(program, changesUser ? a_owner : geteuid())) {
+        OS_LOG_DEBUG("usbpnp>>> program is already running...");
+        return false;
+    }
+    std::vector<std::string> arguments = {program};
+    OsXmlElements elements(a_button, "argument");
+    while (arguments.size() <= most && elements.Next()) {
+        arguments.emplace_back(elements.Content());
+    }
+    if (elements.IsCut()) {
+        OS_LOG_ERROR("Badly formed button data...<%s>", a_button.c_str());
+        return false;
+    }
+    const std::optional<OsUser> user = changesUser ? OsUser::Find(a_owner) : std::nullopt;
+    COsSpawnImpl child; // runs on
+    if ((changesUser && !user) ||
+        child.Spawn(0, program.c_str(), arguments, user) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> Spawn failed: %s", program.c_str());
+        return false;
+    }
+    OS_LOG_DEBUG("usbpnp>>> program started: <%s>", program.c_str());
+    return true;
+}

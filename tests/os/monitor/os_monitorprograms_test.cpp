@@ -1,0 +1,154 @@
+// The programs that scanners' buttons start: by whom, as whom, and how often.
+
+#include "os/monitor/os_monitorprograms.h"
+
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "os/config/os_coscfg.h"
+#include "os/device/os_devicelistfile.h"
+#include "os/device/os_monitorbuttonfile.h"
+#include "os/device/os_monitorbuttonprogram.h"
+#include "os/network/os_panelbuttons.h"
+#include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
+#include "tests/support/wait_until.h"
+
+namespace fs = std::filesystem;
+
+using testing::HasSubstr;
+
+namespace {
+
+// Hears of an event, as the service's programs do. Where the others stand is the first argument.
+SECOND_PROCESS(ButtonStarter)
+{
+    setenv("TAV_OVERRIDEINI", a_args[0].c_str(), 1);
+    OsServicesStart(nullptr);
+    std::puts("ready");
+    while (std::getchar() != EOF) {
+        std::ignore = OsButtonStart(OsButtonFile("one"), 3, a_args[1]);
+        std::puts("done");
+    }
+    OsServicesStop();
+    return 0;
+}
+
+class ButtonPrograms : public testing::Test {
+protected:
+    ButtonPrograms()
+    {
+        chmod(m_tree.Root().c_str(), 0755); // for the programs of others
+        fs::create_directories(m_tree.Path("out"));
+        chmod(m_tree.Path("out").c_str(), 0777);
+        InstalledTree::Write(m_program,
+                             "#!/bin/sh\n(id -u; echo $HOME; echo \"$*\") >> " + m_out + "\n");
+        chmod(m_program.c_str(), 0755);
+    }
+    void SetButton(const std::string& a_model, uid_t a_owner = 0)
+    {
+        const std::string file = OsButtonFile(a_model);
+        InstalledTree::Write(file, "<ocpbuttons><button><buttonnumber>3</buttonnumber><program>" +
+                                       m_program + "</program><argument>a b</argument>" +
+                                       "<argument>c</argument></button></ocpbuttons>");
+        ASSERT_EQ(0, chown(file.c_str(), a_owner, a_owner));
+        chmod(file.c_str(), 0777);
+    }
+    static void Press(const std::string& a_model, const std::string& a_members)
+    {
+        std::ignore =
+            OsWriteListFile(OsServiceFile("lists", a_model + ".events"), "{" + a_members + "}");
+    }
+    std::string Started(size_t a_lines)
+    {
+        EXPECT_TRUE(WaitUntil([&] {
+            const std::string out = InstalledTree::Read(m_out);
+            return std::count(out.begin(), out.end(), '\n') == static_cast<long>(a_lines);
+        })) << InstalledTree::Read(m_out);
+        return InstalledTree::Read(m_out);
+    }
+
+    const RunningServices m_services;
+    const InstalledTree& m_tree = m_services.Tree();
+    const std::string m_program = m_tree.Path("bin/sh"); // as many command lines have it
+    const std::string m_out = m_tree.Path("out/started");
+    const std::string m_ours = "0\n" + m_tree.Root() + "\na b c\n";
+};
+
+// Anybody may write an event: it only says which button.
+TEST_F(ButtonPrograms, AreThoseThatTheFileOfTheModelNames)
+{
+    Press("none", "\"program\":\"" + m_program + "\",\"Event\":\"3\"");
+    SetButton("one");
+    Press("one", "\"program\":\"/bin/false\",\"Event\":\"3\",\"EventSeqNum\":\"1\"");
+    OsMonitorPrograms programs;
+    programs.MonitorStart();
+    EXPECT_EQ(m_ours, Started(3));
+    Press("one", "\"Event\":\"monitoring\"");
+    Press("one", "\"Event\":\"3\",\"EventSeqNum\":\"2\"");
+    EXPECT_EQ(m_ours + m_ours, Started(6));
+    programs.MonitorStop();
+}
+
+TEST_F(ButtonPrograms, StartOnceThoughManyHearOfThePress)
+{
+    SetButton("one");
+    std::vector<std::unique_ptr<SecondProcess>> starters;
+    for (int i = 0; i < 4; ++i) {
+        starters.push_back(std::make_unique<SecondProcess>(
+            "ButtonStarter", std::vector<std::string>{m_tree.Path("override.ini"), "event"}));
+        ASSERT_EQ("ready", starters.back()->ReadLine());
+    }
+    for (const auto& starter : starters) {
+        starter->WriteLine("");
+    }
+    for (const auto& starter : starters) {
+        EXPECT_EQ("done", starter->ReadLine());
+    }
+    EXPECT_EQ(m_ours, Started(3));
+    EXPECT_TRUE(OsButtonStart(OsButtonFile("one"), 3, "newer"));
+    EXPECT_EQ(m_ours + m_ours, Started(6));
+    EXPECT_TRUE(OsButtonStart(OsButtonFile("one"), 3, "event")) << "heard of late";
+    EXPECT_FALSE(OsButtonStart(OsButtonFile("one"), 4, "other")) << "there is no such button";
+    EXPECT_EQ(m_ours + m_ours, Started(6));
+}
+
+TEST_F(ButtonPrograms, HaveTheRightsOfWhoeverWroteTheFile)
+{
+    const passwd* const user = getpwnam("daemon");
+    ASSERT_NE(nullptr, user);
+    SetButton("his", user->pw_uid);
+    EXPECT_TRUE(OsButtonStart(OsButtonFile("his"), 3, "press"));
+    const std::string his =
+        std::to_string(user->pw_uid) + "\n" + std::string(user->pw_dir) + "\na b c\n";
+    EXPECT_EQ(his, Started(3));
+    EXPECT_EQ(0777u, InstalledTree::Mode(OsButtonFile("his"))) << "common to all users";
+
+    SetButton("ours");
+    EXPECT_TRUE(OsButtonStart(OsButtonFile("ours"), 3, "press"));
+    EXPECT_EQ(his + m_ours, Started(6));
+    EXPECT_EQ(0755u, InstalledTree::Mode(OsButtonFile("ours"))) << "from now on only root's";
+
+    // So have the pictures on the panel, which everybody sees.
+    const std::string secret = m_tree.Path("secret.png");
+    const std::string document = "<ocpbuttons><button><buttonnumber>1</buttonnumber><program>" +
+                                 m_program + "</program><filename>" + secret +
+                                 "</filename></button></ocpbuttons>";
+    InstalledTree::Write(secret, "png");
+    const auto picture = [&](uid_t a_owner) {
+        OsPanelButtons buttons;
+        EXPECT_TRUE(OsReadPanelButtons(document, a_owner, "ann", 9, &buttons));
+        return buttons.eventButtons;
+    };
+    chmod(secret.c_str(), 0640);
+    EXPECT_THAT(picture(user->pw_uid), HasSubstr("\"Image\":\"\""));
+    EXPECT_THAT(picture(0), HasSubstr("\"Image\":\"cG5n\""));
+    chmod(secret.c_str(), 0644);
+    EXPECT_THAT(picture(user->pw_uid), HasSubstr("\"Image\":\"cG5n\""));
+}
+
+} // namespace
