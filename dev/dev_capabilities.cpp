@@ -185,17 +185,14 @@ EDEVSTS DevCapabilities::SetConfig(CDbDatum* a_datum, EDBID_FIRMWARE a_part)
 // Each device gets the value that is meant for it.
 EDEVSTS DevCapabilities::SetConfigOfBoth(CDbDatum* a_datum, EDBID_FIRMWARE)
 {
-    CDatabase& database = m_parts.database;
-    const EDBID_FIRMWARE before = database.GetEdbidFirmwareForceDownload();
     EDEVSTS status = DEV_STS_SUCCESS;
     for (const EDBID_FIRMWARE part : {DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FIRMWARE_ENUM_FLATBED}) {
         if (part == DB_ID_FIRMWARE_ENUM_FLATBED && !m_parts.device.HasFlatbed()) {
             break;
         }
-        database.SetEdbidFirmwareForceDownload(part);
+        const DbForPart meant(m_parts.database, part);
         status = m_parts.device.SetConfig(part, a_datum->GetId());
     }
-    database.SetEdbidFirmwareForceDownload(before);
     return status;
 }
 

@@ -261,12 +261,12 @@ EDEVSTS CDev::CompleteOpen()
         return status;
     }
     m_capabilities->LoadEcdo();
-    if (m_kind != DEV_DRIVER_STI) {
-        m_database.FixDefaultAll();
-        m_capabilities->Register();
-    }
     {
         const DpFromScanner exchange; // the scanner gets them with the next scan
+        if (m_kind != DEV_DRIVER_STI) {
+            m_database.FixDefaultAll();
+            m_capabilities->Register();
+        }
         SelectProfile();
     }
     m_events->SetInquiry(DevMakeReportInquiry(m_database));

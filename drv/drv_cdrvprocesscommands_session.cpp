@@ -1,6 +1,10 @@
 // The commands around scanning: a session with the scanner, the scanner for one caller alone, and
 // the computer's sleep.
 
+#include <string>
+#include <utility>
+#include <vector>
+
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
 #include "drv/drv_cdriver.h"
@@ -13,16 +17,31 @@ public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
     // ---- What the caller can do, and what it wants. The configuration has it under the element's
-    // own name.
+    // own name, for this session.
 
+    EOSSTS EnterSessionbegin()
+    {
+        for (const std::string& key : m_wishes) {
+            m_database.Config().Delete(key.c_str());
+        }
+        for (const auto& [list, member] : m_members) {
+            m_database.Config().EnumDelete(list.c_str(), member.c_str());
+        }
+        m_wishes.clear();
+        m_members.clear();
+        m_database.StartOver();
+        return OS_STS_SUCCESS;
+    }
     OS_XML_HANDLER(DrvSessionCommands, TakeConfig)
     {
+        m_wishes.emplace_back(a_callback->name);
         m_database.Config().SetString(a_callback->name, a_callback->content);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(DrvSessionCommands, TakeFlag)
     {
         if (IsTrue(*a_callback)) {
+            m_wishes.emplace_back(a_callback->name);
             m_database.Config().Add(a_callback->name);
         }
         return OS_STS_SUCCESS;
@@ -33,6 +52,7 @@ public:
     }
     OS_XML_HANDLER(DrvSessionCommands, TakeProfile)
     {
+        m_wishes.emplace_back("profileitem");
         m_database.Config().SetString("profileitem", a_callback->content);
         return OS_STS_SUCCESS;
     }
@@ -134,7 +154,8 @@ private:
 
     EOSSTS AddMember(const std::string& a_list, const OsXmlCallback& a_element)
     {
-        m_database.Config().EnumAdd(a_list, a_element.content);
+        m_members.emplace_back(a_list, a_element.content);
+        m_database.Config().EnumAdd(a_list.c_str(), a_element.content);
         return OS_STS_SUCCESS;
     }
 
@@ -149,6 +170,8 @@ private:
     }
 
     std::string m_enum;
+    std::vector<std::string> m_wishes; // keys of the configuration that go with the session
+    std::vector<std::pair<std::string, std::string>> m_members; // lists, and what is in them
 };
 
 static constexpr DrvCommand s_commands[] = {
@@ -157,6 +180,7 @@ static constexpr DrvCommand s_commands[] = {
      .leadsTo = DRV_STATE_INITIALIZED,
      .scanner = DrvScanner::OWN,
      .logState = 4,
+     .enter = DrvDo<&DrvSessionCommands::EnterSessionbegin>,
      .exit = DrvDo<&DrvSessionCommands::ExitSessionbegin>,
      .elements = {R"(
     <monitorbuttonevents enter='session.TakeFlag'/>

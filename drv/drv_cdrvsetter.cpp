@@ -305,14 +305,9 @@ const char* CDrvSetter::SetWindowEnabledList()
         }
         wanted.insert(window->value);
     }
-    for (const bool isOn : {true, false}) {
-        const int value = isOn ? DB_ID_CAMERAENABLE_ENUM_TRUE : DB_ID_CAMERAENABLE_ENUM_FALSE;
-        for (int window = 0; window <= DB_ID_WINDOWBIN_ENUM_REARCOLOR_10; ++window) {
-            if (wanted.contains(window) == isOn && camera(window) &&
-                camera(window).Number() != value && camera(window).Set(value) != DB_STS_SUCCESS) {
-                OS_LOG_ERROR("camera %d can't be turned %s", window, isOn ? "on" : "off");
-            }
-        }
+    if (m_database.SetCameras(wanted) != DB_STS_SUCCESS) {
+        OS_LOG_ERROR("no camera of the list can be the current one...");
+        return "fail";
     }
     const auto differ = [this](EDBBIN a_front, EDBBIN a_rear) {
         return m_database.GetCameraEnable(a_front) != m_database.GetCameraEnable(a_rear);

@@ -19,6 +19,7 @@ static constexpr const char* s_handlers =
     "<default enter='this.DbEnterDefault'/>"
     "<defaultenum enter='this.DbEnterListed'/>"
     "<currentenum enter='this.DbEnterListed'/>"
+    "<chosenenum enter='this.DbEnterListed'/>"
     "</bin></enum>"
     "<range enter='this.DbEnterContainer' exit='this.DbExitRange'>"
     "<bin enter='this.DbEnterBin'>"
@@ -143,9 +144,11 @@ public:
     {
         return WriteContainer("E", [](Bin& a_bin) {
             std::string text = WriteNumbers('d', {a_bin.access, a_bin.numbers["default"]});
-            for (const char* list : {"defaultenum", "currentenum"}) {
+            // "g" narrows what can be chosen now.
+            for (const auto& [list, name] :
+                 {std::pair{"defaultenum", "f"}, {"currentenum", "f"}, {"chosenenum", "g"}}) {
                 for (const int value : a_bin.lists[list]) {
-                    text += DbcElement("f", DbcHex(value));
+                    text += DbcElement(name, DbcHex(value));
                 }
             }
             return text;

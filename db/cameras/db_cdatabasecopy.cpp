@@ -182,6 +182,20 @@ EDBSTS CDatabase::CopyImageToImage(const DbSetting& a_target, const DbSetting& a
 
 // ---- Copies of a whole camera, in the base window
 
+static bool IsSelection(const CDbDatum& a_datum)
+{
+    return a_datum.GetContainerType() == DB_CONTAINERTYPE_ENUM &&
+           static_cast<const CDbEnum&>(a_datum).IsSelectionList();
+}
+
+// Of a selection the value says but one of those that are selected.
+static bool IsSameNumber(CDbDatum& a_target, CDbDatum& a_source)
+{
+    return a_target.GetCurrentLong() == a_source.GetCurrentLong() &&
+           (!IsSelection(a_source) || static_cast<const CDbEnum&>(a_target).CurrentList() ==
+                                          static_cast<const CDbEnum&>(a_source).CurrentList());
+}
+
 // False when there was nothing to copy, or the target refuses it.
 static bool CopyValue(CDatabase& a_database, CDbDatum& a_target, CDbDatum& a_source)
 {
@@ -199,12 +213,11 @@ static bool CopyValue(CDatabase& a_database, CDbDatum& a_target, CDbDatum& a_sou
     const int value = a_source.GetCurrentLong();
     // These turn what they can't take into what they can.
     const bool isTurning = IsDropout(a_target) || a_target.GetId() == DB_ID_COMPRESSION;
-    if (value == a_target.GetCurrentLong() ||
+    if (IsSameNumber(a_target, a_source) ||
         (!isTurning && a_target.Validate(DB_ID_WINDOW_ENUM_BASE, value) != DB_STS_SUCCESS)) {
         return false;
     }
-    if (a_target.GetContainerType() != DB_CONTAINERTYPE_ENUM ||
-        !static_cast<const CDbEnum&>(a_target).IsSelectionList()) {
+    if (!IsSelection(a_target)) {
         a_target.Copy(value);
         return true;
     }

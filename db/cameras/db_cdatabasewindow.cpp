@@ -6,6 +6,14 @@
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 
+// What a window has of its own, or what the base window has in its place; null when the window
+// shares it with the others, or the model lacks it.
+static CDbDatum* Own(int a_window, int a_bin, int a_id)
+{
+    CDbDatum* const datum = g_dbTable.Get(a_window, a_id, a_bin);
+    return datum != nullptr && datum->IsSupported() ? datum : nullptr;
+}
+
 EDBSTS CDatabase::SetWindow(int a_window)
 {
     OS_LOG(OS_LOGFLAG_TRACE, ">>> CDatabase::SetWindow(%d)", a_window);
@@ -39,18 +47,35 @@ EDBSTS CDatabase::SetCurrentWindowBin()
     return windowBin.Set(DbWindowBin(GetWindow(), camera));
 }
 
+// One after the other the cameras would refuse: a sheet's last one can't go, nor the rear of a
+// two-sided one. So all are stored before anybody reacts.
+EDBSTS CDatabase::SetCameras(const std::set<int>& a_windowBins)
+{
+    const OsGuard guard(g_dbLock);
+    std::vector<CDbDatum*> changed;
+    for (int windowBin = 0; windowBin <= DB_ID_WINDOWBIN_ENUM_REARCOLOR_10; ++windowBin) {
+        CDbDatum* const camera = Own(DbWindowOf(windowBin), DbBinOf(windowBin), DB_ID_CAMERAENABLE);
+        const int value = a_windowBins.contains(windowBin) ? DB_ID_CAMERAENABLE_ENUM_TRUE
+                                                           : DB_ID_CAMERAENABLE_ENUM_FALSE;
+        if (camera != nullptr && camera->GetCurrentLong() != value) {
+            camera->Put(value);
+            changed.push_back(camera);
+        }
+    }
+    for (CDbDatum* const camera : changed) {
+        g_dbTable.FixCurrentAll(camera);
+    }
+    EDBSTS status = DB_STS_SUCCESS;
+    if (!a_windowBins.empty() && !DbIsAnyCameraOn(GetWindow())) {
+        status = SetWindow(DbWindowOf(*a_windowBins.begin()));
+    }
+    return status == DB_STS_SUCCESS ? SetCurrentWindowBin() : status;
+}
+
 bool CDatabase::GetCameraEnable(int a_bin)
 {
     const OsGuard guard(g_dbLock);
     return DbIsCameraOn(GetWindow(), a_bin);
-}
-
-// What a window has of its own, or what the base window has in its place; null when the window
-// shares it with the others, or the model lacks it.
-static CDbDatum* Own(int a_window, int a_bin, int a_id)
-{
-    CDbDatum* const datum = g_dbTable.Get(a_window, a_id, a_bin);
-    return datum != nullptr && datum->IsSupported() ? datum : nullptr;
 }
 
 static void StoreInCameras(int a_window, EDBID a_id, int a_value)
@@ -73,11 +98,7 @@ EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
             return status;
         }
     }
-    bool hasWindows = false;
-    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-        hasWindows = hasWindows || DbIsCameraOn(1, bin);
-    }
-    if (!hasWindows) {
+    if (!DbIsAnyCameraOn(1)) { // there is but the base window
         return DB_STS_NOTMODIFIABLE;
     }
     const int current = GetWindow();

@@ -7,7 +7,7 @@ class CLANGUAGE final : public CDbEnum {
 public:
     void FixDefault() override
     {
-        if (std::exchange(m_isRegistered, true)) {
+        if (!m_registered.empty() && DefaultList() == m_registered) {
             return;
         }
         for (int i = 0; i < GetDefaultItemCount(); ++i) {
@@ -20,6 +20,7 @@ public:
              language = g_poslocale->GetRegisteredLanguage(language)) {
             AddDefaultItem(language);
         }
+        m_registered = DefaultList();
         FixDefaultReset();
     }
 
@@ -53,6 +54,6 @@ public:
     }
 
 private:
-    bool m_isRegistered = false;
+    std::vector<int> m_registered; // also the languages of other countries
 };
 DB_CLASS(LANGUAGE)

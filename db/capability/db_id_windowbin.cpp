@@ -54,6 +54,26 @@ public:
         }
     }
 
+    void Order()
+    {
+        const int current = GetCurrentLong();
+        if (current == GetCurrentItem(0)) {
+            return;
+        }
+        const EDBBIN first =
+            DbIsColorBin(DbBinOf(current)) ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
+        DeleteAllCurrentItems();
+        for (int window = 0; window < g_dbTable.windowCount; ++window) {
+            for (const EDBBIN bin :
+                 {first, DbSameSide(first), DbOtherSide(first), DbOppositeImage(first)}) {
+                const int item = DbWindowBin(window, bin);
+                if (HasDefaultItem(item)) {
+                    AddCurrentItem(item);
+                }
+            }
+        }
+    }
+
 private:
     // To the side that is scanned; even numbers are front cameras.
     void Turn(bool a_isToRear)
@@ -75,3 +95,9 @@ private:
     }
 };
 DB_CLASS(WINDOWBIN)
+
+void OrderWindowCamera(CWINDOWBIN* a_windowBin)
+{
+    const OsGuard guard(g_dbLock);
+    a_windowBin->Order();
+}

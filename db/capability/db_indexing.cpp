@@ -142,6 +142,8 @@ public:
         }
         CDbIndexed::FixDefault();
     }
+    // It holds for one change only: the next one, be it of anything, says again what counts.
+    std::vector<EDBID> Triggers() const override { return {DB_ID_UNDEFINED}; }
 };
 DB_CLASS(PATCHCODEDETECTIONENABLED)
 

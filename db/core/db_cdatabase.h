@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -96,6 +97,9 @@ public:
     // load/db_cdatabasepass.cpp: the passes over all capabilities.
     void FixAccessAll();
     void FixDefaultAll(); // once the model is known
+    // All capabilities are as they were before that: what it has cut, and callers have set, is
+    // there again.
+    void StartOver();
     void RememberAll();
     void RestoreAll();
 
@@ -215,7 +219,9 @@ public:
 
     // cameras/db_cdatabasewindow.cpp: windows and their cameras.
     EDBSTS SetWindow(int a_window);
-    EDBSTS SetCurrentWindowBin();
+    EDBSTS SetCurrentWindowBin(); // after any change of which cameras are on
+    // These are on from now on, and no others.
+    EDBSTS SetCameras(const std::set<int>& a_windowBins);
     bool GetCameraEnable(int a_bin);
     EDBSTS DeleteCurrentWindow(int a_windowBin);
     void SetFrameAngle(int a_window, int a_bin, int a_x, int a_y, int a_width, int a_height,
@@ -281,7 +287,8 @@ private:
     OsPtr<CDbConfig> m_config;
     OsPtr<CDbSorter> m_sorter;
     OsPtr<CDbIa> m_ia;
-    std::vector<OsPtr<CDbDatum>> m_datums; // in the order in which they come and go
+    bool m_isOfModel OS_GUARDED_BY(g_dbLock) = false; // lists and limits are cut to it
+    std::vector<OsPtr<CDbDatum>> m_datums;            // in the order in which they come and go
     DbReactions m_reacting;
 
     int m_taskId OS_GUARDED_BY(g_dbLock) = 0;
@@ -306,4 +313,21 @@ private:
     DbDebugSettings m_debugSettings;
     DbSimulation m_simulation;
     DbSimulation m_deviceSimulation;
+};
+
+// While it lives, capabilities speak of that device, of the feeder and the flatbed beside it.
+class DbForPart {
+public:
+    DbForPart(CDatabase& a_database, EDBID_FIRMWARE a_part)
+        : m_database(a_database), m_before(a_database.GetEdbidFirmwareForceDownload())
+    {
+        m_database.SetEdbidFirmwareForceDownload(a_part);
+    }
+    ~DbForPart() { m_database.SetEdbidFirmwareForceDownload(m_before); }
+    DbForPart(const DbForPart&) = delete;
+    DbForPart& operator=(const DbForPart&) = delete;
+
+private:
+    CDatabase& m_database;
+    const EDBID_FIRMWARE m_before;
 };

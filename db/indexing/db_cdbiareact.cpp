@@ -210,8 +210,11 @@ void DbReactSheets(CDbDatum& a_datum, const CDbDatum& a_changed)
 // Patches are looked for while they count something, whoever wanted what before.
 void DbReactPatchDetection(CDbDatum& a_datum, const CDbDatum&)
 {
-    a_datum.Put(CDbIa::IsAddressing() ? DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE
-                                      : DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE);
+    const int value = CDbIa::IsAddressing() ? DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE
+                                            : DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE;
+    if (a_datum.GetCurrentLong() != value) { // else each command would report it
+        a_datum.Put(value);
+    }
 }
 
 static bool IsInUse(int a_field)

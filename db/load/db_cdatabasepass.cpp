@@ -4,6 +4,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/indexing/db_cdbia.h"
+#include "db/profile/db_builtinvalues.h"
 #include "db/profile/db_cdbprofilelist.h"
 #include "db/values/db_cdbrange.h"
 #include "db/values/db_cdbtable.h"
@@ -65,6 +66,7 @@ void CDatabase::FixDefaultAll()
 {
     OS_LOG_DEBUG("db>>> fixdefaultall starting...");
     const OsGuard guard(g_dbLock);
+    m_isOfModel = true;
     m_ia.reset();
     if (Config().EnumExists("indexingformat", "none")) {
         m_ia = OS_NEW(CDbIa);
@@ -97,6 +99,16 @@ void CDatabase::FixDefaultAll()
         std::ignore = Dump("TavDbInitial.txt");
     }
     OS_LOG_DEBUG("db>>> fixdefaultall completed...");
+}
+
+void CDatabase::StartOver()
+{
+    const OsGuard guard(g_dbLock);
+    m_override = {};
+    if (std::exchange(m_isOfModel, false)) {
+        std::ignore = DbLoadBuiltInValues(); // it has said what is missing
+        g_dbTable.notify.ResetAll(DB_NOTIFY_ALL);
+    }
 }
 
 void CDatabase::FindCameras()

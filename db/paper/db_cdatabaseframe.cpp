@@ -92,7 +92,8 @@ int CDatabase::ConvertSupportedSizesFromCurrentFrame()
     int width = 0;
     int height = 0;
     for (int window = 0; window < GetWindowMax(); ++window) {
-        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        for (int bin = DB_BIN_BITONAL_FRONT; DbIsWindowUsed(window) && bin <= DB_BIN_COLOR_REAR;
+             ++bin) {
             const int itsWidth = DbAt(DB_ID_FRAMEWIDTH, bin, window).Number();
             const int itsHeight = DbAt(DB_ID_FRAMEHEIGHT, bin, window).Number();
             if (DbAt(DB_ID_IMAGESKEWANGLE, bin, window).Number() != 0 ||
@@ -242,7 +243,7 @@ int CDatabase::GetHeightMax(CDbDatum* a_changed)
     int most = 0;
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
         for (int window = 0; IsDefinedCropbox(bin) && window < GetWindowMax(); ++window) {
-            most = std::max(most, reach(window, bin));
+            most = std::max(most, DbIsWindowUsed(window) ? reach(window, bin) : 0);
         }
     }
     return most;

@@ -66,6 +66,7 @@ private:
     std::array<EDBBIN, 4> Order() const;
     void Start(const char* a_command);
     void Add(CDbDatum* a_datum);
+    void AddWindowValues(const Stream& a_stream) OS_REQUIRES(g_dbLock);
 
     CDatabase& m_database;
     COsXmlTask& m_task;
@@ -118,11 +119,10 @@ EOSSTS CDbSetup::SendConfigs()
     EOSSTS status = OS_STS_SUCCESS;
     for (const EDBID_FIRMWARE part : parts) {
         if (status == OS_STS_SUCCESS) {
-            m_database.SetEdbidFirmwareForceDownload(part);
+            const DbForPart meant(m_database, part);
             status = SendMachine("setconfig", g_dbConfigIds, true);
         }
     }
-    m_database.SetEdbidFirmwareForceDownload({});
     return status;
 }
 
@@ -233,6 +233,19 @@ EOSSTS CDbSetup::SendWindows()
     return OS_STS_SUCCESS;
 }
 
+void CDbSetup::AddWindowValues(const Stream& a_stream)
+{
+    const DbWritingWindow writing(a_stream.window);
+    for (const EDBID id : g_dbWindowIds) {
+        CDbDatum* const datum = CDbDatum::DbDatumFind(a_stream.window, id, a_stream.bin);
+        if (datum != nullptr &&
+            (datum->GetAccess() != DB_ACCESS_DISABLED || id == DB_ID_AUTOMATICDESKEW)) {
+            Add(datum);
+        }
+    }
+    m_task.AddArgument("patchtogglestate", m_database.GetPatchToggleState(a_stream.bin));
+}
+
 EOSSTS CDbSetup::SendWindow(const Stream& a_stream)
 {
     const auto& [window, bin] = a_stream;
@@ -246,16 +259,7 @@ EOSSTS CDbSetup::SendWindow(const Stream& a_stream)
             DB_ID_CROPPINGMODE_ENUM_TRANSPORT) {
         m_task.AddArgument("findregions", "none");
     }
-    g_dbWrittenWindow = window;
-    for (const EDBID id : g_dbWindowIds) {
-        CDbDatum* const datum = CDbDatum::DbDatumFind(window, id, bin);
-        if (datum != nullptr &&
-            (datum->GetAccess() != DB_ACCESS_DISABLED || id == DB_ID_AUTOMATICDESKEW)) {
-            Add(datum);
-        }
-    }
-    m_task.AddArgument("patchtogglestate", m_database.GetPatchToggleState(bin));
-    g_dbWrittenWindow = -1;
+    AddWindowValues(a_stream);
     m_task.FinalizeCommand("windowadd");
     return Send("windowadd", Phase::IMAGES, true);
 }

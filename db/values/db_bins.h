@@ -3,6 +3,7 @@
 #pragma once
 
 #include "db/model/db_types.h"
+#include "os/base/os_export.h"
 
 // A camera's partners: the same kind of image of the other side; the other image of its side; the
 // other image of the other side. The machine is its own partner.
@@ -14,3 +15,8 @@ EDBBIN DbOppositeImage(EDBBIN a_bin);
 EDBID_WINDOWBIN DbWindowBin(int a_window, int a_bin);
 EDBBIN DbBinOf(int a_windowBin);
 EDBID_WINDOW DbWindowOf(int a_windowBin);
+
+// The list of what the scanner delivers, for programs that sort it anew: window by window, the
+// front before the rear, and of each side first the kind of image that is the current one.
+class CWINDOWBIN;
+OS_EXPORT void OrderWindowCamera(CWINDOWBIN* a_windowBin);

@@ -7,6 +7,7 @@
 
 #include "db/values/db_bins.h"
 #include "db/values/db_cdbtable.h"
+#include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/document/os_cosxmltask.h"
@@ -143,6 +144,9 @@ void CDbDatum::ForceCurrentLong(int a_value)
     Call(DB_CALLBACK_SETLONG);
     if (DbIsCameraBin(m_bin)) {
         MarkDifferences();
+    }
+    if (m_id == DB_ID_CAMERAENABLE && m_window != 0) {
+        MarkWindows();
     }
     OS_LOG_DEBUG("=== %s(%d,%d):%d was:%d", m_name, m_window, m_bin, m_current, m_previous);
 }
@@ -360,16 +364,30 @@ bool CDbDatum::DiffersIn(int a_window, EDBBIN a_otherBin) const
 
 void CDbDatum::MarkDifferences()
 {
+    if (!DbIsWindowUsed(m_window)) {
+        return;
+    }
     const int windows = g_dbTable.IsInWindows(m_id) ? g_dbTable.windowCount : 1;
     const auto mark = [&](EDBNOTIFY a_kind, EDBBIN a_otherBin) {
         int window = 0;
-        while (window < windows && !DiffersIn(window, a_otherBin)) {
+        while (window < windows && !(DbIsWindowUsed(window) && DiffersIn(window, a_otherBin))) {
             ++window;
         }
         Mark(a_kind, window < windows);
     };
     mark(DB_NOTIFY_SIDES, DbOtherSide(m_bin));
     mark(DB_NOTIFY_IMAGES, DbSameSide(m_bin));
+}
+
+// A window that comes or goes brings differences with it, or takes them along.
+void CDbDatum::MarkWindows() const
+{
+    for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
+        CDbDatum* const datum = g_dbTable.IsInWindows(id) ? g_dbTable.Get(0, id, m_bin) : nullptr;
+        if (datum != nullptr && datum->IsSupported()) {
+            datum->MarkDifferences();
+        }
+    }
 }
 
 void CDbDatum::FixDefaultBin()

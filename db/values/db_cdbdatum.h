@@ -166,6 +166,7 @@ private:
 
     void Call(EDBCALLBACK a_kind) OS_REQUIRES(g_dbLock);
     void MarkDifferences();
+    void MarkWindows() const;
     bool DiffersIn(int a_window, EDBBIN a_otherBin) const;
     bool DiffersFrom(const CDbDatum* a_other) const;
     EDBSTS CheckText(const char* a_text, const char* a_name) const;

@@ -14,6 +14,9 @@ void CDbEnum::InitEnumLong(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a
     Init(a_access, a_deviceData, a_value);
     m_currentList.clear();
     m_defaultList.clear();
+    m_savedList.reset();
+    m_profileList.reset();
+    m_isSelectionList = false;
 }
 
 bool CDbEnum::Has(const std::vector<int>& a_list, int a_value)
@@ -154,23 +157,27 @@ bool CDbEnum::ApplyApplicationRules()
     if (!isConstrained && !g_dbTable.config->EnumExists(action, "remove")) {
         return false;
     }
+    const std::vector<int> all = isConstrained ? m_currentList : m_defaultList;
+    const int value = GetDefaultLong();
     if (isConstrained) {
         DeleteAllDefaultItems();
     }
-    for (const char* word = g_dbTable.config->EnumGetFirst(list); word != nullptr;
-         word = g_dbTable.config->EnumGetNext(list, word)) {
-        const DbLookupEnum* const value = CDbLookup::FindLexiconEnum(GetLookup(), word);
-        if (value == nullptr) {
+    for (const char* word = g_dbTable.config->EnumGetFirst(list, DB_CONFIGTARGET_COMMON);
+         word != nullptr;
+         word = g_dbTable.config->EnumGetNext(list, word, DB_CONFIGTARGET_COMMON)) {
+        const DbLookupEnum* const item = CDbLookup::FindLexiconEnum(GetLookup(), word);
+        if (item == nullptr) {
             continue;
         }
         if (!isConstrained) {
-            DeleteDefaultItem(value->value);
-        } else if (HasCurrentItem(value->value)) {
-            AddDefaultItem(value->value);
+            DeleteDefaultItem(item->value);
+        } else if (HasCurrentItem(item->value)) {
+            AddDefaultItem(item->value);
         }
     }
-    if (isConstrained && m_defaultList.empty()) {
-        m_defaultList = m_currentList;
+    if (m_defaultList.empty()) { // nobody could choose anything
+        m_defaultList = all;
+        SetDefaultLong(value);
     }
     return true;
 }

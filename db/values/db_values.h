@@ -20,6 +20,19 @@ inline bool DbIsCameraOn(int a_window, int a_bin)
            camera->GetCurrentLongNoCallback() == DB_ID_CAMERAENABLE_ENUM_TRUE;
 }
 
+inline bool DbIsAnyCameraOn(int a_window)
+{
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        if (DbIsCameraOn(a_window, bin)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// Windows 1 to 10 hold values even if nobody has made them: those don't count.
+inline bool DbIsWindowUsed(int a_window) { return a_window == 0 || DbIsAnyCameraOn(a_window); }
+
 // In any window, or any from that one on.
 inline bool DbIsCameraOnAnywhere(int a_bin, int a_firstWindow = 0)
 {
@@ -66,3 +79,10 @@ inline int DbWrittenWindow() OS_REQUIRES(g_dbLock)
 {
     return g_dbWrittenWindow < 0 ? DbAt(DB_ID_WINDOW).Number() : g_dbWrittenWindow;
 }
+class DbWritingWindow {
+public:
+    explicit DbWritingWindow(int a_window) OS_REQUIRES(g_dbLock) { g_dbWrittenWindow = a_window; }
+    ~DbWritingWindow() OS_REQUIRES(g_dbLock) { g_dbWrittenWindow = -1; }
+    DbWritingWindow(const DbWritingWindow&) = delete;
+    DbWritingWindow& operator=(const DbWritingWindow&) = delete;
+};

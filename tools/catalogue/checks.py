@@ -78,6 +78,8 @@ def _of_setting(setting: Setting, kind: str) -> list[str]:
     if kind == "enum":
         if setting.offered and setting.default not in setting.offered:
             found.append("the default isn't offered")
+        if not set(setting.chosen) <= set(setting.offered):
+            found.append("what is chosen isn't offered")
         if len(set(setting.offered)) != len(setting.offered):
             found.append("a value is offered twice")
         if len(setting.offered) > MOST_OFFERED:

@@ -49,6 +49,7 @@ class Setting:
     access: str
     default: int | str
     offered: tuple[int, ...] = ()  # enumerations: the numbers to choose from
+    chosen: tuple[int, ...] = ()  # those of a set that it begins with; none: all of them
     min: int = 0
     max: int = 0
     step: int = 0

@@ -13,6 +13,7 @@ SETTING = {
     "access": str,
     "default": int | str,
     "offered": list,
+    "chosen": list,
     "min": int,
     "max": int,
     "step": int,
@@ -36,6 +37,7 @@ KINDS = {
     "values": "enum",
     "only": "enum",
     "offered": "enum",
+    "chosen": "enum",
     "min": "range",
     "max": "range",
     "step": "range",
@@ -172,16 +174,19 @@ def _setting(bin: str, place: dict, kind: str, values: tuple[Value, ...]) -> Set
         if not {"default", "min", "max"} <= place.keys() or isinstance(place["default"], str):
             raise Mistake("a range has numbers as its default, min and max")
         step = place.get("step", 1)
-        return Setting(bin, access, place["default"], (), place["min"], place["max"], step)
+        limits = {"min": place["min"], "max": place["max"], "step": step}
+        return Setting(bin, access, place["default"], **limits)
     # Of two values with one word, the word means the first.
     numbers = {value.word: value.number for value in reversed(values)}
-    if unknown := {*place.get("offered", []), place.get("default", "")} - {*numbers, ""}:
+    named = {*place.get("offered", []), *place.get("chosen", []), place.get("default", "")}
+    if unknown := named - {*numbers, ""}:
         raise Mistake(f'no value "{unknown.pop()}"')
     offered = tuple(value.number for value in values)
     if "offered" in place:
         offered = tuple(numbers[word] for word in place["offered"])
+    chosen = tuple(numbers[word] for word in place.get("chosen", []))
     default = numbers[place["default"]] if "default" in place else next(iter(offered), 0)
-    return Setting(bin, access, default, offered)
+    return Setting(bin, access, default, offered, chosen)
 
 
 def _text(text: str | dict) -> dict[str, str]:

@@ -115,6 +115,7 @@ def _database_bin(capability: Capability, setting: Setting) -> str:
         if setting.offered:
             fields.append(("default", constants[setting.default]))
         fields += [("defaultenum", constants[number]) for number in setting.offered]
+        fields += [("chosenenum", constants[number]) for number in setting.chosen]
     elif capability.kind == "range":
         fields += [(name, getattr(setting, name)) for name in ("default", "min", "max", "step")]
     else:

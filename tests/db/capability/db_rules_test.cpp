@@ -232,6 +232,42 @@ TEST_F(Capabilities, ListsAreCutToTheModel)
     EXPECT_EQ(feed.Number(), DB_ID_ADFACTIVEFEED_ENUM_NONE);
 }
 
+TEST_F(Capabilities, AnApplicationCanCutThemForOneSession)
+{
+    const auto listOf = [](int a_id, DbOf a_which) {
+        const OsGuard guard(g_dbLock);
+        const std::span<const int> list = DbAt(a_id).List(a_which);
+        return std::vector<int>(list.begin(), list.end());
+    };
+    const std::vector<int> all = listOf(DB_ID_COMPRESSION, DbOf::NOW);
+    ASSERT_LT(1u, all.size());
+    db.Config().EnumAdd("app_compressionmode_action", "remove");
+    db.Config().EnumAdd("app_compressionmode", "group4");
+    db.StartOver();
+    db.FixDefaultAll();
+    EXPECT_FALSE(DbAt(DB_ID_COMPRESSION).Offers(DB_ID_COMPRESSION_ENUM_GROUP4));
+    EXPECT_EQ(all.size() - 1, listOf(DB_ID_COMPRESSION, DbOf::NOW).size());
+
+    for (const DbLookupEnum& value : DbAt(DB_ID_COMPRESSION)->GetLookup()->values) {
+        db.Config().EnumAdd("app_compressionmode", value.lexicon);
+    }
+    db.StartOver();
+    db.FixDefaultAll();
+    EXPECT_EQ(all, listOf(DB_ID_COMPRESSION, DbOf::NOW)) << "nothing would be left";
+    EXPECT_TRUE(DbAt(DB_ID_COMPRESSION).Offers(DbAt(DB_ID_COMPRESSION).Number()));
+
+    const std::vector<int> languages = listOf(DB_ID_LANGUAGE, DbOf::DEFAULT);
+    db.Config().EnumDelete("app_compressionmode_action", "remove");
+    std::ignore = DbAt(DB_ID_XFERCOUNT).Set(3);
+    db.StartOver();
+    db.FixDefaultAll();
+    EXPECT_EQ(all, listOf(DB_ID_COMPRESSION, DbOf::NOW));
+    EXPECT_EQ(languages, listOf(DB_ID_LANGUAGE, DbOf::DEFAULT));
+    EXPECT_EQ(0, DbAt(DB_ID_XFERCOUNT).Number());
+    EXPECT_EQ(3u, listOf(DB_ID_INDICATORSMODE, DbOf::NOW).size()) << "neither info nor error";
+    EXPECT_EQ(5u, listOf(DB_ID_INDICATORSMODE, DbOf::DEFAULT).size());
+}
+
 TEST_F(Capabilities, StackingLengthsKeepTheirOrder)
 {
     db.Config().Add("dualstacking");

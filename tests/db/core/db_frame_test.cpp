@@ -117,6 +117,28 @@ TEST_F(Frames, ACameraThatMayWakeUpNeedsAFrame)
     EXPECT_FALSE(db.IsDefinedCropbox(other));
 }
 
+// The others begin with the frames of the largest sheet.
+TEST_F(Frames, OnlyWindowsThatAreUsedCount)
+{
+    constexpr int size = DB_ID_SUPPORTEDSIZES_ENUM_A5;
+    const auto length = [&](int a_id) {
+        return db.Convert1200FromSupportedSizes(size, false, 0, 0, a_id);
+    };
+    Put(DB_ID_SIDESDIFFERENT, DB_ID_SIDESDIFFERENT_ENUM_TRUE);
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        db.SetFrameAngle(0, bin, 0, 0, length(DB_ID_FRAMEWIDTH), length(DB_ID_FRAMEHEIGHT), 0);
+    }
+    EXPECT_EQ(size, db.ConvertSupportedSizesFromCurrentFrame());
+    EXPECT_EQ(0, db.NotifyGetSidesCount());
+    EXPECT_EQ(0, db.NotifyGetImagesCount());
+
+    At(DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR, 3).Put(DB_ID_CAMERAENABLE_ENUM_TRUE);
+    EXPECT_EQ(DB_ID_SUPPORTEDSIZES_ENUM_NONE, db.ConvertSupportedSizesFromCurrentFrame());
+    EXPECT_LT(0, db.NotifyGetSidesCount());
+    At(DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR, 3).Put(DB_ID_CAMERAENABLE_ENUM_FALSE);
+    EXPECT_EQ(0, db.NotifyGetSidesCount());
+}
+
 TEST_F(Frames, TheLowestOneCounts)
 {
     const EDBBIN bin = DB_BIN_COLOR_FRONT;
@@ -125,6 +147,8 @@ TEST_F(Frames, TheLowestOneCounts)
     Put(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT, bin);
     db.SetFrameAngle(0, bin, 0, 600, 10200, 13200, 0);
     db.SetFrameAngle(2, bin, 0, 12000, 1200, 2400, 0);
+    EXPECT_EQ(13800, db.GetHeightMax(&At(DB_ID_FRAMEHEIGHT, bin))) << "nobody uses window 2";
+    TurnOn({bin}, 2);
     EXPECT_EQ(14400, db.GetHeightMax(&At(DB_ID_FRAMEHEIGHT, bin)));
     Put(DB_ID_SUPPORTEDSIZES, DB_ID_SUPPORTEDSIZES_ENUM_A4);
     EXPECT_EQ(14028, db.GetHeightMax(&At(DB_ID_SUPPORTEDSIZES)));

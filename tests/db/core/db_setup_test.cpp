@@ -192,6 +192,11 @@ TEST_F(Setup900, AFeederAndItsFlatbedEachGetAConfiguration)
     EXPECT_EQ(OS_STS_FAILED, Send());
     EXPECT_EQ(1u, m_toDevice.size());
     EXPECT_EQ(0, db.GetEdbidFirmwareForceDownload());
+
+    // Nor does an end by an exception leave it, as when memory is short.
+    const auto refuse = [](void*) -> EOSSTS { throw std::bad_alloc(); };
+    EXPECT_THROW(std::ignore = db.MakeXmlAll(refuse, refuse, nullptr), std::bad_alloc);
+    EXPECT_EQ(0, db.GetEdbidFirmwareForceDownload());
 }
 
 TEST_F(Setup900, AFailureEndsIt)

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "db/values/db_values.h"
 #include "tests/support/placed_values.h"
 
@@ -62,6 +64,56 @@ TEST_F(Windows, TheCurrentCameraIsOneThatIsOn)
         EXPECT_EQ(DB_STS_SUCCESS, db.SetCurrentWindowBin());
         EXPECT_EQ(expected, db.GetWindowBin()) << cameras.size() << " " << first;
     }
+}
+
+TEST_F(Windows, CamerasGoOnAndOffTogether)
+{
+    const struct {
+        std::set<int> cameras;
+        int current;
+    } cases[] = {
+        {{DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00, DB_ID_WINDOWBIN_ENUM_REARCOLOR_00},
+         DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00},
+        {{DB_ID_WINDOWBIN_ENUM_REARBITONAL_00}, DB_ID_WINDOWBIN_ENUM_REARBITONAL_00},
+        {{DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_02}, DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_02},
+    };
+    for (const auto& [cameras, current] : cases) {
+        EXPECT_EQ(DB_STS_SUCCESS, db.SetCameras(cameras));
+        for (int window = 0; window <= DB_ID_WINDOWBIN_ENUM_REARCOLOR_10; ++window) {
+            EXPECT_EQ(cameras.contains(window), DbIsCameraOn(DbWindowOf(window), DbBinOf(window)))
+                << window;
+        }
+        EXPECT_EQ(current, db.GetWindowBin());
+    }
+}
+
+TEST_F(Windows, AreListedWithTheCurrentKindOfImageFirst)
+{
+    PutList(DB_ID_WINDOWBIN, {0, 1, 2, 3, 5, 6});
+    Put(DB_ID_WINDOWBIN, DB_ID_WINDOWBIN_ENUM_REARCOLOR_00);
+    const auto order = [] {
+        OrderWindowCamera(reinterpret_cast<CWINDOWBIN*>(&At(DB_ID_WINDOWBIN)));
+        return static_cast<CDbEnum&>(At(DB_ID_WINDOWBIN)).CurrentList();
+    };
+    EXPECT_EQ((std::vector{2, 0, 3, 1, 6, 5}), order());
+    Put(DB_ID_WINDOWBIN, DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00);
+    EXPECT_EQ((std::vector{0, 2, 1, 3, 6, 5}), order());
+}
+
+TEST_F(Windows, ASelectionIsCopiedWhole)
+{
+    Put(DB_ID_SIDESDIFFERENT, DB_ID_SIDESDIFFERENT_ENUM_FALSE);
+    for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}) {
+        auto& types = static_cast<CDbEnum&>(At(DB_ID_BARCODETYPE, bin));
+        PutList(DB_ID_BARCODETYPE, {2, 3, 4}, bin);
+        types.SetSelectionList(true);
+        Put(DB_ID_BARCODETYPE, 2, bin);
+    }
+    auto& front = static_cast<CDbEnum&>(At(DB_ID_BARCODETYPE, DB_BIN_BITONAL_FRONT));
+    front.DeleteCurrentItem(4);
+    db.CopySidesDifferent();
+    EXPECT_EQ(front.CurrentList(),
+              static_cast<CDbEnum&>(At(DB_ID_BARCODETYPE, DB_BIN_BITONAL_REAR)).CurrentList());
 }
 
 TEST_F(Windows, ADeletedWindowMakesRoom)
