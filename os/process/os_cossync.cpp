@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <string>
 
 #include "os/base/os_deadline.h"
@@ -257,13 +258,19 @@ void COsSyncImpl::Close()
     m_mode = OS_SYNCMODE_UNDEFINED;
 }
 
-// Leaves the file. The last creator takes its name away, while others may still have it mapped.
+// Leaves the file. The last creator takes its name away, while others may still have it mapped. Our
+// place is given back in any case: without memory only the name stays behind, as that of a process
+// that was killed.
 void COsSyncImpl::Unregister()
 {
-    OS_LOG(OS_LOGFLAG_TRACE, "sync>>> Close...%p (%s) (%s)", static_cast<void*>(this),
-           m_file.Path().c_str(), m_groupName.empty() ? "" : PathOf(m_name).c_str());
     m_isRegistered = false;
-    const OsSyncFolderLock folder(m_folder);
+    std::optional<OsSyncFolderLock> folder;
+    const auto lockFolder = [&] {
+        OS_LOG(OS_LOGFLAG_TRACE, "sync>>> Close...%p (%s) (%s)", static_cast<void*>(this),
+               m_file.Path().c_str(), m_groupName.empty() ? "" : PathOf(m_name).c_str());
+        folder.emplace(m_folder);
+    };
+    OsCatch(lockFolder, 0);
     bool isLast = false;
     {
         OsSyncGroupLock lock(*m_group);
@@ -275,7 +282,7 @@ void COsSyncImpl::Unregister()
         isLast = !m_group->HasCreator();
         lock.UnlockAndWake(); // somebody may wait for our mutex
     }
-    if (folder && m_mode == OS_SYNCMODE_CREATE) {
+    if (folder && *folder && m_mode == OS_SYNCMODE_CREATE) {
         m_file.RemoveLink();
         if (isLast) {
             m_file.RemoveFile();

@@ -55,28 +55,37 @@ std::set<pid_t>& Threads() OS_REQUIRES(s_lock)
     return threads;
 }
 
-void RemoveThreadVariables(pid_t a_thread) OS_REQUIRES(s_lock)
+// The name stays, for the next start: a new one takes memory that nobody can ever give back.
+void Empty(const std::string& a_variable) OS_REQUIRES(s_lock)
 {
-    unsetenv(ThreadVariable(s_variable, a_thread).c_str());
-    unsetenv(ThreadVariable(s_variableUnicode, a_thread).c_str());
+    if (getenv(a_variable.c_str()) != nullptr) {
+        std::ignore = COsCfg::SetEnv(a_variable.c_str(), ""); // it logs what goes wrong
+    }
+}
+
+void EmptyThreadVariables(pid_t a_thread) OS_REQUIRES(s_lock)
+{
+    Empty(ThreadVariable(s_variable, a_thread));
+    Empty(ThreadVariable(s_variableUnicode, a_thread));
 }
 
 // Else the environment of a host that makes a thread for each scan would grow for ever.
 void ForgetEndedThreads() OS_REQUIRES(s_lock)
 {
-    std::erase_if(Threads(), [](pid_t a_thread) OS_UNCHECKED_LOCKING {
+    std::erase_if(Threads(), [](pid_t a_thread) {
         const bool hasEnded = tgkill(getpid(), a_thread, 0) != 0;
         if (hasEnded) {
-            RemoveThreadVariables(a_thread);
+            unsetenv(ThreadVariable(s_variable, a_thread).c_str());
+            unsetenv(ThreadVariable(s_variableUnicode, a_thread).c_str());
         }
         return hasEnded;
     });
 }
 
-void RemoveVariables() OS_REQUIRES(s_lock)
+void EmptyVariables() OS_REQUIRES(s_lock)
 {
-    unsetenv(s_variable);
-    unsetenv(s_variableUnicode);
+    Empty(s_variable);
+    Empty(s_variableUnicode);
 }
 
 void RemoveEveryVariable() OS_REQUIRES(s_lock)
@@ -168,8 +177,8 @@ try {
     if (a_any || std::strcmp(OsStrOr(getenv(s_variableDisabled)), "1") == 0) {
         const OsGuard guard(s_lock);
         unsetenv(s_variableDisabled);
-        RemoveThreadVariables(gettid());
-        RemoveVariables();
+        EmptyThreadVariables(gettid());
+        EmptyVariables();
     }
 
     std::string text;
@@ -201,12 +210,13 @@ try {
         Text().clear();
     }
     if ((a_flags & OS_CFGCLEAR_VARIABLES) != 0) {
+        ForgetEndedThreads();
         Threads().insert(gettid());
         for (const pid_t thread : std::exchange(Threads(), {})) {
-            RemoveThreadVariables(thread);
+            EmptyThreadVariables(thread);
         }
         if (OsServices().isTopMost || (a_flags & OS_CFGCLEAR_INHERITED) != 0) {
-            RemoveVariables();
+            EmptyVariables();
         }
     }
     if ((a_flags & OS_CFGCLEAR_ALL) != 0) {
@@ -224,7 +234,8 @@ std::vector<std::string> COsCfg::ChildEnvironment(const char* a_extra)
     std::vector<std::string> result;
     for (char** entry = environ; entry != nullptr && *entry != nullptr; ++entry) {
         const bool isReplaced = !extraName.empty() && IsVariable(*entry, extraName);
-        if (!isReplaced && (Text().empty() || !IsArguments(*entry))) {
+        const bool isEmpty = std::string_view(*entry).ends_with('=');
+        if (!isReplaced && !(IsArguments(*entry) && (isEmpty || !Text().empty()))) {
             result.emplace_back(*entry);
         }
     }

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <dlfcn.h>
 #include <string>
+#include <unistd.h>
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/config/os_coscfg.h"
@@ -19,14 +20,22 @@ int main(int, char** a_argv)
     void* const block = OsMemAlloc(100);
     const std::string file = COsCfg::GetText(OS_CFGTAG_TAV_LOG);
 
-    void* const other = dlopen(a_argv[1], RTLD_NOW | RTLD_LOCAL);
-    if (other == nullptr) {
-        std::fprintf(stderr, "%s\n", dlerror());
-        return 1;
+    char** environment = nullptr;
+    for (int i = 0; i < 3; ++i) {
+        void* const other = dlopen(a_argv[1], RTLD_NOW | RTLD_LOCAL);
+        if (other == nullptr) {
+            std::fprintf(stderr, "%s\n", dlerror());
+            return 1;
+        }
+        reinterpret_cast<void (*)(const char*)>(dlsym(other, "OsServicesStart"))(nullptr);
+        reinterpret_cast<void (*)()>(dlsym(other, "OsServicesStop"))();
+        dlclose(other);
+        if (i > 0 && environment != environ) {
+            std::fprintf(stderr, "each loading takes some of the environment for ever\n");
+            return 1;
+        }
+        environment = environ;
     }
-    reinterpret_cast<void (*)(const char*)>(dlsym(other, "OsServicesStart"))(nullptr);
-    reinterpret_cast<void (*)()>(dlsym(other, "OsServicesStop"))();
-    dlclose(other);
 
     OS_LOG_DEBUG("after the other library");
     OsMemFree(block);

@@ -302,6 +302,27 @@ TEST_F(UsbHttp, KeepsThePinToItself)
     EXPECT_EQ("nothing", OsWithoutPin("nothing"));
 }
 
+// The scanner is asked every few seconds as long as it is there.
+TEST_F(UsbHttp, SaysOnceThatTheCableIsSilent)
+{
+    InstalledTree::Write(folder + "/pnp.list",
+                         "<devicelist><device><group>models</group><devicetype>adf</devicetype>"
+                         "<vuscannerservice>true</vuscannerservice><usb><vid>0x1209</vid>"
+                         "<pid>0x1</pid></usb></device></devicelist>");
+    COsUsbHttp cable(~0U, folder.c_str(), nullptr, true, nullptr, 0);
+    ASSERT_TRUE(cable.MonitorStart(nullptr));
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(OS_STS_FAILED, cable.GetApiConfigSettings(true));
+    }
+    char log[512];
+    g_poslog->Flush();
+    ASSERT_EQ(0, g_poslog->GetFilename(log, sizeof log));
+    const std::string text = InstalledTree::Read(log);
+    const size_t line = text.find("WriteRead failed");
+    EXPECT_NE(text.npos, line);
+    EXPECT_EQ(text.npos, text.find("WriteRead failed", line + 1)) << text;
+}
+
 TEST_F(UsbHttp, FramesRequestsForTheCable)
 {
     const std::string post = COsUsbHttpImpl::UsbFrame("POST", "http://usb/api", "0123456789");

@@ -16,6 +16,7 @@
 #include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/meeting_place.h"
+#include "tests/support/scarce_memory.h"
 #include "tests/support/second_process.h"
 
 namespace {
@@ -412,6 +413,31 @@ TEST_F(Sync, ForkedProcessDoesNotKeepTheFolderOfADeadHost)
     COsSync event;
     EXPECT_EQ(OS_STS_SUCCESS, event.EventCreate("free"));
     kill(child, SIGKILL);
+}
+
+// Whichever request fails, the next call has what it needs.
+TEST_F(Sync, SurvivesALackOfMemory)
+{
+    int good = 0;
+    do {
+        {
+            const ScarceMemory scarce(good, 1);
+            COsSync event;
+            std::ignore = event.EventCreate("lacks");
+            std::ignore = event.EventSet();
+            std::ignore = event.EventWait(0);
+            COsSync same;
+            std::ignore = same.EventOpen("lacks");
+        }
+        COsSync event;
+        ASSERT_EQ(OS_STS_SUCCESS, event.EventCreate("lacks")) << good;
+        COsSync same;
+        ASSERT_EQ(OS_STS_SUCCESS, same.EventOpen("lacks")) << good;
+        EXPECT_EQ(OS_STS_SUCCESS, same.EventSet()) << good;
+        EXPECT_EQ(OS_STS_SUCCESS, event.EventWait(1000)) << good;
+        ++good;
+    } while (ScarceMemory::HasFailed());
+    EXPECT_GT(good, 5);
 }
 
 TEST_F(Sync, ReportsWhatItKnows)

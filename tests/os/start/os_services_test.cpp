@@ -28,6 +28,13 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
 
+// What is there for libraries and programs that are started now. The variable itself may stay.
+std::string Published()
+{
+    const char* const arguments = getenv("TAV_OSSERVICESARGUMENTS");
+    return arguments == nullptr ? "" : arguments;
+}
+
 // The driver's own start: a utility, which logs below its model's folder.
 TEST(Services, StartInAnInstalledTreeAndStopAgain)
 {
@@ -66,7 +73,7 @@ TEST(Services, StartInAnInstalledTreeAndStopAgain)
         EXPECT_EQ(nullptr, g_posmem);
         EXPECT_EQ(nullptr, g_poslocale);
         EXPECT_EQ(nullptr, g_posstring);
-        EXPECT_EQ(nullptr, getenv("TAV_OSSERVICESARGUMENTS"));
+        EXPECT_EQ("", Published());
         EXPECT_TRUE(AreThreadsDownTo(threads));
     }
 }
@@ -202,7 +209,7 @@ TEST(Services, PublishNothingWhenToldSo)
         RunningServices services;
         EXPECT_EQ(services.Tree().Path("var/morva/tav100/isis/log/setup"),
                   COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
-        EXPECT_EQ(nullptr, getenv("TAV_OSSERVICESARGUMENTS"));
+        EXPECT_EQ("", Published());
     }
 
     // The arguments of whoever started an application aren't for what it starts itself.
@@ -210,7 +217,7 @@ TEST(Services, PublishNothingWhenToldSo)
                 "\t<inherit>false</inherit>\n</arguments>";
     setenv("TAV_OSSERVICESARGUMENTS", "<arguments>above</arguments>", 1);
     RunningServices services;
-    EXPECT_EQ(nullptr, getenv("TAV_OSSERVICESARGUMENTS"));
+    EXPECT_EQ("", Published());
 }
 
 // Nobody knows the places of such a program, so those of whoever started it stay.

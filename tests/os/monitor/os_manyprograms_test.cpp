@@ -1,0 +1,176 @@
+// A computer at work: the scanner service, drivers, and programs that wait for a scanner, each a
+// process with a library of its own. They come, go and are killed.
+
+#include <algorithm>
+#include <csignal>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <unistd.h>
+
+#include "os/base/memory/os_cosmem.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "os/process/os_costhread.h"
+#include "os/usb/os_cosusb.h"
+#include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
+#include "tests/support/wait_until.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+int Print(const char* a_message, void*)
+{
+    std::puts(OsXmlElement(a_message, "event").c_str());
+    return 0;
+}
+
+// A program that waits for a scanner, and prints what it hears.
+SECOND_PROCESS(ScannerClient)
+{
+    OsServicesStart(nullptr);
+    {
+        COsUsb client(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_CALLBACK,
+                      nullptr, nullptr, Print);
+        std::puts(client.MonitorStart() == OS_STS_SUCCESS ? "ready" : "failed");
+        while (std::getchar() != EOF) {
+        }
+    }
+    OsServicesStop();
+    return 0;
+}
+
+class Computer : public testing::Test {
+protected:
+    Computer()
+    {
+        Plug();
+        // Models are folders, and the loader takes links to one file for one library.
+        for (const std::string model : {"tav100", "tav900", "vuscannerservice"}) {
+            fs::create_directories(System() / model);
+            const bool isModel = model != "vuscannerservice";
+            fs::copy(fs::path(STAGE_DIR "/opt/morva") / (isModel ? model : "tav100") / "lib",
+                     System() / model / "lib",
+                     fs::copy_options::recursive | fs::copy_options::skip_symlinks);
+        }
+        fs::copy_file(BUILD_DIR "/tests/vuscannerservice", m_program);
+    }
+    ~Computer() override
+    {
+        for (const pid_t service : Services()) {
+            kill(service, SIGKILL);
+        }
+    }
+
+    // A tav100 is on the cable.
+    static void Plug()
+    {
+        const fs::path device = "/sys/bus/usb/devices/1-1";
+        ASSERT_EQ(0, unshare(CLONE_NEWNS));
+        ASSERT_EQ(0, mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr));
+        ASSERT_EQ(0, mount("none", "/sys/bus", "tmpfs", 0, nullptr));
+        InstalledTree::Write(
+            device / "descriptors",
+            std::string("\x12\x01\0\x02\0\0\0\x40\x09\x12\x01\0\0\x01\0\0\x01\x01", 18));
+        InstalledTree::Write(device / "serial", "42\n");
+    }
+    fs::path System() const { return m_services.Tree().Path("opt/morva"); }
+    std::vector<pid_t> Services() const
+    {
+        std::vector<pid_t> services;
+        for (const auto& process : fs::directory_iterator("/proc")) {
+            std::error_code isGone;
+            if (fs::read_symlink(process.path() / "exe", isGone) == m_program) {
+                services.push_back(std::stoi(process.path().filename()));
+            }
+        }
+        return services;
+    }
+    // A front end that scans a sheet; true when its pages arrive.
+    std::unique_ptr<COsThread> Scan(const std::string& a_model, const char* a_sheets = "1")
+    {
+        auto driver = std::make_unique<COsThread>();
+        EXPECT_EQ(OS_STS_SUCCESS, driver->Spawn(0, BUILD_DIR "/scan", "scan",
+                                                (System() / a_model / "lib/scancore.so").c_str(),
+                                                m_services.Tree().Path("pages " + a_model).c_str(),
+                                                a_sheets, static_cast<char*>(nullptr)));
+        return driver;
+    }
+    static bool IsDone(COsThread& a_driver)
+    {
+        return a_driver.SpawnWait(60'000) == OS_STS_SUCCESS && a_driver.SpawnExitCode() == 0;
+    }
+    std::string List() const
+    {
+        return InstalledTree::Read(OsServiceFile("lists", "tav100.pnp.list"));
+    }
+    bool IsListed() const { return OsXmlElement(List(), "serialnumber") == "42"; }
+
+    const RunningServices m_services;
+    const fs::path m_program = System() / "vuscannerservice/vuscannerservice";
+};
+
+TEST_F(Computer, ServesWhoeverComesGoesOrIsKilled)
+{
+    // The first drivers start the service, once.
+    const auto first = Scan("tav100");
+    const auto second = Scan("tav900");
+    EXPECT_TRUE(IsDone(*first));
+    EXPECT_TRUE(IsDone(*second));
+    ASSERT_TRUE(WaitUntil([&] { return Services().size() == 1; }));
+
+    // Somebody chooses the scanner on the cable, and the programs hear of it.
+    {
+        COsUsb tool(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_FILTER,
+                    "<devicelist></devicelist>");
+        char* devices = nullptr;
+        EXPECT_EQ(OS_STS_SUCCESS,
+                  tool.MonitorConfigureSet("usb", nullptr, "false", &devices, nullptr, nullptr));
+        OsMemFree(devices);
+    }
+    EXPECT_TRUE(WaitUntil([&] { return IsListed(); })) << List();
+    SecondProcess client("ScannerClient");
+    SecondProcess killed("ScannerClient");
+    for (SecondProcess* const each : {&client, &killed}) {
+        EXPECT_EQ("connected", each->ReadLine());
+        EXPECT_EQ("ready", each->ReadLine());
+    }
+
+    // A second service has nothing to do, and touches nothing.
+    const std::string list = List();
+    COsThread another;
+    ASSERT_EQ(OS_STS_SUCCESS,
+              another.Spawn(0, m_program.c_str(), m_program.c_str(), "-d", nullptr));
+    EXPECT_EQ(OS_STS_SUCCESS, another.SpawnWait(20'000));
+    EXPECT_EQ(list, List());
+
+    // One of each is killed: a client, a driver in the middle of a batch, the service.
+    const auto batch = Scan("tav900", "5000");
+    const std::string page = m_services.Tree().Path("pages tav900/page0009.tif");
+    ASSERT_TRUE(WaitUntil([&] { return fs::exists(page); }));
+    killed.Kill();
+    ASSERT_EQ(1u, Services().size());
+    kill(Services().front(), SIGKILL);
+    EXPECT_EQ("disconnected", client.ReadLine());
+    kill(static_cast<pid_t>(batch->SpawnProcessId()), SIGKILL);
+    EXPECT_TRUE(IsDone(*Scan("tav100"))) << "the next driver starts the service again";
+    EXPECT_EQ("connected", client.ReadLine());
+    EXPECT_TRUE(IsListed()) << List();
+    ASSERT_EQ(1u, Services().size());
+
+    // The end of the service is the end of its lists.
+    kill(Services().front(), SIGTERM);
+    EXPECT_EQ("disconnected", client.ReadLine());
+    EXPECT_TRUE(WaitUntil([&] { return Services().empty(); }));
+    std::vector<std::string> left;
+    for (const auto& file : fs::directory_iterator(OsServiceFile("lists", ""))) {
+        left.push_back(file.path().filename());
+    }
+    EXPECT_THAT(left, testing::Each(testing::AnyOf("user.list", testing::EndsWith(".started"))));
+}
+
+} // namespace
