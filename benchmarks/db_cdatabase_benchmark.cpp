@@ -73,7 +73,7 @@ static void CDatabaseFixDefaultAll(benchmark::State& a_state)
 BENCHMARK(CDatabaseFixDefaultAll)->Unit(benchmark::kMicrosecond);
 
 // Of all that has a choice, one after the other.
-static void CDatabaseThousandSets(benchmark::State& a_state)
+static void CDatabaseSets(benchmark::State& a_state)
 {
     LoadedDatabase model("tav900");
     std::vector<CDbEnum*> choices;
@@ -90,14 +90,14 @@ static void CDatabaseThousandSets(benchmark::State& a_state)
     }
     size_t turn = 0;
     for (auto _ : a_state) {
-        for (int i = 0; i < 1000; ++i, ++turn) {
+        for (int i = 0; i < a_state.range(0); ++i, ++turn) {
             CDbEnum* const datum = choices[turn % choices.size()];
             const int other = static_cast<int>(turn / choices.size() % 2);
             benchmark::DoNotOptimize(DbSetting(datum).Set(datum->GetCurrentItem(other)));
         }
     }
 }
-BENCHMARK(CDatabaseThousandSets)->Unit(benchmark::kMicrosecond);
+BENCHMARK(CDatabaseSets)->Arg(300)->Arg(1000)->Unit(benchmark::kMicrosecond);
 
 static void CDatabaseLoad(benchmark::State& a_state)
 {

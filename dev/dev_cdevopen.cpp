@@ -263,7 +263,9 @@ EDEVSTS CDev::CompleteOpen()
     m_capabilities->LoadEcdo();
     {
         const DpFromScanner exchange; // the scanner gets them with the next scan
-        if (m_kind != DEV_DRIVER_STI) {
+        if (m_kind == DEV_DRIVER_STI) {
+            std::ignore = m_database.ProfileSetCurrent(nullptr); // before any other is chosen
+        } else {
             m_database.FixDefaultAll();
             m_capabilities->Register();
         }

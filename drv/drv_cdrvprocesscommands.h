@@ -82,4 +82,6 @@ extern const DrvCommandGroup g_drvSessionCommands;
 extern const DrvCommandGroup g_drvScanCommands;
 extern const DrvCommandGroup g_drvGetCommands;
 extern const DrvCommandGroup g_drvSetCommands;
+extern const DrvCommandGroup g_drvObjectCommands;
+extern const DrvCommandGroup g_drvProfileCommands;
 extern const DrvCommandGroup g_drvLaterCommands; // nobody has written them yet

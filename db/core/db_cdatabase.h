@@ -151,8 +151,8 @@ public:
     // load/db_cdatabaseprofile.cpp: the saved settings (CDbProfileList) and the sorting rules
     // (CDbSorter). Texts are empty when there is none.
     EDBSTS FilterProfilesByType(const char* a_type);
-    EDBSTS ProfileSetCurrent(const char* a_name, const char* a_file, int a_size);
-    EDBSTS ProfileSetCurrent(const char* a_name); // null is the built-in one
+    EDBSTS ProfileSetCurrent(const char* a_group, const char* a_file, int a_size);
+    EDBSTS ProfileSetCurrent(const char* a_name); // null is the current one, as it was saved
     EDBSTS ProfileRestoreInstalledProfiles(bool a_isWithShared);
     EDBSTS ProfileUpdateShare(int a_id);
     EDBSTS ProfileReset(bool a_isAll);
@@ -161,10 +161,10 @@ public:
     std::string ProfileReportProfileItem(int a_depth);
     std::string ProfileReportDataFile(const char* a_group);
     EDBSTS ProfileRename(const char* a_name, const char* a_graphic);
-    EDBSTS ProfileImport(const char* a_package, bool a_flag, const char* a_name);
-    EDBSTS ProfileExport(const char* a_name, const char* a_package);
-    EDBSTS ProfileDelete(const char* a_name);
-    EDBSTS ProfileCreate(const char* a_name, const char* a_text); // without a name: saves
+    EDBSTS ProfileImport(const char* a_package, bool a_isKeepingList, const char* a_user);
+    EDBSTS ProfileExport(const char* a_package, const char* a_user);
+    EDBSTS ProfileDelete(const char* a_next);
+    EDBSTS ProfileCreate(const char* a_name, const char* a_graphic); // without a name: saves
     std::string ProfileGetUserProfileDirectory();
     std::string ProfileGetUserProfileGraphicsDirectory();
     std::string ProfileGetInstalledProfileGraphicsDirectory();

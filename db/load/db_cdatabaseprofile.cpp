@@ -12,10 +12,10 @@ EDBSTS CDatabase::FilterProfilesByType(const char* a_type)
     return m_profiles->FilterProfilesByType(a_type);
 }
 
-EDBSTS CDatabase::ProfileSetCurrent(const char* a_name, const char* a_file, int a_size)
+EDBSTS CDatabase::ProfileSetCurrent(const char* a_group, const char* a_file, int a_size)
 {
     const OsGuard guard(g_dbLock);
-    return m_profiles->SetCurrent(a_name, a_file, a_size);
+    return m_profiles->SetCurrent(a_group, a_file, a_size);
 }
 
 EDBSTS CDatabase::ProfileSetCurrent(const char* a_name)
@@ -72,28 +72,28 @@ EDBSTS CDatabase::ProfileRename(const char* a_name, const char* a_graphic)
     return m_profiles->Rename(a_name, a_graphic);
 }
 
-EDBSTS CDatabase::ProfileImport(const char* a_package, bool a_flag, const char* a_name)
+EDBSTS CDatabase::ProfileImport(const char* a_package, bool a_isKeepingList, const char* a_user)
 {
     const OsGuard guard(g_dbLock);
-    return m_profiles->Import(a_package, a_flag, a_name);
+    return m_profiles->Import(a_package, a_isKeepingList, a_user);
 }
 
-EDBSTS CDatabase::ProfileExport(const char* a_name, const char* a_package)
+EDBSTS CDatabase::ProfileExport(const char* a_package, const char* a_user)
 {
     const OsGuard guard(g_dbLock);
-    return m_profiles->Export(a_name, a_package);
+    return m_profiles->Export(a_package, a_user);
 }
 
-EDBSTS CDatabase::ProfileDelete(const char* a_name)
+EDBSTS CDatabase::ProfileDelete(const char* a_next)
 {
     const OsGuard guard(g_dbLock);
-    return m_profiles->Delete(a_name);
+    return m_profiles->Delete(a_next);
 }
 
-EDBSTS CDatabase::ProfileCreate(const char* a_name, const char* a_text)
+EDBSTS CDatabase::ProfileCreate(const char* a_name, const char* a_graphic)
 {
     const OsGuard guard(g_dbLock);
-    return *OsStrOr(a_name) == '\0' ? m_profiles->Save() : m_profiles->Create(a_name, a_text);
+    return *OsStrOr(a_name) == '\0' ? m_profiles->Save() : m_profiles->Create(a_name, a_graphic);
 }
 
 std::string CDatabase::ProfileGetUserProfileDirectory()

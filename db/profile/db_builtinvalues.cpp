@@ -7,6 +7,9 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
+#include "db/profile/db_cdbprofileitem.h"
+#include "db/profile/db_profilesettings.h"
+#include "db/sorting/db_cdbsorter.h"
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_cdbrange.h"
 #include "db/values/db_cdbstring.h"
@@ -16,11 +19,6 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmldocument.h"
 #include "os/file/resource/os_cosresource.h"
-
-// While it lives, read-only and disabled capabilities take values, too.
-struct DbProfileState : CDbDoing {
-    DbProfileState() : CDbDoing(DB_STATE_PROFILE) {}
-};
 
 // ---- Reading
 
@@ -127,11 +125,15 @@ static bool ReadDatum(char a_letter, CDbDatum& a_datum, EDBDEVICEDATA a_device, 
 }
 
 // Id, data type, device-data mask, and then the blocks.
-static bool ReadRecord(const OsXmlDocument& a_document, const OsXmlAtom& a_record)
+static bool ReadRecord(const OsXmlDocument& a_document, const OsXmlAtom& a_record,
+                       CDbProfileItem* a_profile)
 {
     const char letter = a_document.Name(a_record)[0];
     if (letter == 'H') {
-        return true; // the profile's header
+        if (a_profile != nullptr) {
+            a_profile->LoadHeader(a_document, a_record, {});
+        }
+        return true;
     }
     DbFields fields(a_document, a_record);
     const int id = fields.Number();
@@ -160,7 +162,7 @@ static bool ReadRecord(const OsXmlDocument& a_document, const OsXmlAtom& a_recor
     return true;
 }
 
-EDBSTS DbLoadBuiltInValues(std::string_view a_text)
+EDBSTS DbLoadBuiltInValues(std::string_view a_text, CDbProfileItem* a_profile)
 {
     COsResource resource;
     if (a_text.empty()) {
@@ -178,7 +180,7 @@ EDBSTS DbLoadBuiltInValues(std::string_view a_text)
     const DbProfileState state;
     for (const OsXmlAtom* record = document.Root()->FirstChild(); record != nullptr;
          record = record->Sibling()) {
-        if (!ReadRecord(document, *record)) {
+        if (!ReadRecord(document, *record, a_profile)) {
             return DB_STS_FAILED;
         }
     }
@@ -187,29 +189,10 @@ EDBSTS DbLoadBuiltInValues(std::string_view a_text)
 
 // ---- Going back
 
-// Every capability that a user can change, in all windows of the model.
-static void VisitSettings(auto a_function)
-{
-    for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
-        const int windows = g_dbTable.IsInWindows(id) ? g_dbTable.windowCount : 1;
-        for (int window = 0; window < windows; ++window) {
-            for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
-                CDbDatum* const datum = g_dbTable.Get(window, id, bin);
-                if (datum != nullptr && datum->IsSupported() &&
-                    datum->GetAccess() != DB_ACCESS_READONLY &&
-                    datum->GetAccess() != DB_ACCESS_READONLYHIDDEN) {
-                    a_function(*datum);
-                }
-            }
-        }
-    }
-}
-
 // What profiles hold, and the session's preview, units, windows and counters.
 static bool IsReset(const CDbDatum& a_datum)
 {
-    return a_datum.GetLookup() != nullptr &&
-           a_datum.GetLookup()->IsInGroup(g_dbProfileGroups | DB_GROUP_SESSION);
+    return DbIsInGroup(a_datum, g_dbProfileGroups | DB_GROUP_SESSION);
 }
 
 // These go on from profile to profile.
@@ -222,26 +205,14 @@ static bool IsCarriedOn(const CDbDatum& a_datum)
            COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_PROFILE_RESET_ALL, 0) == 0;
 }
 
-void DbSettle()
-{
-    const OsGuard guard(g_dbLock);
-    VisitSettings([](CDbDatum& a_datum) { g_dbTable.FixCurrentAll(&a_datum); });
-    Db().FixAccessAll();
-}
-
 void DbResetToBuiltInValues(bool a_isFull)
 {
     const OsGuard guard(g_dbLock);
     const DbProfileState state;
-    VisitSettings([=](CDbDatum& a_datum) {
+    Db().SorterResetXml(g_dbSorterAll);
+    DbVisitSettings([=](CDbDatum& a_datum) {
         if (IsReset(a_datum) && (a_isFull || !IsCarriedOn(a_datum))) {
             a_datum.Reset();
-        }
-    });
-    DbSettle();
-    VisitSettings([](CDbDatum& a_datum) {
-        if (IsReset(a_datum)) {
-            a_datum.UpdateProfile();
         }
     });
 }

@@ -1,63 +1,453 @@
-// The profiles, of which only the built-in one exists so far.
+// Finding profiles, choosing one, and telling of them.
 
 #include "db/profile/db_cdbprofilelist.h"
 
-#include <string_view>
+#include <algorithm>
+#include <array>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
 #include "db/profile/db_builtinvalues.h"
-#include "db/values/db_cdbtable.h"
+#include "db/profile/db_cdbprofiledocument.h"
+#include "db/profile/db_cdbprofileini.h"
+#include "db/profile/db_cdbprofilevalues.h"
+#include "db/profile/db_cdbprofilewriter.h"
+#include "db/profile/db_profilesettings.h"
+#include "os/base/memory/os_mappedfile.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/file/os_cosfilesuccessor.h"
 
-EDBSTS CDbProfileList::Load() { return DbLoadBuiltInValues(); }
-
-EDBSTS CDbProfileList::Reset(bool a_isAll)
+// An installation can have the profiles of its users elsewhere.
+static std::string FindUserFolder()
 {
-    DbResetToBuiltInValues(a_isAll);
+    std::array<char, g_osPathSize> folder = {};
+    std::ignore = COsCfg::GetEnv("TAV_PROFILESDIR", "", folder.size(), folder.data()); // it logs
+    return folder[0] != '\0'
+               ? folder.data()
+               : std::string(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) + "/profiles";
+}
+
+CDbProfileList::CDbProfileList()
+{
+    m_folders.installed = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
+                          COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) + "/lib/profiles";
+    m_folders.user = FindUserFolder();
+    m_profiles.push_back(OS_NEED(CDbProfileItem));
+    m_current = &BuiltIn();
+    m_current->isInstalled = true;
+}
+
+int CDbProfileList::CheckConfig(int a_bits)
+{
+    return a_bits & DB_PROFILECONFIG_ALL &
+           static_cast<int>(
+               COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_PROFILE_CONFIG, 0));
+}
+
+// ---- Loading
+
+EDBSTS CDbProfileList::Load()
+{
+    m_filteredTypes.clear();
+    BuiltIn() = {.isInstalled = true};
+    const EDBSTS status = DbLoadBuiltInValues({}, &BuiltIn());
+    LoadFiles(); // whatever the library lacks, the user has his own
+    return status;
+}
+
+// Other versions take the folder for one that they still have to copy, unless it is marked.
+static void MarkAsCopied(const std::string& a_folder)
+{
+    const std::string mark = a_folder + "/profilescopied.txt";
+    if (OsIsThere(a_folder) && !OsIsThere(mark)) {
+        std::ignore = COsFile::WriteFile(mark.c_str(), ""); // it logs
+    }
+}
+
+void CDbProfileList::LoadFiles()
+{
+    m_profiles.resize(1);
+    BuiltIn().SetHidden(false);
+    MarkAsCopied(m_folders.user);
+    m_share.Load(m_folders.user);
+    LoadFolder(m_folders.installed, false);
+    LoadFolder(m_folders.user, true);
+    const std::string extra = m_folders.user + "/profile.shared";
+    if (CDbProfileItem* const profile = OsIsThere(extra) ? LoadFile(extra, false) : nullptr) {
+        profile->isHidden |= std::ranges::any_of(m_profiles, [&](const Profile& a_other) {
+            return a_other->isUser && a_other->id == profile->id;
+        });
+    }
+    for (const std::string& type : m_filteredTypes) {
+        std::ignore = FilterProfilesByType(type.c_str());
+    }
+
+    const auto isCopyOfBuiltIn = [this](const Profile& a_profile) {
+        return a_profile->isUser && !a_profile->isHidden && a_profile->id == BuiltIn().id;
+    };
+    const auto copy = std::ranges::find_if(m_profiles, isCopyOfBuiltIn);
+    m_current = BuiltIn().isHidden && copy != m_profiles.end() ? copy->get() : FirstVisible();
     Db().NotifyResetProfiles();
+    m_stage = Stage::LOADED;
+    m_isCovered = false;
+}
+
+void CDbProfileList::LoadFolder(const std::string& a_folder, bool a_isUser)
+{
+    const size_t installed = m_profiles.size();
+    OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
+        if (!a_entry.name.ends_with(".profile") || a_entry.type != OS_FILETYPE_FILE) {
+            return true;
+        }
+        CDbProfileItem* const profile = LoadFile(a_entry.path, a_isUser);
+        if (profile == nullptr) {
+            return true;
+        }
+        profile->isInstalled = !a_isUser;
+        profile->isUser = a_isUser;
+        const auto original =
+            std::find_if(m_profiles.begin(), m_profiles.begin() + installed,
+                         [&](const Profile& a_other) { return a_other->id == profile->id; });
+        if (a_isUser && original != m_profiles.begin() + installed) {
+            profile->isInstalled = true;
+            profile->FixLocale(**original);
+            (*original)->SetHidden(true);
+        }
+        return true;
+    });
+}
+
+// The old one is kept beside the new one. What can't be written is converted again next time.
+static void KeepConverted(const std::string& a_file, const std::string& a_text)
+{
+    const std::string old(OsMappedFile(a_file.c_str()).GetContent());
+    if (DbIsProfileIni(old) && !DbKeepFile(a_file + ".bck", old).empty()) {
+        std::ignore = OsReplaceFile(a_file, a_text);
+    }
+}
+
+CDbProfileItem* CDbProfileList::LoadFile(const std::string& a_file, bool a_isUser)
+{
+    CDbProfileDocument document;
+    if (!document.Read(a_file)) {
+        return nullptr;
+    }
+    if (!document.Converted().empty()) {
+        if (!a_isUser) {
+            OS_LOG_SEVERE("profile: not a standard profile...<%s>", a_file.c_str());
+            return nullptr;
+        }
+        KeepConverted(a_file, document.Converted());
+    }
+    const OsXmlAtom* const header = document.Header();
+    if (header == nullptr) {
+        OS_LOG_SEVERE("header tag not found...<%s>", a_file.c_str());
+        return nullptr;
+    }
+    Profile profile = OS_NEED(CDbProfileItem);
+    profile->file = a_file;
+    profile->LoadHeader(document.Xml(), *header, m_folders);
+    m_profiles.push_back(std::move(profile));
+    return m_profiles.back().get();
+}
+
+EDBSTS CDbProfileList::FilterProfilesByType(const char* a_type)
+{
+    const std::string type = OsStrOr(a_type);
+    if (type.empty()) {
+        OS_LOG_DEBUG("FilterProfilesByType(): a_szProfileType cannot be empty!");
+        return DB_STS_BADARGUMENT;
+    }
+    m_filteredTypes.insert(type);
+    for (const Profile& profile : m_profiles) {
+        if (profile->type == type) {
+            OS_LOG_DEBUG("FilterProfilesByType(): Removing <%s>", profile->name.c_str());
+            profile->isHidden = profile->isFiltered = true;
+        }
+    }
     return DB_STS_SUCCESS;
 }
 
-// ---- Unfinished: these fail until there are profiles beside the built-in one.
+// ---- Choosing
 
-static EDBSTS IsMissing()
+CDbProfileItem* CDbProfileList::FirstVisible() const
 {
-    OS_LOG_SEVERE("only the built-in profile can be used so far...");
-    return DB_STS_FAILED;
+    const auto found = std::ranges::find(m_profiles, false,
+                                         [](const Profile& a_each) { return a_each->isHidden; });
+    return found == m_profiles.end() ? &BuiltIn() : found->get();
+}
+
+CDbProfileItem* CDbProfileList::FindVisible(std::string_view a_name) const
+{
+    const auto found = std::ranges::find_if(m_profiles, [&](const Profile& a_profile) {
+        return !a_profile->isHidden && a_profile->name == a_name;
+    });
+    return found == m_profiles.end() ? nullptr : found->get();
+}
+
+// What a selection ends with: the window and what follows from its cameras.
+static void Finish()
+{
+    std::ignore = Db().SetCurrentWindowBin(); // both log; the profile is applied
+    std::ignore = Db().FixImagesDifferent(true);
+    const DbSetting height = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
+    if (height && height.Number() > height.Limits().max) {
+        std::ignore = height.Set(height.Limits().max);
+    }
 }
 
 EDBSTS CDbProfileList::SetCurrent(const char* a_name)
 {
-    const std::string_view name = OsStrOr(a_name);
-    return name.empty() || name == "Default" ? Reset(false) : IsMissing();
+    if (m_stage == Stage::LOADED && a_name != nullptr) {
+        OS_LOG_SEVERE("m_blLoadedButNotSet error...");
+        m_stage = Stage::REFUSED;
+        return DB_STS_FAILED;
+    }
+    if (*OsStrOr(a_name) == '\0') {
+        return SelectOrBuiltIn(m_current->isFiltered ? *FirstVisible() : *m_current);
+    }
+    CDbProfileItem* const profile = FindVisible(a_name);
+    if (profile == nullptr) {
+        OS_LOG_ERROR("name not found...<%s>", a_name);
+        return DB_STS_FAILED;
+    }
+    if (profile != m_current || IsChanged()) {
+        return Select(*profile);
+    }
+    Finish();
+    return DB_STS_SUCCESS;
 }
 
-void CDbProfileList::Remember() {}
-void CDbProfileList::Restore() {}
-EDBSTS CDbProfileList::SetCurrent(const char*, const char*, int) { return IsMissing(); }
-EDBSTS CDbProfileList::Create(const char*, const char*) { return IsMissing(); }
-EDBSTS CDbProfileList::Save() { return IsMissing(); }
-EDBSTS CDbProfileList::Delete(const char*) { return IsMissing(); }
-EDBSTS CDbProfileList::Rename(const char*, const char*) { return IsMissing(); }
-EDBSTS CDbProfileList::Export(const char*, const char*) { return IsMissing(); }
-EDBSTS CDbProfileList::Import(const char*, bool, const char*) { return IsMissing(); }
-EDBSTS CDbProfileList::RestoreInstalledProfiles(bool) { return IsMissing(); }
-EDBSTS CDbProfileList::FilterProfilesByType(const char*) { return IsMissing(); }
-EDBSTS CDbProfileList::UpdateShare(int) { return IsMissing(); }
-std::string CDbProfileList::ReportProfileList() { return {}; }
-std::string CDbProfileList::ProfileItem(int) { return {}; }
-std::string CDbProfileList::ReportProfileItem(int) { return {}; }
-std::string CDbProfileList::ReportDataFile(const char*) { return {}; }
-std::string CDbProfileList::GetUserProfileDirectory() { return {}; }
-std::string CDbProfileList::GetUserProfileGraphicsDirectory() { return {}; }
-std::string CDbProfileList::GetInstalledProfileGraphicsDirectory() { return {}; }
-std::string CDbProfileList::GetCurrentProfileDirectory() { return {}; }
-
-int CDbProfileList::CheckConfig(int a_bits)
+EDBSTS CDbProfileList::Select(CDbProfileItem& a_profile)
 {
-    return a_bits & static_cast<int>(COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY,
-                                                     DB_CFGTAG_FORCE_PROFILE_CONFIG, 0));
+    CDbProfileDocument document;
+    if (!a_profile.IsBuiltIn() && !document.Read(a_profile.file)) {
+        OS_LOG_SEVERE("SetCurrent failed...<%s>", a_profile.name.c_str());
+        return DB_STS_FAILED;
+    }
+    m_current = &a_profile;
+    m_stage = Stage::SELECTED;
+    m_isCovered = true; // until all of it is there
+    Apply(a_profile.IsBuiltIn() ? nullptr : &document, g_dbProfileSave);
+    Finish();
+    DbResetAllProfileNotifications(); // what has followed belongs to it
+    m_isCovered = false;
+    return DB_STS_SUCCESS;
+}
+
+// For when the settings are no longer those of any profile.
+EDBSTS CDbProfileList::SelectOrBuiltIn(CDbProfileItem& a_profile)
+{
+    const EDBSTS status = Select(a_profile);
+    if (status != DB_STS_SUCCESS) {
+        std::ignore = Select(BuiltIn()); // it has no file that could be missing
+    }
+    return status;
+}
+
+EDBSTS CDbProfileList::SetCurrent(const char* a_group, const char* a_file, int a_size)
+{
+    const DbProfileGroup* const found = DbFindProfileGroup(OsStrOr(a_group));
+    const DbProfileGroup& group = found == nullptr ? g_dbProfileAll : *found;
+    CDbProfileDocument document;
+    // Callers tell the size of the file, and may be wrong.
+    if (!document.Read(OsStrOr(a_file), static_cast<unsigned>(a_size))) {
+        OS_LOG_SEVERE("SetCurrent failed...<%s>", OsStrOr(a_file));
+        return DB_STS_FAILED;
+    }
+    m_isCovered = true;
+    Apply(&document, group);
+    if (!group.isPart) {
+        DbResetAllProfileNotifications();
+    }
+    return DB_STS_SUCCESS;
+}
+
+// Nothing here can fail: what could be wrong was read before.
+void CDbProfileList::Apply(const CDbProfileDocument* a_document, const DbProfileGroup& a_group)
+{
+    const DbProfileState state;
+    if (!a_group.isPart) {
+        DbResetToBuiltInValues(false);
+    }
+    if (a_document != nullptr) {
+        DbTakeProfileValues(*a_document, *m_current, m_folders);
+        if (a_group.sorting != 0) {
+            const OsXmlAtom* const element = a_document->Sorting();
+            const std::string rules(element == nullptr ? "" : a_document->Text(*element));
+            Db().SorterResetXml(a_group.sorting);
+            Db().SorterSetXml(a_group.sorting, rules.empty() ? nullptr : rules.c_str(), true);
+        }
+    }
+    m_share.Apply();
+    DbSetProfileContainer();
+    DbFixCurrentAccessAll();
+}
+
+EDBSTS CDbProfileList::Reset(bool a_isAll)
+{
+    if (!a_isAll) {
+        return Select(*m_current);
+    }
+    const DbProfileState state;
+    DbResetToBuiltInValues(true);
+    DbFixCurrentAccessAll();
+    if (m_current->IsBuiltIn()) {
+        DbResetAllProfileNotifications();
+        m_isCovered = false;
+    }
+    return DB_STS_SUCCESS;
+}
+
+// The settings themselves come back one by one, but the rules are no settings.
+void CDbProfileList::Remember()
+{
+    m_rememberedName = m_current->name;
+    m_rememberedRules = Db().SorterGetXml(g_dbSorterAll, false);
+}
+
+void CDbProfileList::Restore()
+{
+    if (m_current->name != m_rememberedName) {
+        std::ignore = SetCurrent(m_rememberedName.c_str()); // it logs
+    }
+    if (Db().SorterGetXml(g_dbSorterAll, false) != m_rememberedRules) {
+        Db().SorterSetXml(g_dbSorterAll,
+                          m_rememberedRules.empty() ? nullptr : m_rememberedRules.c_str(), false);
+    }
+}
+
+EDBSTS CDbProfileList::UpdateShare(int a_id)
+{
+    if (a_id != DB_ID_TRANSPORTTIMEOUTRESPONSE) {
+        OS_LOG_SEVERE("UpdateShare - unsupported Database type...%d", a_id);
+    } else {
+        m_share.ApplyTo(DB_ID_TRANSPORTTIMEOUTRESPONSE);
+    }
+    return DB_STS_SUCCESS;
+}
+
+// ---- Whether it was changed
+
+// For the settings window frames count only where they can be drawn.
+static bool CountsInWindow(const DbSetting& a_setting)
+{
+    const auto hasBox = [](int a_bin) {
+        return CDatabase::IsCroppingBoxAllow(DbAt(DB_ID_CROPPINGMODE, a_bin).Number());
+    };
+    switch (a_setting->GetId()) {
+    case DB_ID_FRAMEHEIGHT:
+    case DB_ID_FRAMEWIDTH:
+    case DB_ID_FRAMEXOFFSET:
+    case DB_ID_FRAMEYOFFSET:
+    case DB_ID_IMAGESKEWANGLE:
+    case DB_ID_WINDOWSIZE:
+        return hasBox(a_setting->GetBin());
+    case DB_ID_SUPPORTEDSIZES:
+        return hasBox(DB_BIN_BITONAL_FRONT) || hasBox(DB_BIN_BITONAL_REAR) ||
+               hasBox(DB_BIN_COLOR_FRONT) || hasBox(DB_BIN_COLOR_REAR);
+    default:
+        return a_setting->GetId() != DB_ID_PAGECOUNT;
+    }
+}
+
+bool CDbProfileList::IsProfileModified() const
+{
+    if (m_current->isHidden) {
+        return false;
+    }
+    const bool isForWindow = CDbDatum::TestDbState(DB_STATE_UI);
+    for (DbSetting setting = Db().NotifyGetFirst(DB_NOTIFY_PROFILES); setting;
+         setting = Db().NotifyGetNext(DB_NOTIFY_PROFILES, setting)) {
+        if (!isForWindow || CountsInWindow(setting)) {
+            OS_LOG_DEBUG("Modified ID = %d...", setting->GetId());
+            return true;
+        }
+    }
+    return Db().SorterIsProfileModified();
+}
+
+// ---- Reports
+
+const char* CDbProfileList::StateOf(const CDbProfileItem& a_profile) const
+{
+    return &a_profile != m_current ? "normal" : IsProfileModified() ? "modified" : "current";
+}
+
+static std::string Finished(COsXmlTask& a_report, const char* a_name)
+{
+    a_report.FinalizeNonTask(a_name);
+    return a_report.IsError(false) ? "" : a_report.GetTaskBuffer();
+}
+
+std::string CDbProfileList::ReportProfileList()
+{
+    static constexpr size_t s_roomForEach = 2048;
+    COsXmlTask report(nullptr, m_profiles.size() * s_roomForEach);
+    report.StartNonTask("reportprofilelist", 1);
+    const bool isModified = m_share.IsThere() || std::ranges::any_of(m_profiles, [](const auto& a) {
+                                return a->IsCopy();
+                            });
+    report.AddArgument("suppliedmodified", isModified ? "true" : "false");
+    for (const Profile& profile : m_profiles) {
+        if (!profile->isHidden) {
+            report.StartCommand("profileitem", 2);
+            profile->AddTo(report, StateOf(*profile), m_folders);
+            report.FinalizeCommand("profileitem");
+        }
+    }
+    return Finished(report, "reportprofilelist");
+}
+
+std::string CDbProfileList::ProfileItem(int a_depth)
+{
+    COsXmlTask report(nullptr, 0);
+    report.StartNonTask("profileitem", a_depth);
+    if (m_current->isHidden) {
+        report.AddArgumentSafe("value", "");
+    } else {
+        m_current->AddTo(report, StateOf(*m_current), m_folders);
+    }
+    return Finished(report, "profileitem");
+}
+
+std::string CDbProfileList::ReportProfileItem(int a_depth)
+{
+    COsXmlTask report(nullptr, 0);
+    report.StartNonTask("reportprofileitem", a_depth);
+    if (!m_current->isHidden) {
+        report.StartCommand("profileitem", a_depth + 1);
+        m_current->AddTo(report, StateOf(*m_current), m_folders);
+        report.FinalizeCommand("profileitem");
+    }
+    return Finished(report, "reportprofileitem");
+}
+
+// The file is the caller's from then on.
+std::string CDbProfileList::ReportDataFile(const char* a_group)
+{
+    const std::string name = OsStrOr(a_group);
+    const DbProfileGroup* group = DbFindProfileGroup(name);
+    if (group == nullptr) {
+        OS_LOG_SEVERE("unrecognized group...<%s>", name.c_str());
+        group = &g_dbProfileAll;
+    }
+    const std::string text = DbWriteProfile(*group, *m_current);
+    std::array<char, g_osPathSize> path = {};
+    if (text.empty() ||
+        COsFile::GetTempName(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), path.data(), "rdf",
+                             path.size()) != OS_STS_SUCCESS ||
+        COsFile::ReplaceFile(path.data(), text.data(), text.size()) != OS_STS_SUCCESS) {
+        OS_LOG_SEVERE("Write failed...");
+        return {};
+    }
+    COsXmlTask report(nullptr, 0);
+    report.StartNonTask("reportdatafile", 1);
+    report.AddArgument("id", name.c_str());
+    report.AddArgumentCheck("filename", path.data());
+    report.AddArgument("datasize", text.size());
+    return Finished(report, "reportdatafile");
 }

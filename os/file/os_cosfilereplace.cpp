@@ -6,23 +6,31 @@
 #include "os/file/os_cosfileimpl.h"
 #include "os/file/os_cosfilesuccessor.h"
 
+EOSSTS OsReplaceFile(const std::string& a_path, std::string_view a_content, bool a_mayReplace)
+{
+    if (!a_mayReplace && OsIsThere(a_path)) {
+        return OS_STS_ALREADYEXISTS;
+    }
+    OsSuccessor file;
+    const EOSSTS status = file.Begin(a_path, OS_FILETYPE_FILE);
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    if (!OsWriteAll(file.GetFd(), a_content.data(), a_content.size())) {
+        const EOSSTS reason = OsStatusFromErrno(errno);
+        OS_LOG_ERROR("Write failed...<%s>", a_path.c_str());
+        return reason;
+    }
+    return file.TakePlace(a_mayReplace);
+}
+
 EOSSTS COsFile::ReplaceFile(const char* a_name, const void* a_data, size_t a_length)
 try {
     if (a_name == nullptr || (a_data == nullptr && a_length > 0)) {
         OS_LOG_ERROR("null argument...");
         return OS_STS_BADARGUMENT;
     }
-    OsSuccessor file;
-    const EOSSTS status = file.Begin(a_name, OS_FILETYPE_FILE);
-    if (status != OS_STS_SUCCESS) {
-        return status;
-    }
-    if (!OsWriteAll(file.GetFd(), a_data, a_length)) {
-        const EOSSTS reason = OsStatusFromErrno(errno);
-        OS_LOG_ERROR("Write failed...<%s>", a_name);
-        return reason;
-    }
-    return file.TakePlace();
+    return OsReplaceFile(a_name, {static_cast<const char*>(a_data), a_length});
 }
 OS_CATCH(OS_STS_FAILED)
 

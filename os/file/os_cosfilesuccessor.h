@@ -4,6 +4,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <sys/stat.h>
 
 #include "os/base/os_fd.h"
@@ -38,3 +39,8 @@ private:
 
 // A copy of a file that somebody keeps: the old one stays until the new one is complete.
 EOSSTS OsReplaceWithCopy(const std::string& a_source, const std::string& a_destination);
+
+// A whole file, as a successor with that content. Unless it may replace one, an existing file
+// stays: OS_STS_ALREADYEXISTS.
+EOSSTS OsReplaceFile(const std::string& a_path, std::string_view a_content,
+                     bool a_mayReplace = true);

@@ -1,0 +1,68 @@
+// The folders of profiles.
+
+#include "db/profile/db_cdbprofilefolders.h"
+
+#include <filesystem>
+
+#include "os/base/memory/os_mappedfile.h"
+#include "os/base/os_coslog.h"
+#include "os/file/os_cosfilesuccessor.h"
+
+namespace fs = std::filesystem;
+
+static std::string FindIn(std::initializer_list<std::string> a_folders, const std::string& a_path)
+{
+    const std::string name = fs::path(a_path).filename();
+    for (const std::string& folder : a_folders) {
+        if (!name.empty() && OsIsThere(folder + "/" + name)) {
+            return folder + "/" + name;
+        }
+    }
+    return {};
+}
+
+std::string DbProfileFolders::FindGraphic(const std::string& a_path) const
+{
+    return FindIn({Graphics(), installed}, a_path);
+}
+
+std::string DbProfileFolders::FindStamp(const std::string& a_path) const
+{
+    return FindIn({user + "/stamps", installed + "/stamps"}, a_path);
+}
+
+std::string DbProfileFolders::KeepGraphic(const std::string& a_path) const
+{
+    const std::string source = OsIsThere(a_path) ? a_path : FindGraphic(a_path);
+    if (source.empty()) {
+        return {};
+    }
+    const fs::path target = fs::path(Graphics()) / fs::path(source).filename();
+    std::error_code error; // what isn't there yet is no other one
+    if (fs::equivalent(source, target, error)) {
+        return target;
+    }
+    std::ignore = COsFile::Create(Graphics().c_str()); // what follows fails
+    const OsMappedFile picture(source.c_str());
+    const std::string kept = picture ? DbKeepFile(target, picture.GetContent()) : "";
+    if (kept.empty()) {
+        OS_LOG_ERROR("failed to copy graphic...");
+        OS_LOG_ERROR("src: %s", source.c_str());
+        OS_LOG_ERROR("dst: %s", target.c_str());
+    }
+    return kept;
+}
+
+std::string DbKeepFile(const std::string& a_path, std::string_view a_content)
+{
+    for (fs::path path = a_path;;) {
+        const EOSSTS status = OsReplaceFile(path, a_content, false);
+        if (status != OS_STS_ALREADYEXISTS) {
+            return status == OS_STS_SUCCESS ? path.string() : "";
+        }
+        if (OsMappedFile(path.c_str()).GetContent() == a_content) {
+            return path;
+        }
+        path.replace_filename(path.stem().string() + "_copy" + path.extension().string());
+    }
+}

@@ -1,0 +1,21 @@
+// Where the files of profiles are, and the pictures, stamps and sounds that belong to them.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+struct DbProfileFolders {
+    std::string installed; // never written to
+    std::string user;
+
+    std::string Graphics() const { return user + "/graphics"; }
+    // Where a file of that name is, the user's first; "" when it is nowhere.
+    std::string FindGraphic(const std::string& a_path) const;
+    std::string FindStamp(const std::string& a_path) const;
+    // Puts a picture beside the others; "" when there is none, or it can't be kept.
+    std::string KeepGraphic(const std::string& a_path) const;
+};
+
+// Writes a file, under a name like this one if another file has it. Gives its path, or "".
+std::string DbKeepFile(const std::string& a_path, std::string_view a_content);

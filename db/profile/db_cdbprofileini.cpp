@@ -1,0 +1,378 @@
+// Turns the profiles of earlier drivers into ours.
+
+#include "db/profile/db_cdbprofileini.h"
+
+#include <array>
+#include <cstdlib>
+
+#include "os/base/os_costime.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strlower.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/file/ini/os_initext.h"
+
+// Documents begin with a tag, behind a byte-order mark at most.
+bool DbIsProfileIni(std::string_view a_file)
+{
+    return a_file.substr(0, 4).find('<') == a_file.npos;
+}
+
+// ---- Words
+
+using Word = std::pair<std::string_view, std::string_view>;
+
+// Mostly TWAIN's name of a value ends with our word.
+static constexpr Word s_words[] = {
+    {"TWBM_COMPSIZE", "size"},
+    {"TWCR_AGGRESSIVEAUTOCROP", "aggressive"},
+    {"TWCR_AUTOMATICBORDERDETECTION", "automatic"},
+    {"TWCR_CONTINUOUS", "longpaper"},
+    {"TWCR_DOCUMENT", "relative"},
+    {"TWCR_TRANSPORT", "fixed"},
+    {"TWHT_AUTO", "atp"},
+    {"TWHT_AUTOATP", "stavemark"},
+    {"TWHT_THRESHOLDING", "fixed"},
+    {"TWIF_LOWPASS", "halftoneremoval"},
+    {"TWPU_AUTO", "adfflatbed"},
+    {"TWPU_PLATEN", "flatbed"},
+    {"TWPW_IMAGEADDRESS_A", "imageaddressa"},
+    {"TWPW_IMAGEADDRESS_B", "imageaddressb"},
+    {"TWPW_IMAGEADDRESS_C", "imageaddressc"},
+    {"TWPW_IMAGEADDRESS_D", "imageaddressd"},
+    {"TWSS_127X177", "122x177"}, // as the list of sizes has it
+    {"TWTP_BOTHSIDE", "bothsides"},
+    {"TWTP_DISABLED", "none"},
+    {"TWUO_DISABLED", "false"},
+    {"TWUO_ENABLED", "true"},
+    {"TWUS_DISABLED", "none"},
+    {"#40", "draft"}, // of JPEG
+    {"#50", "good"},
+    {"#80", "better"},
+    {"#90", "best"},
+    {"#100", "superior"},
+};
+
+static std::string Lower(const std::string& a_text) { return OsStrLower(a_text); }
+static std::string AsItIs(const std::string& a_text) { return a_text; }
+static std::string AsWord(const std::string& a_text)
+{
+    for (const auto& [old, word] : s_words) {
+        if (old == a_text) {
+            return std::string(word);
+        }
+    }
+    const size_t end = a_text.find_last_of("_#");
+    return end == a_text.npos ? "???" : OsStrLower(a_text.substr(end + 1));
+}
+
+static std::string YesOrNo(bool a_isYes) { return a_isYes ? "true" : "false"; }
+static std::string Yes(const std::string&) { return "true"; }
+static std::string IsNotZero(const std::string& a_text) { return YesOrNo(a_text != "0"); }
+static std::string IsPatch(const std::string& a_text) { return YesOrNo(a_text == "patchcode"); }
+static std::string IsVanilla(const std::string& a_text)
+{
+    return YesOrNo(a_text == "TWPF_VANILLA");
+}
+static std::string IsLandscape(const std::string& a_text)
+{
+    return YesOrNo(a_text == "TWOR_LANDSCAPE");
+}
+static std::string AsContrast(const std::string& a_text)
+{
+    return std::to_string(std::atoi(a_text.c_str()) / 20);
+}
+static std::string AsRotation(const std::string& a_text)
+{
+    const int degrees = std::atoi(a_text.c_str());
+    const bool isKnown = degrees == 90 || degrees == 180 || degrees == 270;
+    return std::to_string(isKnown ? degrees : 0) + "_degrees";
+}
+static std::string AsResolution(const std::string& a_text)
+{
+    return a_text.starts_with('#') ? a_text.substr(1) + "_dpi" : "???";
+}
+static std::string AsFormat(const std::string& a_text)
+{
+    return OsStrLower(a_text) == "true" ? "gray_8" : "rgb_24";
+}
+// The codes of what the imprinter writes.
+static std::string AsSequence(const std::string& a_text)
+{
+    std::string codes = a_text;
+    for (char& code : codes) {
+        code = code == 'B' ? ' ' : code == 'C' ? 'S' : code == 'F' ? 'Y' : code == 'S' ? '1' : code;
+    }
+    return codes;
+}
+
+// ---- Settings
+
+enum class Whose { MACHINE, CAMERAS, COLOR, BITONAL };
+
+struct Setting {
+    const char* section; // null: it has none, and is always the same
+    Whose whose;
+    std::string (*convert)(const std::string& a_text);
+    const char* word; // in our profiles
+};
+static constexpr Setting s_settings[] = {
+    {"ICAP_ADDBORDER", Whose::CAMERAS, Lower, "addborder"},
+    {"CAP_TRANSPORTTIMEOUT", Whose::MACHINE, IsNotZero, "adftimeoutenabled"},
+    {nullptr, Whose::MACHINE, Yes, "adfunique"},
+    {"CAP_ALARMS", Whose::MACHINE, IsPatch, "patchalarm"},
+    {"ICAP_AUTOCOLORAMOUNT", Whose::CAMERAS, AsItIs, "autocoloramount"},
+    {"ICAP_AUTOCOLORCONTENT", Whose::CAMERAS, AsWord, "autocolorcontent"},
+    {"ICAP_AUTOCOLORTHRESHOLD", Whose::CAMERAS, AsItIs, "autocolorthreshold"},
+    {"ICAP_AUTOMATICDESKEW", Whose::CAMERAS, Lower, "imagedeskew"},
+    {"ICAP_BACKGROUNDADJUSTAGGRESSIVENESS", Whose::COLOR, AsItIs, "backgroundadjustaggressiveness"},
+    {"ICAP_BACKGROUNDADJUSTAPPLYTO", Whose::COLOR, AsWord, "backgroundadjustapplyto"},
+    {"ICAP_BACKGROUNDADJUSTMODE", Whose::COLOR, AsWord, "backgroundadjustmode"},
+    {"CAP_BLANKPAGECONTENT", Whose::CAMERAS, Lower, "blankimagecontent"},
+    {"CAP_BLANKPAGEMODE", Whose::CAMERAS, AsWord, "blankimagemode"},
+    {"ICAP_BRIGHTNESS", Whose::COLOR, AsItIs, "colorbrightness"},
+    {"CAP_CAMERAENABLE", Whose::CAMERAS, Lower, "windowenabled"},
+    {"ICAP_COLORBALANCEBLUE", Whose::COLOR, AsItIs, "colorbalanceblue"},
+    {"ICAP_COLORBALANCEGREEN", Whose::COLOR, AsItIs, "colorbalancegreen"},
+    {"ICAP_COLORBALANCEMODE", Whose::COLOR, AsWord, "colorbalancemode"},
+    {"ICAP_COLORBALANCERED", Whose::COLOR, AsItIs, "colorbalancered"},
+    {"ICAP_GAMMAENABLED", Whose::COLOR, Lower, "coloroutputromm"},
+    {"ICAP_COLORSHARPEN", Whose::COLOR, AsItIs, "colorsharpen"},
+    {"ICAP_COMPRESSION", Whose::CAMERAS, AsWord, "compressionmode"},
+    {"ICAP_CONTRAST", Whose::CAMERAS, AsContrast, "contrast"},
+    {"ICAP_CROPPINGMODE", Whose::CAMERAS, AsWord, "imagecroppingmode"},
+    {"ICAP_DOCUMENTTYPE", Whose::CAMERAS, AsWord, "documenttype"},
+    {"ICAP_ECDO", Whose::CAMERAS, AsItIs, "ecdoenum"},
+    {"ICAP_HALFTONES", Whose::BITONAL, AsWord, "binarizationmode"},
+    {"ICAP_HOLEFILLENABLED", Whose::CAMERAS, Lower, "holefillenabled"},
+    {"ICAP_IMAGEEDGEBOTTOM", Whose::CAMERAS, AsItIs, "edgefillbottom"},
+    {"ICAP_IMAGEEDGEFILL", Whose::CAMERAS, AsWord, "edgefill"},
+    {"ICAP_IMAGEEDGEFILLALLSIZE", Whose::CAMERAS, Lower, "edgefillallsides"},
+    {"ICAP_IMAGEEDGELEFT", Whose::CAMERAS, AsItIs, "edgefillleft"},
+    {"ICAP_IMAGEEDGERIGHT", Whose::CAMERAS, AsItIs, "edgefillright"},
+    {"ICAP_IMAGEEDGETOP", Whose::CAMERAS, AsItIs, "edgefilltop"},
+    {"ICAP_IMAGEFILTER", Whose::BITONAL, AsWord, "filterimage"},
+    {"ICAP_GRAYSCALE", Whose::COLOR, AsFormat, "imageformat"},
+    {"CAP_IMAGEMERGE", Whose::MACHINE, AsWord, "imagemerge"},
+    {"ICAP_SKEWANGLE", Whose::CAMERAS, AsItIs, "imageskewangle"},
+    {"ICAP_JPEGQUALITY", Whose::COLOR, AsWord, "compressionjpegquality"},
+    {nullptr, Whose::MACHINE, Yes, "lowpowermodeunique"},
+    {"CAP_ENERGYSTAR", Whose::MACHINE, AsItIs, "lowpowermodetimeout"},
+    {"ICAP_MEDIATYPE", Whose::CAMERAS, AsWord, "mediatype"},
+    {"CAP_PAGESIZELIMIT", Whose::MACHINE, IsNotZero, "multifeedlengthenabled"},
+    {"CAP_PAGESIZELIMIT", Whose::MACHINE, AsItIs, "multifeedlength"},
+    {"CAP_MULTIFEEDRESPONSE", Whose::MACHINE, AsWord, "multifeedresponse"},
+    {"CAP_MULTIFEEDSOUND", Whose::MACHINE, AsItIs, "multifeedsound"},
+    {"CAP_MULTIFEEDSOUND", Whose::MACHINE, Yes, "multifeedsoundenabled"},
+    {"ICAP_NOISEFILTER", Whose::BITONAL, AsWord, "filternoise"},
+    {"ICAP_ORIENTATION", Whose::CAMERAS, IsLandscape, "imageframelandscape"},
+    {"ICAP_ROTATION", Whose::CAMERAS, AsRotation, "imagerotateorthogonal"},
+    {"CAP_PAPERSOURCE", Whose::MACHINE, AsWord, "papersource"},
+    {"ICAP_PIXELFLAVOR", Whose::CAMERAS, IsVanilla, "invertcolor"},
+    {"ICAP_PIXELFLAVORCODES", Whose::CAMERAS, AsWord, "invertcolorgroup4"},
+    {"CAP_PRINTERDATEDELIMITER", Whose::MACHINE, AsWord, "printerdatedelimiter"},
+    {"CAP_PRINTERDATEFORMAT", Whose::MACHINE, AsWord, "printerdateformat"},
+    {"CAP_PRINTERENABLED", Whose::MACHINE, Lower, "printerenabled"},
+    {"CAP_PRINTERFONT", Whose::MACHINE, AsWord, "printerfont"},
+    {"CAP_PRINTERINDEXFORMAT", Whose::MACHINE, AsWord, "iapadding"},
+    {"CAP_PRINTERINDEXDIGITS", Whose::MACHINE, AsItIs, "printerindexdigits"},
+    {"CAP_PRINTERPOSITION", Whose::MACHINE, AsItIs, "printerposition"},
+    {"CAP_PRINTERWRITESEQUENCE", Whose::MACHINE, AsWord, "printerwritesequence"},
+    {"CAP_PRINTERWRITESEQUENCEMESSAGE1", Whose::MACHINE, AsItIs, "printerwritesequencemessage1"},
+    {"CAP_PRINTERWRITESEQUENCEMESSAGE2", Whose::MACHINE, AsItIs, "printerwritesequencemessage2"},
+    {"CAP_PRINTERWRITESEQUENCEMESSAGE3", Whose::MACHINE, AsItIs, "printerwritesequencemessage3"},
+    {"CAP_PRINTERWRITESEQUENCEMESSAGE4", Whose::MACHINE, AsItIs, "printerwritesequencemessage4"},
+    {"CAP_PRINTERWRITESEQUENCEMESSAGE5", Whose::MACHINE, AsItIs, "printerwritesequencemessage5"},
+    {"CAP_PRINTERWRITESEQUENCEMESSAGE6", Whose::MACHINE, AsItIs, "printerwritesequencemessage6"},
+    {"CAP_PRINTERWRITESEQUENCESTRING", Whose::MACHINE, AsSequence, "printerwritesequencestring"},
+    {"CAP_SIDESDIFFERENT", Whose::MACHINE, Lower, "sidesdifferent"},
+    {"ICAP_STREAKREMOVALAGGRESSIVENESS", Whose::CAMERAS, AsItIs, "streakremovalaggressiveness"},
+    {"ICAP_STREAKREMOVALENABLED", Whose::CAMERAS, Lower, "streakremoval"},
+    {"ICAP_SUPPORTEDSIZES", Whose::MACHINE, AsWord, "imagepreset"},
+    {"ICAP_THRESHOLD", Whose::BITONAL, AsItIs, "binarizationthreshold"},
+    {"CAP_TOGGLEPATCH", Whose::MACHINE, AsWord, "patchtogglemode"},
+    {"CAP_TRANSPORTAUTOSTART", Whose::MACHINE, Lower, "adfautostart"},
+    {"CAP_TRANSPORTTIMEOUT", Whose::MACHINE, AsItIs, "adftimeout"},
+    {"CAP_TRANSPORTTIMEOUTRESPONSE", Whose::MACHINE, AsWord, "adftimeoutresponse"},
+    {"CAP_ULTRASONICSENSITIVITY", Whose::MACHINE, AsWord, "multifeeduddssensitivity"},
+    {"CAP_ULTRASONICSENSORCENTER", Whose::MACHINE, AsWord, "multifeeduddssensorcenter"},
+    {"CAP_ULTRASONICSENSORLEFT", Whose::MACHINE, AsWord, "multifeeduddssensorleft"},
+    {"CAP_ULTRASONICSENSORRIGHT", Whose::MACHINE, AsWord, "multifeeduddssensorright"},
+    {"ICAP_XRESOLUTION", Whose::CAMERAS, AsResolution, "imageresolutionx"},
+};
+
+// ---- A file
+
+// Front and rear of the bitonal images, then those of the color ones.
+using Cameras = std::array<std::string, 4>;
+static constexpr const char* s_cameras[] = {"fb00", "rb00", "fc00", "rc00"};
+
+class IniConverter {
+public:
+    explicit IniConverter(std::string_view a_file) : m_file(a_file, a_file.size()) {}
+
+    std::string Run()
+    {
+        m_text.StartNonTask("profile", 0);
+        AddHeader();
+        m_text.StartCommand("database", 1);
+        for (const Setting& setting : s_settings) {
+            Add(setting);
+        }
+        AddBlankSizes();
+        AddFrames();
+        AddCameraOrder();
+        m_text.FinalizeCommand("database");
+        m_text.FinalizeNonTask("profile");
+        return m_text.IsError(false) || !m_isAny
+                   ? ""
+                   : std::string(m_text.GetTaskBuffer(), m_text.Size());
+    }
+
+private:
+    // A line of a section, whatever its name.
+    std::string Line(const char* a_section, int a_number) const
+    {
+        return std::string(m_file.Get(a_section, "@" + std::to_string(a_number)).value_or(""));
+    }
+    std::string FromHeader(const char* a_key) const
+    {
+        return std::string(m_file.Get("Header", a_key).value_or(""));
+    }
+    bool Has(const char* a_section) const { return m_file.Get(a_section, "@0").has_value(); }
+
+    // A section for less cameras says the same for several.
+    Cameras Read(const char* a_section, Whose a_whose) const
+    {
+        const std::string first = Line(a_section, 0);
+        const std::string second = Line(a_section, 1);
+        if (a_whose == Whose::CAMERAS) {
+            const std::string third = Line(a_section, 2);
+            return third.empty() ? Cameras{first, first, second, second}
+                                 : Cameras{first, second, third, Line(a_section, 3)};
+        }
+        const std::string& rear = second.empty() ? first : second;
+        return a_whose == Whose::COLOR ? Cameras{"", "", first, rear} : Cameras{first, rear};
+    }
+
+    void AddHeader()
+    {
+        const std::string name = FromHeader("l_en_usa");
+        m_isAny = m_file.Get("Header", "@0").has_value();
+        const bool isNamed = !name.empty(); // else it came from a front end, and is made for it
+        const std::string now = OsTimeNowUtc().text;
+        const int group = std::atoi(FromHeader("group").c_str());
+        const Cameras enabled = Read("CAP_CAMERAENABLE", Whose::COLOR);
+        const bool isColor = Lower(enabled[2]) == "true" || Lower(enabled[3]) == "true";
+        m_text.StartCommand("header", 1);
+        m_text.AddArgumentSafe("id", (isNamed ? name : "profileall-" + now).c_str());
+        m_text.AddArgument("driverversion", "01000000");
+        m_text.AddArgumentCheck("family", isNamed ? FromHeader("family").c_str() : "???");
+        m_text.AddArgument("group", !isNamed     ? "profileall"
+                                    : group == 1 ? "profileiaprinter"
+                                    : group == 2 ? "profilenoiaprinter"
+                                                 : "profilenormalsave");
+        const bool isReadonly = isNamed && std::atoi(FromHeader("readonly").c_str()) != 0;
+        m_text.AddArgument("readonly", isReadonly ? "true" : "false");
+        m_text.AddArgument("hidden", "false");
+        m_text.AddArgumentCheck("profileid", (isNamed ? FromHeader("id") : now).c_str());
+        m_text.AddArgumentSafe("graphicfilename", !isNamed  ? "default.png"
+                                                  : isColor ? "colordocument.png"
+                                                            : "bitonaldocument.png");
+        m_text.FinalizeCommand("header");
+    }
+
+    void Start(const char* a_word)
+    {
+        m_text.StartCommand(("d i='" + std::string(a_word) + "'").c_str(), 2);
+    }
+    void AddCameras(const char* a_word, const Cameras& a_values, Whose a_whose = Whose::CAMERAS)
+    {
+        Start(a_word);
+        for (size_t camera = 0; camera < a_values.size(); ++camera) {
+            if (a_whose == Whose::CAMERAS || (a_whose == Whose::COLOR) == (camera >= 2)) {
+                m_text.AddArgumentCheck(s_cameras[camera], a_values[camera].c_str());
+            }
+        }
+        m_text.FinalizeCommand("d");
+    }
+
+    void Add(const Setting& a_setting)
+    {
+        if (a_setting.section != nullptr && !Has(a_setting.section)) {
+            return;
+        }
+        m_isAny = m_isAny || a_setting.section != nullptr;
+        if (a_setting.whose == Whose::MACHINE) {
+            const std::string text = a_setting.section == nullptr ? "" : Line(a_setting.section, 0);
+            Start(a_setting.word);
+            m_text.AddArgumentCheck("m", a_setting.convert(text).c_str());
+            m_text.FinalizeCommand("d");
+            return;
+        }
+        Cameras values = Read(a_setting.section, a_setting.whose);
+        for (std::string& value : values) {
+            value = a_setting.convert(value);
+        }
+        AddCameras(a_setting.word, values, a_setting.whose);
+    }
+
+    // Of color images the size is that of gray ones, unless that is 0.
+    void AddBlankSizes()
+    {
+        if (!Has("CAP_BLANKPAGECOMPSIZEBW")) {
+            return;
+        }
+        Cameras sizes = Read("CAP_BLANKPAGECOMPSIZEBW", Whose::BITONAL);
+        const Cameras gray = Read("CAP_BLANKPAGECOMPSIZEGRAY", Whose::COLOR);
+        const Cameras color = Read("CAP_BLANKPAGECOMPSIZERGB", Whose::COLOR);
+        for (const int camera : {2, 3}) {
+            sizes[camera] = gray[camera] == "0" ? color[camera] : gray[camera];
+        }
+        AddCameras("blankimagesize", sizes);
+    }
+
+    // Offsets, width and height stand in one value.
+    void AddFrames()
+    {
+        if (!Has("ICAP_FRAMES")) {
+            return;
+        }
+        const Cameras frames = Read("ICAP_FRAMES", Whose::CAMERAS);
+        static constexpr std::pair<const char*, int> s_parts[] = {
+            {"imageheight", 3}, {"imagewidth", 2}, {"imageoffsetx", 0}, {"imageoffsety", 1}};
+        for (const auto& [word, place] : s_parts) {
+            Cameras values;
+            for (size_t camera = 0; camera < frames.size(); ++camera) {
+                std::string_view rest = frames[camera];
+                for (int i = 0; i <= place; ++i) {
+                    values[camera] = OsStrTake(&rest, ' ');
+                }
+            }
+            AddCameras(word, values);
+        }
+    }
+
+    void AddCameraOrder()
+    {
+        if (!Has("CAP_CAMERAORDER")) {
+            return;
+        }
+        const bool isColorFirst = !Line("CAP_CAMERAORDER", 0).starts_with("TWCM_BW_BOTH");
+        Start("windowtag");
+        m_text.StartCommand("enum", 3);
+        for (const char* const side : {"front", "rear"}) {
+            for (const bool isColor : {isColorFirst, !isColorFirst}) {
+                m_text.AddArgument(
+                    "v", (std::string(side) + (isColor ? "color_00" : "bitonal_00")).c_str());
+            }
+        }
+        m_text.FinalizeCommand("enum");
+        m_text.FinalizeCommand("d");
+    }
+
+    OsIniText m_file;
+    bool m_isAny = false; // it is a profile, and not anything
+    COsXmlTask m_text{nullptr, 0x20000};
+};
+
+std::string DbConvertProfileIni(std::string_view a_file) { return IniConverter(a_file).Run(); }

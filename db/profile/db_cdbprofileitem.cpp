@@ -1,0 +1,118 @@
+// The names, pictures and reports of profiles.
+
+#include "db/profile/db_cdbprofileitem.h"
+
+#include <algorithm>
+#include <strings.h>
+
+#include "db/profile/db_cdbprofilelist.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_coslocale.h"
+#include "os/document/os_cosxmldocument.h"
+#include "os/document/os_cosxmltask.h"
+
+// ---- The header
+
+void CDbProfileItem::SetHidden(bool a_isHidden)
+{
+    static constexpr std::string_view s_builtIn = "20060526175022900";
+    isHidden = a_isHidden ||
+               (id == s_builtIn && CDbProfileList::CheckConfig(DB_PROFILECONFIG_HIDEDEFAULT) != 0);
+}
+
+void CDbProfileItem::LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom& a_header,
+                                const DbProfileFolders& a_folders)
+{
+    static constexpr struct {
+        std::string_view element;
+        std::string CDbProfileItem::*field;
+        size_t most;
+    } s_texts[] = {
+        {"id", &CDbProfileItem::name, ms_longestName},
+        {"profileid", &CDbProfileItem::id, 31},
+        {"type", &CDbProfileItem::type, 31},
+    };
+    static constexpr size_t s_mostLanguages = 32;
+    static constexpr size_t s_longestLanguage = 15;
+
+    bool isToHide = false;
+    for (const OsXmlAtom* child = a_header.FirstChild(); child != nullptr;
+         child = child->Sibling()) {
+        const std::string_view element = a_document.Name(*child);
+        const std::string_view text = a_document.Data(*child);
+        for (const auto& row : s_texts) {
+            if (element == row.element && text.size() <= row.most) {
+                this->*row.field = text;
+            }
+        }
+        if (element == "readonly") {
+            isReadonly = text == "true";
+        } else if (element == "hidden") {
+            isToHide = text == "true";
+        } else if (element == "graphicfilename" && !text.empty()) {
+            graphic = a_folders.Graphics() + "/" + std::string(text);
+        } else if (element.starts_with("l_") && element.size() <= s_longestLanguage &&
+                   text.size() <= ms_longestName && translations.size() < s_mostLanguages) {
+            // Of a language that comes twice the first one counts.
+            const std::string_view language = element == "l_ja_jpn" ? "l_jp_jpn" : element;
+            if (std::ranges::count(translations, language, &Translation::language) == 0) {
+                translations.push_back({std::string(language), std::string(text)});
+            }
+        }
+    }
+    SetHidden(isToHide);
+}
+
+// ---- Names
+
+const std::string& CDbProfileItem::GetLocaleText() const
+{
+    for (int i = 0; !translations.empty(); ++i) {
+        const char* const language = g_poslocale->FindLanguageName(i, OS_LANGFIND_ENGLISH);
+        if (language == nullptr) {
+            break;
+        }
+        for (const Translation& translation : translations) {
+            if (strcasecmp(translation.language.c_str() + 2, language) == 0) {
+                return translation.name;
+            }
+        }
+    }
+    return name;
+}
+
+void CDbProfileItem::SetName(const std::string& a_name, const CDbProfileItem* a_original)
+{
+    const bool isSame = a_original != nullptr && a_original->GetLocaleText() == a_name;
+    std::string chosen = isSame ? a_original->name : a_name; // the original may be this one
+    translations = isSame ? a_original->translations : std::vector<Translation>();
+    name = std::move(chosen);
+}
+
+void CDbProfileItem::FixLocale(const CDbProfileItem& a_original)
+{
+    if (a_original.translations.empty() || a_original.GetLocaleText() != GetLocaleText()) {
+        translations.clear(); // the user gave it a name of its own
+    } else if (translations.empty()) {
+        translations = a_original.translations;
+    }
+}
+
+// ---- Reports
+
+void CDbProfileItem::AddTo(COsXmlTask& a_report, const char* a_state,
+                           const DbProfileFolders& a_folders) const
+{
+    const std::string picture = a_folders.FindGraphic(graphic);
+    if (picture.empty() && !graphic.empty()) {
+        OS_LOG_DEBUG("We had problems finding this graphic file, so we're clearing it...<%s>",
+                     graphic.c_str());
+    }
+    a_report.AddArgumentSafe("value", name.c_str());
+    a_report.AddArgumentSafe("text", GetLocaleText().c_str());
+    a_report.AddArgument("profilestate", a_state);
+    a_report.AddArgument("readonly", isReadonly ? "true" : "false");
+    a_report.AddArgument("default", IsBuiltIn() ? "true" : "false");
+    a_report.AddArgumentCheck("profileid", id.c_str());
+    a_report.AddArgumentSafe("graphicfilename", picture.c_str());
+}

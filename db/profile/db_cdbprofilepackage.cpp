@@ -1,0 +1,195 @@
+// The format of profile packages: a cookie, the contents of all files one after the other, and a
+// list of them, which a NUL ends.
+
+#include "db/profile/db_cdbprofilepackage.h"
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "os/base/memory/os_mappedfile.h"
+#include "os/base/os_coslog.h"
+#include "os/document/os_cosxmldocument.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/file/os_cosfilesuccessor.h"
+#include "os/file/os_treewalk.h"
+
+namespace fs = std::filesystem;
+
+static constexpr std::string_view s_cookie = "*PROFILEPACKAGE*";
+static constexpr const char* s_list = "packagelist";
+static constexpr const char* s_item = "packageitem";
+
+// ---- Export
+
+class PackageWriter {
+public:
+    EDBSTS Run(const std::string& a_folder, const std::string& a_package)
+    {
+        m_list.StartNonTask(s_list, 0);
+        if (m_file.Begin(a_package, OS_FILETYPE_FILE) != OS_STS_SUCCESS ||
+            !Add("cookie", "", s_cookie)) {
+            return DB_STS_FAILED;
+        }
+        OsWalk walk;
+        walk.pattern = a_folder + "/*";
+        walk.visit = [this](const OsWalkEntry& a_entry) { return Visit(a_entry); };
+        const EOSSTS status = OsIsThere(a_folder) ? walk.Run() : OS_STS_SUCCESS;
+        if ((status != OS_STS_SUCCESS && status != OS_STS_FILENOTFOUND) ||
+            walk.GetMissing() != OS_STS_SUCCESS) {
+            OS_LOG_ERROR("Export failed...%d <%s>", status, a_folder.c_str());
+            return DB_STS_FAILED;
+        }
+        m_list.FinalizeNonTask(s_list);
+        return !m_list.IsError(false) && Write({m_list.GetTaskBuffer(), m_list.Size()}) &&
+                       m_file.TakePlace() == OS_STS_SUCCESS
+                   ? DB_STS_SUCCESS
+                   : DB_STS_FAILED;
+    }
+
+private:
+    EOSSTS Visit(const OsWalkEntry& a_entry)
+    {
+        // What somebody is just writing, the package perhaps, isn't there yet.
+        const std::string name = fs::path(a_entry.path).filename();
+        if (name.starts_with('.') && name.ends_with(".new")) {
+            return OS_STS_NOTHING;
+        }
+        if (a_entry.step == OsWalkStep::ENTER) {
+            m_list.StartCommand(s_item, 1);
+            m_list.AddArgument("type", "directory");
+            m_list.AddArgumentSafe("path", a_entry.path.c_str());
+            m_list.FinalizeCommand(s_item);
+        } else if (a_entry.step == OsWalkStep::FILE) {
+            const OsMappedFile file(a_entry.file.path.c_str(), true);
+            if (!file && OsIsThere(a_entry.file.path)) {
+                OS_LOG_ERROR("OsMemSharedAllocReadonly failed...<%s>", a_entry.file.path.c_str());
+                return OS_STS_FAILED;
+            }
+            if (file && !Add("file", a_entry.path, file.GetContent())) {
+                return OS_STS_FAILED;
+            }
+        }
+        return OS_STS_SUCCESS;
+    }
+
+    bool Add(const char* a_type, const std::string& a_path, std::string_view a_content)
+    {
+        m_list.StartCommand(s_item, 1);
+        m_list.AddArgument("type", a_type);
+        m_list.AddArgument("offset", m_offset);
+        m_list.AddArgument("bytes", a_content.size());
+        if (!a_path.empty()) {
+            m_list.AddArgumentSafe("path", a_path.c_str());
+        }
+        m_list.FinalizeCommand(s_item);
+        return Write(a_content);
+    }
+    bool Write(std::string_view a_bytes)
+    {
+        m_offset += a_bytes.size();
+        const bool isWritten = OsWriteAll(m_file.GetFd(), a_bytes.data(), a_bytes.size());
+        if (!isWritten) {
+            OS_LOG_ERROR("Write failed...%d <%s>", errno, m_file.GetTarget().c_str());
+        }
+        return isWritten;
+    }
+
+    OsSuccessor m_file;
+    size_t m_offset = 0;
+    COsXmlTask m_list{nullptr, 0x100000};
+};
+
+EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_package)
+{
+    return a_folder.empty() || a_package.empty() ? DB_STS_FAILED
+                                                 : PackageWriter().Run(a_folder, a_package);
+}
+
+// ---- Import
+
+// The list stands at the end. A file may be called as its tag.
+static bool FindList(std::string_view a_package, OsXmlDocument* a_list)
+{
+    static constexpr std::string_view s_start = "<packagelist>";
+    for (size_t at = a_package.rfind(s_start); at != a_package.npos;
+         at = at == 0 ? a_package.npos : a_package.rfind(s_start, at - 1)) {
+        if (a_list->Load(a_package.data() + at, a_package.size() - at) == OS_STS_SUCCESS) {
+            return true;
+        }
+    }
+    OS_LOG_ERROR("No footer in profile package...");
+    return false;
+}
+
+// Where it belongs in a folder; empty when that would be outside of it.
+static fs::path FindPlace(const fs::path& a_folder, const fs::path& a_name)
+{
+    for (const fs::path& part : a_name) {
+        if (part == ".." || part == "/") {
+            return {};
+        }
+    }
+    return a_name.empty() ? fs::path() : a_folder / a_name;
+}
+
+static bool Unpack(const OsXmlDocument& a_list, const OsXmlAtom& a_item, std::string_view a_package,
+                   const fs::path& a_folder)
+{
+    std::string type;
+    std::string path;
+    size_t offset = 0;
+    size_t bytes = 0;
+    for (const OsXmlAtom* field = a_item.FirstChild(); field != nullptr; field = field->Sibling()) {
+        const std::string_view name = a_list.Name(*field);
+        const std::string text(a_list.Data(*field));
+        if (name == "type") {
+            type = text;
+        } else if (name == "path") {
+            path = text;
+        } else if (name == "offset") {
+            offset = std::strtoull(text.c_str(), nullptr, 10);
+        } else if (name == "bytes") {
+            bytes = std::strtoull(text.c_str(), nullptr, 10);
+        }
+    }
+    const fs::path place = FindPlace(a_folder, path);
+    std::error_code error;
+    if (type == "directory" && !place.empty()) {
+        fs::create_directories(place, error);
+        return !error;
+    }
+    if (type == "file" && !place.empty() && offset <= a_package.size() &&
+        bytes <= a_package.size() - offset) {
+        fs::create_directories(place.parent_path(), error); // or the file can't be made
+        return OsReplaceFile(place, a_package.substr(offset, bytes)) == OS_STS_SUCCESS;
+    }
+    return type != "directory" && type != "file";
+}
+
+EDBSTS DbImportProfiles(const std::string& a_folder, const std::string& a_package)
+{
+    static constexpr size_t s_smallest = 27;
+    const OsMappedFile file(a_package.c_str());
+    const std::string_view package = file.GetContent();
+    if (a_folder.empty() || package.size() < s_smallest) {
+        OS_LOG_ERROR("File is too small to be a profile package...<%s>", a_package.c_str());
+        return DB_STS_FAILED;
+    }
+    OsXmlDocument list;
+    if (!FindList(package, &list)) {
+        return DB_STS_FAILED;
+    }
+    std::ignore = COsFile::Create(fs::path(a_folder).parent_path().c_str()); // what follows fails
+    OsSuccessor folder;
+    if (folder.Begin(a_folder, OS_FILETYPE_FOLDER) != OS_STS_SUCCESS) {
+        return DB_STS_FAILED;
+    }
+    for (const OsXmlAtom* item = list.Root()->FirstChild(); item != nullptr;
+         item = item->Sibling()) {
+        if (list.Name(*item) == s_item && !Unpack(list, *item, package, folder.GetPath())) {
+            OS_LOG_ERROR("can't unpack...<%s>", a_package.c_str());
+            return DB_STS_FAILED;
+        }
+    }
+    return folder.TakePlace() == OS_STS_SUCCESS ? DB_STS_SUCCESS : DB_STS_FAILED;
+}

@@ -1,0 +1,152 @@
+// What all profiles share.
+
+#include "db/profile/db_cdbprofileshare.h"
+
+#include <algorithm>
+
+#include "db/core/db_cdatabase.h"
+#include "db/profile/db_cdbprofiledocument.h"
+#include "db/profile/db_cdbprofilevalues.h"
+#include "db/profile/db_cdbprofilewriter.h"
+#include "db/values/db_cdbtable.h"
+#include "os/base/os_coslog.h"
+#include "os/file/os_cosfile.h"
+
+std::span<const DbSharedSetting> CDbProfileShare::Settings()
+{
+    static constexpr DbSharedSetting s_settings[] = {
+        {DB_ID_ADFTIMEOUTENABLED, DB_ID_ADFUNIQUE},
+        {DB_ID_TRANSPORTAUTOSTART, DB_ID_ADFUNIQUE},
+        {DB_ID_TRANSPORTTIMEOUT, DB_ID_ADFUNIQUE, true},
+        {DB_ID_TRANSPORTTIMEOUTRESPONSE, DB_ID_ADFUNIQUE},
+        {DB_ID_ENERGYSTAR, DB_ID_LOWPOWERMODEUNIQUE},
+        {DB_ID_POWEROFFTIMEOUTENABLED, DB_ID_LOWPOWERMODEUNIQUE},
+        {DB_ID_POWEROFFTIMEOUT, DB_ID_LOWPOWERMODEUNIQUE},
+    };
+    return s_settings;
+}
+
+static const DbSharedSetting* Find(EDBID a_id)
+{
+    const auto found = std::ranges::find(CDbProfileShare::Settings(), a_id, &DbSharedSetting::id);
+    return found == CDbProfileShare::Settings().end() ? nullptr : &*found;
+}
+
+static bool IsSharedNow(const DbSharedSetting& a_setting)
+{
+    const DbSetting unique = DbAt(a_setting.unique);
+    return unique && unique.Number() == 1; // "false", for both
+}
+
+bool CDbProfileShare::IsShared(EDBID a_id)
+{
+    const DbSharedSetting* const setting = Find(a_id);
+    return setting != nullptr && IsSharedNow(*setting);
+}
+
+bool CDbProfileShare::IsMissingInFiles(EDBID a_id)
+{
+    const DbSharedSetting* const setting = Find(a_id);
+    return setting != nullptr && !setting->isAlsoInFile && IsSharedNow(*setting);
+}
+
+// ---- The file
+
+void CDbProfileShare::Load(const std::string& a_folder)
+{
+    m_file = a_folder + "/profile.share";
+    m_values.clear();
+    CDbProfileDocument document;
+    if (!IsThere() || !document.Read(m_file)) {
+        return;
+    }
+    for (const OsXmlAtom* element = document.Values()->FirstChild(); element != nullptr;
+         element = element->Sibling()) {
+        const DbLookup2* const lookup = document.SettingOf(*element);
+        const OsXmlAtom* const value = element->FirstChild();
+        if (lookup == nullptr || value == nullptr) {
+            continue;
+        }
+        if (Find(lookup->id) == nullptr) {
+            OS_LOG_SEVERE("unrecognized id...%d", lookup->id);
+            continue;
+        }
+        if (const DbSetting setting = DbAt(lookup->id)) {
+            if (const std::optional<int> number =
+                    DbProfileNumber(*setting, std::string(document.Text(*value)))) {
+                m_values[lookup->id] = *number;
+            }
+        }
+    }
+}
+
+bool CDbProfileShare::IsThere() const { return OsIsThere(m_file); }
+
+void CDbProfileShare::Remove()
+{
+    m_values.clear();
+    if (IsThere() && COsFile::Delete(m_file.c_str(), OS_FILETYPE_FILE) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("OsFileDelete failed...<%s>", m_file.c_str());
+    }
+}
+
+void CDbProfileShare::TakeCurrent()
+{
+    for (const DbSharedSetting& shared : Settings()) {
+        const DbSetting setting = DbAt(shared.id);
+        if (!setting || !IsSharedNow(shared)) {
+            continue;
+        }
+        if (setting.Number() == setting.Number(DbOf::DEFAULT)) {
+            m_values.erase(shared.id);
+        } else {
+            m_values[shared.id] = setting.Number();
+        }
+    }
+}
+
+EDBSTS CDbProfileShare::Save(const std::string& a_profileId) const
+{
+    if (m_values.empty()) {
+        return !IsThere() || COsFile::Delete(m_file.c_str(), OS_FILETYPE_FILE) == OS_STS_SUCCESS
+                   ? DB_STS_SUCCESS
+                   : DB_STS_FAILED;
+    }
+    const std::string text = DbWriteProfileShare(a_profileId, m_values);
+    if (text.empty() ||
+        COsFile::ReplaceFile(m_file.c_str(), text.data(), text.size()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Write failed...<%s>", m_file.c_str());
+        return DB_STS_FAILED;
+    }
+    return DB_STS_SUCCESS;
+}
+
+// ---- The settings
+
+void CDbProfileShare::Apply() const
+{
+    for (const DbSharedSetting& shared : Settings()) {
+        const DbSetting setting = DbAt(shared.id);
+        if (!setting || !IsSharedNow(shared)) {
+            continue;
+        }
+        const auto value = m_values.find(shared.id);
+        if (value != m_values.end() && DbTakeProfileNumber(*setting, value->second)) {
+            continue;
+        }
+        if (value != m_values.end()) {
+            OS_LOG_DEBUG("Discarding unsupported value from profile.share (using default)...%d %d",
+                         shared.id, value->second);
+        }
+        DbPutProfileNumber(*setting, setting->GetDefaultLong());
+    }
+}
+
+void CDbProfileShare::ApplyTo(EDBID a_id) const
+{
+    const DbSetting setting = DbAt(a_id);
+    const auto value = m_values.find(a_id);
+    if (setting && IsShared(a_id) && value != m_values.end()) {
+        std::ignore = DbTakeProfileNumber(*setting, value->second); // or it keeps its own
+    }
+}

@@ -1,0 +1,254 @@
+// Lays the values of profiles into the settings.
+
+#include "db/profile/db_cdbprofilevalues.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdlib>
+
+#include "db/core/db_cdatabase.h"
+#include "db/profile/db_cdbprofiledocument.h"
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_cdbrange.h"
+#include "db/values/db_cdbtable.h"
+#include "os/base/os_coslog.h"
+
+// ---- Numbers
+
+std::optional<int> DbProfileNumber(const CDbDatum& a_datum, const std::string& a_text)
+{
+    if (a_datum.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+        return std::clamp(std::strtol(a_text.c_str(), nullptr, 10), long{INT32_MIN},
+                          long{INT32_MAX});
+    }
+    const DbLookupEnum* const word = CDbLookup::FindLexiconEnum(a_datum.GetLookup(), a_text);
+    return word == nullptr ? std::nullopt : std::optional(word->value);
+}
+
+void DbPutProfileNumber(CDbDatum& a_datum, int a_value)
+{
+    a_datum.CopyCurrentLong(a_value);
+    a_datum.SetProfilesLong(a_value);
+}
+
+// Lists and limits are those of the base window.
+bool DbTakeProfileNumber(CDbDatum& a_datum, int a_value)
+{
+    if (a_datum.GetContainerType() == DB_CONTAINERTYPE_ENUM) {
+        if (!static_cast<CDbEnum&>(a_datum.Twin()).HasCurrentItem(a_value)) {
+            return false;
+        }
+        DbPutProfileNumber(a_datum, a_value);
+        return true;
+    }
+    const DbLimits& limits = static_cast<CDbRange&>(a_datum.Twin()).GetLimits();
+    const int value = std::max(std::min(a_value, limits.max), limits.min);
+    if (value != a_value) {
+        OS_LOG_DEBUG("SetCurrentWithinRange - '%s' - Snapped Range value %s: %d...",
+                     a_datum.GetName(), value < a_value ? "down to Maximum" : "up to Minimum",
+                     value);
+    }
+    DbPutProfileNumber(a_datum, value);
+    return true;
+}
+
+// ---- The elements of a file
+
+class ProfileReader {
+public:
+    ProfileReader(const CDbProfileDocument& a_document, const CDbProfileItem& a_profile,
+                  const DbProfileFolders& a_folders)
+        : m_document(a_document), m_profile(a_profile), m_folders(a_folders)
+    {
+    }
+
+    void Run()
+    {
+        for (const OsXmlAtom* element = m_document.Values()->FirstChild(); element != nullptr;
+             element = element->Sibling()) {
+            const DbLookup2* const lookup = m_document.SettingOf(*element);
+            const OsXmlAtom* value = lookup == nullptr ? nullptr : element->FirstChild();
+            for (; value != nullptr; value = value->Sibling()) {
+                TakeElement(lookup->id, *value);
+            }
+        }
+        if (m_isResponseMissing) {
+            ReplaceResponse();
+        }
+    }
+
+private:
+    // "m" is the machine; "fc01" is the front color camera of window 1.
+    CDbDatum* Find(EDBID a_id, std::string_view a_name) const
+    {
+        static constexpr std::pair<std::string_view, EDBBIN> s_cameras[] = {
+            {"fb", DB_BIN_BITONAL_FRONT},
+            {"rb", DB_BIN_BITONAL_REAR},
+            {"fc", DB_BIN_COLOR_FRONT},
+            {"rc", DB_BIN_COLOR_REAR},
+        };
+        if (a_name.starts_with('m') || a_name == "enum") {
+            return g_dbTable.Get(0, a_id, DB_BIN_MACHINE);
+        }
+        for (const auto& [letters, bin] : s_cameras) {
+            if (a_name.starts_with(letters)) {
+                int window = 0;
+                std::from_chars(a_name.data() + letters.size(), a_name.data() + a_name.size(),
+                                window);
+                return g_dbTable.Get(window, a_id, bin);
+            }
+        }
+        OS_LOG_SEVERE("unrecognized tag...<%.*s>", static_cast<int>(a_name.size()), a_name.data());
+        return nullptr;
+    }
+
+    // A list stands in <enum>, which may stand alone.
+    void TakeElement(EDBID a_id, const OsXmlAtom& a_element)
+    {
+        const std::string_view name = m_document.Name(a_element);
+        CDbDatum* const datum = Find(a_id, name);
+        if (datum == nullptr || !datum->IsSupported() || datum->GetAccess() == DB_ACCESS_READONLY ||
+            datum->GetAccess() == DB_ACCESS_READONLYHIDDEN) {
+            return;
+        }
+        const OsXmlAtom* const child = a_element.FirstChild();
+        const OsXmlAtom* const list = name == "enum" ? &a_element
+                                      : child != nullptr && m_document.Name(*child) == "enum"
+                                          ? child
+                                          : nullptr;
+        const std::string text(m_document.Text(a_element));
+        if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM) {
+            list == nullptr ? TakeWord(*datum, text)
+                            : TakeList(static_cast<CDbEnum&>(datum->Twin()), *list);
+        } else if (list != nullptr || text.size() > DbTexts::ms_longest) {
+            OS_LOG_ERROR("Discarding unsupported value from profile...%d", a_id);
+        } else if (datum->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+            DbTakeProfileNumber(*datum, *DbProfileNumber(*datum, text));
+        } else {
+            // The sounds of a user are in a folder of his own.
+            const bool isSound = a_id == DB_ID_MULTIFEEDSOUND && !text.empty();
+            datum->CopyCurrentString(isSound ? (m_folders.user + "/sounds/" + text).c_str()
+                                             : text.c_str());
+            datum->UpdateProfile();
+        }
+    }
+
+    // ---- One of a list
+
+    void TakeWord(CDbDatum& a_datum, const std::string& a_word)
+    {
+        const EDBID id = a_datum.GetId();
+        const std::optional<int> value = DbProfileNumber(a_datum, a_word);
+        if (value && DbTakeProfileNumber(a_datum, *value)) {
+            return;
+        }
+        if (id == DB_ID_STAMPGRAPHICFILENAME) {
+            TakeStamp(a_datum, a_word);
+        } else if (id == DB_ID_ECDO && TakeOldDropout(a_datum, a_word)) {
+            OS_LOG_DEBUG("Changed ECDO from %s", a_word.c_str());
+        } else if (!value) {
+            OS_LOG_SEVERE("LookupLexiconEnum failed...edbid=%d <%s>", id, a_word.c_str());
+        } else {
+            const bool isStopping =
+                id == DB_ID_MULTIFEEDRESPONSE &&
+                DbTakeProfileNumber(a_datum, DB_ID_MULTIFEEDRESPONSE_ENUM_STOPFEEDER);
+            m_isResponseMissing = m_isResponseMissing || id == DB_ID_TRANSPORTTIMEOUTRESPONSE;
+            OS_LOG_DEBUG("Discarding unsupported value from profile%s...%d %d <%s>",
+                         isStopping ? " (using 'Pause')" : "", id, *value, a_word.c_str());
+        }
+    }
+
+    // The graphic may have come from another computer: what counts is its name.
+    void TakeStamp(CDbDatum& a_datum, const std::string& a_word)
+    {
+        const std::optional<int> value = DbProfileNumber(a_datum, m_folders.FindStamp(a_word));
+        if (!value || !DbTakeProfileNumber(a_datum, *value)) {
+            OS_LOG_DEBUG("Changed STAMPGRAPHICFILENAME from %s to 'undefined'", a_word.c_str());
+            DbPutProfileNumber(a_datum, 0);
+        }
+    }
+
+    static bool TakeOldDropout(CDbDatum& a_datum, std::string_view a_word)
+    {
+        static constexpr std::pair<std::string_view, const char*> s_words[] = {
+            {"128", "McdoMorvaSingleColor"}, {"129", "McdoMorvaMultiColor"}, {"0", "RedDefault"},
+            {"1", "GreenDefault"},           {"2", "BlueDefault"},
+        };
+        const auto word =
+            std::ranges::find(s_words, a_word, &std::pair<std::string_view, const char*>::first);
+        const std::optional<int> value =
+            word == std::end(s_words) ? std::nullopt : DbProfileNumber(a_datum, word->second);
+        return value && DbTakeProfileNumber(a_datum, *value);
+    }
+
+    // Without its own response, a profile that came with the driver has that of all others.
+    void ReplaceResponse() const
+    {
+        const DbSetting response = DbAt(DB_ID_TRANSPORTTIMEOUTRESPONSE);
+        const DbSetting unique = DbAt(DB_ID_ADFUNIQUE);
+        if (response) {
+            DbPutProfileNumber(*response, response->GetDefaultLong());
+        }
+        if (unique && !m_profile.isUser && unique.Number() == DB_ID_ADFUNIQUE_ENUM_TRUE) {
+            DbPutProfileNumber(*unique, DB_ID_ADFUNIQUE_ENUM_FALSE);
+        }
+    }
+
+    // ---- Lists
+
+    // What the model can't do is left out; a list without anything else changes nothing.
+    void TakeList(CDbEnum& a_datum, const OsXmlAtom& a_list)
+    {
+        std::vector<int> values;
+        for (const OsXmlAtom* item = a_list.FirstChild(); item != nullptr; item = item->Sibling()) {
+            const std::string word(m_document.Text(*item));
+            const std::optional<int> value = DbProfileNumber(a_datum, word);
+            if (!value) {
+                OS_LOG_SEVERE("LookupLexiconEnum failed...edbid=%d <%s>", a_datum.GetId(),
+                              word.c_str());
+            } else if (a_datum.HasDefaultItem(*value)) {
+                values.push_back(*value);
+            } else {
+                OS_LOG_DEBUG("Discarding unsupported value from profile...%d %d <%s>",
+                             a_datum.GetId(), *value, word.c_str());
+            }
+        }
+        if (values.empty()) {
+            return;
+        }
+        if (a_datum.GetId() == DB_ID_WINDOWBIN) {
+            return TakeWindowOrder(a_datum, DbIsColorBin(DbBinOf(values[0])));
+        }
+        a_datum.DeleteAllCurrentItems();
+        for (const int value : values) {
+            a_datum.AddCurrentItem(value);
+        }
+        DbPutProfileNumber(a_datum, values[0]);
+    }
+
+    // Of windows and cameras a profile only says which images of a sheet come first.
+    static void TakeWindowOrder(CDbEnum& a_windows, bool a_isColorFirst)
+    {
+        if (a_isColorFirst) {
+            a_windows.DeleteAllCurrentItems();
+        }
+        for (const bool isColor : {a_isColorFirst, !a_isColorFirst}) {
+            for (const int item : a_windows.DefaultList()) {
+                if (DbIsColorBin(DbBinOf(item)) == isColor) {
+                    a_windows.AddCurrentItem(item);
+                }
+            }
+        }
+    }
+
+    const CDbProfileDocument& m_document;
+    const CDbProfileItem& m_profile;
+    const DbProfileFolders& m_folders;
+    bool m_isResponseMissing = false;
+};
+
+void DbTakeProfileValues(const CDbProfileDocument& a_document, const CDbProfileItem& a_profile,
+                         const DbProfileFolders& a_folders)
+{
+    ProfileReader(a_document, a_profile, a_folders).Run();
+}

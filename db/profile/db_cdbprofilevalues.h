@@ -1,0 +1,22 @@
+// The values of a profile's file, on their way into the settings. They are laid in as they are:
+// nobody is told, and no rule runs until all are there.
+
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "db/profile/db_cdbprofileitem.h"
+
+class CDbDatum;
+class CDbProfileDocument;
+
+// All that the document has; what the scanner doesn't know or offer is left out.
+void DbTakeProfileValues(const CDbProfileDocument& a_document, const CDbProfileItem& a_profile,
+                         const DbProfileFolders& a_folders);
+
+// Of an enumeration or a range. Nothing for an unknown word.
+std::optional<int> DbProfileNumber(const CDbDatum& a_datum, const std::string& a_text);
+// A range takes the nearest that it can; false for a value that isn't offered.
+bool DbTakeProfileNumber(CDbDatum& a_datum, int a_value);
+void DbPutProfileNumber(CDbDatum& a_datum, int a_value); // whatever it is

@@ -1,0 +1,653 @@
+// Profiles: settings under a name, in files that people keep.
+
+#include <algorithm>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <map>
+#include <optional>
+
+#include "db/core/db_cdatabase.h"
+#include "db/profile/db_profilesettings.h"
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_values.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "tests/support/disk_faults.h"
+#include "tests/support/loaded_database.h"
+#include "tests/support/second_process.h"
+#include "tests/support/wait_until.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+namespace fs = std::filesystem;
+
+namespace {
+
+// A driver that is opened again and again, as people do.
+class Profiles : public testing::Test {
+protected:
+    Profiles() { Open(); }
+
+    void Open(const char* a_model = "tav100")
+    {
+        m_database.reset();
+        m_database.emplace();
+        LoadModel(*m_database, a_model);
+    }
+    CDatabase& Db() { return *m_database; }
+
+    static fs::path Folder()
+    {
+        return fs::path(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) / "profiles";
+    }
+    static fs::path InstalledFolder()
+    {
+        return fs::path(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) /
+               COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) / "lib/profiles";
+    }
+    static std::vector<std::string> Files()
+    {
+        std::vector<std::string> names;
+        for (const auto& entry : fs::directory_iterator(Folder())) {
+            if (entry.path().extension() == ".profile") {
+                names.push_back(entry.path());
+            }
+        }
+        std::ranges::sort(names);
+        return names;
+    }
+    static std::string Profile(const std::string& a_name, const std::string& a_id,
+                               const std::string& a_values)
+    {
+        return "<profile>\n\t<header>\n\t\t<id><![CDATA[" + a_name + "]]></id>\n\t\t<profileid>" +
+               a_id + "</profileid>\n\t</header>\n\t<database>\n" + a_values +
+               "\t</database>\n</profile>\n";
+    }
+    static std::string Contrast(int a_value)
+    {
+        return "<d i='contrast'><fb00>" + std::to_string(a_value) + "</fb00></d>\n";
+    }
+    static void Install(const std::string& a_name, const std::string& a_id, int a_contrast)
+    {
+        fs::create_directories(InstalledFolder());
+        InstalledTree::Write(InstalledFolder() / (a_id + ".profile"),
+                             Profile(a_name, a_id, Contrast(a_contrast)));
+    }
+
+    // As people see them: the current one has a mark, "!" once it was changed.
+    std::vector<std::string> List()
+    {
+        std::vector<std::string> names;
+        const std::string list = Db().ProfileReportProfileList();
+        for (OsXmlElements items(list, "profileitem"); items.Next();) {
+            const std::string state = OsXmlElement(items.Content(), "profilestate");
+            names.push_back(OsXmlElement(items.Content(), "text") + (state == "current"    ? "*"
+                                                                     : state == "modified" ? "!"
+                                                                                           : ""));
+        }
+        std::ranges::sort(names);
+        return names;
+    }
+
+    static int Contrast() { return DbAt(DB_ID_CONTRAST, DB_BIN_BITONAL_FRONT, 0).Number(); }
+    static void SetContrast(int a_value)
+    {
+        ASSERT_EQ(DbAt(DB_ID_CONTRAST, DB_BIN_BITONAL_FRONT, 0).Set(a_value), DB_STS_SUCCESS);
+    }
+
+    RunningServices m_services{DrvCfgTable().c_str()};
+    std::optional<CDatabase> m_database;
+};
+
+// ---- All settings
+
+using Values = std::map<std::string, std::string>;
+
+Values Read()
+{
+    Values values;
+    DbVisitSettings([&](CDbDatum& a_datum) {
+        if (!DbIsInGroup(a_datum, g_dbProfileGroups) || a_datum.GetId() == DB_ID_WINDOWBIN ||
+            *a_datum.GetLookup()->driverLexicon == '\0') {
+            return;
+        }
+        std::string& value =
+            values[std::string(a_datum.GetName()) + " " + std::to_string(a_datum.GetWindow()) +
+                   " " + std::to_string(a_datum.GetBin())];
+        value = a_datum.GetDataType() == DB_DATATYPE_STRING
+                    ? a_datum.GetCurrentString()
+                    : std::to_string(a_datum.GetCurrentLong());
+    });
+    return values;
+}
+
+// Each to another value that it can have, as far as the others let it.
+void ChangeAll()
+{
+    std::vector<CDbDatum*> datums;
+    DbVisitSettings([&](CDbDatum& a_datum) {
+        if (DbIsInGroup(a_datum, g_dbProfileGroups) && a_datum.GetId() != DB_ID_WINDOWBIN) {
+            datums.push_back(&a_datum);
+        }
+    });
+    for (CDbDatum* const datum : datums) {
+        const DbSetting setting(datum);
+        if (!setting) {
+            continue;
+        }
+        if (datum->GetContainerType() == DB_CONTAINERTYPE_STRING) {
+            std::ignore = setting.Set(datum->GetId() == DB_ID_MULTIFEEDSOUND ? "" : "a<b>&c");
+        } else if (datum->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+            const DbLimits limits = setting.Limits();
+            std::ignore =
+                setting.Set(setting.Number() == limits.min ? limits.min + limits.step : limits.min);
+        } else {
+            const std::span<const int> list = setting.List();
+            if (!list.empty()) {
+                std::ignore =
+                    setting.Set(setting.Number() == list.back() ? list.front() : list.back());
+            }
+        }
+    }
+}
+
+} // namespace
+
+TEST_F(Profiles, KeepAllSettings)
+{
+    const auto differences = [](const Values& a_one, const Values& a_other) {
+        std::vector<std::string> names;
+        for (const auto& [name, value] : a_one) {
+            if (!a_other.contains(name) || a_other.at(name) != value) {
+                names.push_back(name);
+            }
+        }
+        return names;
+    };
+    for (const char* const model : {"tav100", "tav900"}) {
+        Open(model);
+        const Values defaults = Read();
+        ChangeAll();
+        const Values changed = Read();
+        EXPECT_GT(differences(defaults, changed).size(), defaults.size() / 3);
+        ASSERT_EQ(Db().ProfileCreate(model, ""), DB_STS_SUCCESS);
+        EXPECT_THAT(differences(changed, Read()), IsEmpty()) << "saving changes nothing";
+        ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+        EXPECT_THAT(differences(defaults, Read()), IsEmpty());
+
+        // Rules have their say about what doesn't go together, but only once.
+        ASSERT_EQ(Db().ProfileSetCurrent(model), DB_STS_SUCCESS);
+        const Values settled = Read();
+        EXPECT_LT(differences(changed, settled).size(), 5u)
+            << testing::PrintToString(differences(changed, settled));
+        ASSERT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+        ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+        ASSERT_EQ(Db().ProfileSetCurrent(model), DB_STS_SUCCESS);
+        EXPECT_THAT(differences(settled, Read()), IsEmpty());
+        EXPECT_THAT(List(), testing::Contains(std::string(model) + "*"));
+    }
+}
+
+// ---- Their life
+
+TEST_F(Profiles, AreMadeChangedRenamedAndDeleted)
+{
+    EXPECT_THAT(List(), ElementsAre("Default Settings*"));
+    SetContrast(7);
+    EXPECT_THAT(List(), ElementsAre("Default Settings!"));
+    ASSERT_EQ(Db().ProfileCreate("Invoices", ""), DB_STS_SUCCESS);
+    EXPECT_THAT(List(), ElementsAre("Default Settings", "Invoices*"));
+    EXPECT_EQ(Db().ProfileCreate("Invoices", ""), DB_STS_SUCCESS) << "it is that already";
+
+    SetContrast(9);
+    EXPECT_EQ(Db().ProfileCreate("Invoices", ""), DB_STS_BADVALUE);
+    EXPECT_EQ(Db().ProfileRename("Bills", ""), DB_STS_NOTMODIFIABLE) << "its changes aren't saved";
+    EXPECT_EQ(Db().ProfileDelete(""), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS) << "saves it";
+    EXPECT_EQ(Db().ProfileRename("Default Settings", ""), DB_STS_BADVALUE);
+    EXPECT_EQ(Db().ProfileRename("Bills", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Files().size(), 1u);
+
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Bills", "Default Settings*"));
+    EXPECT_EQ(Contrast(), 0);
+    EXPECT_EQ(Db().ProfileSetCurrent("Invoices"), DB_STS_FAILED);
+    ASSERT_EQ(Db().ProfileSetCurrent("Bills"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 9);
+    EXPECT_EQ(Db().ProfileDelete("Bills"), DB_STS_BADVALUE) << "it can't follow itself";
+    EXPECT_EQ(Db().ProfileDelete("Default"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 0);
+    EXPECT_THAT(List(), ElementsAre("Default Settings*"));
+    EXPECT_TRUE(Files().empty());
+}
+
+TEST_F(Profiles, ThatCameWithTheDriverStayBehindTheUsersCopies)
+{
+    Install("Photos", "42", 5);
+    Install("Texts", "43", 6);
+    const std::string original = InstalledTree::Read(InstalledFolder() / "42.profile");
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "Photos", "Texts"));
+
+    ASSERT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 5);
+    EXPECT_EQ(Db().ProfileCreate(nullptr, nullptr), DB_STS_SUCCESS);
+    EXPECT_FALSE(fs::exists(Folder() / "42.profile")) << "nothing was changed";
+    SetContrast(8);
+    EXPECT_EQ(Db().ProfileCreate(nullptr, nullptr), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().ProfileSetCurrent("Texts"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().ProfileDelete(""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().ProfileRename("Mine", ""), DB_STS_SUCCESS);
+
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Mine*", "Photos"));
+    EXPECT_EQ(Db().ProfileCreate("Texts", ""), DB_STS_BADVALUE) << "it can come back";
+    EXPECT_THAT(Db().ProfileReportProfileList(),
+                HasSubstr("<suppliedmodified>true</suppliedmodified>"));
+    ASSERT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 8);
+
+    EXPECT_EQ(Db().ProfileRestoreInstalledProfiles(true), DB_STS_SUCCESS);
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "Photos", "Texts"));
+    EXPECT_TRUE(Files().empty());
+    ASSERT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 5);
+    EXPECT_EQ(InstalledTree::Read(InstalledFolder() / "42.profile"), original);
+}
+
+TEST_F(Profiles, CanAllBeDeleted)
+{
+    EXPECT_EQ(Db().ProfileDelete(""), DB_STS_SUCCESS);
+    EXPECT_TRUE(List().empty());
+    Open();
+    EXPECT_TRUE(List().empty());
+    EXPECT_EQ(Db().ProfileDelete(""), DB_STS_BADVALUE);
+    SetContrast(3);
+    EXPECT_EQ(Db().ProfileCreate("Default Settings", ""), DB_STS_SUCCESS);
+    EXPECT_THAT(List(), ElementsAre("Default Settings*"));
+    EXPECT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS) << "as each session asks for it";
+}
+
+TEST_F(Profiles, SurviveOddNamesOrRefuseThem)
+{
+    std::string umlauts;
+    for (int i = 0; i < 60; ++i) {
+        umlauts += "\xc3\xa4";
+    }
+    const std::string good[] = {"<b>R&D</b>", "../../etc/passwd",
+                                "a/b\\c",     "100% *?",
+                                umlauts,      "\xe6\x97\xa5\xe6\x9c\xac\xe8\xaa\x9e",
+                                "]]",         "<![CDATA[x",
+                                " ",          "</profile>"};
+    for (const std::string& name : good) {
+        EXPECT_EQ(Db().ProfileCreate(name.c_str(), ""), DB_STS_SUCCESS) << name;
+    }
+    const std::string bad[] = {umlauts + "x", std::string(200, 'x'), "a]]>b", "\xff\xfe",
+                               "Default",     "Default Settings"};
+    for (const std::string& name : bad) {
+        EXPECT_EQ(Db().ProfileCreate(name.c_str(), ""), DB_STS_BADVALUE) << name;
+    }
+    Open();
+    for (const std::string& name : good) {
+        EXPECT_EQ(Db().ProfileSetCurrent(name.c_str()), DB_STS_SUCCESS) << name;
+    }
+    EXPECT_EQ(List().size(), std::size(good) + 1);
+}
+
+TEST_F(Profiles, HavePicturesOfTheirOwn)
+{
+    const fs::path first = fs::path(m_services.Tree().Path("a")) / "logo.png";
+    const fs::path second = fs::path(m_services.Tree().Path("b")) / "logo.png";
+    for (const fs::path& picture : {first, second}) {
+        fs::create_directories(picture.parent_path());
+        InstalledTree::Write(picture, picture);
+    }
+    const auto picture = [this] {
+        return InstalledTree::Read(OsXmlElement(Db().ProfileItem(1), "graphicfilename"));
+    };
+    EXPECT_EQ(Db().ProfileCreate("None", "/nowhere/logo.png"), DB_STS_BADVALUE);
+    EXPECT_EQ(Db().ProfileCreate("First", first.c_str()), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().ProfileCreate("Second", second.c_str()), DB_STS_SUCCESS);
+    EXPECT_EQ(picture(), second);
+    EXPECT_EQ(Db().ProfileSetCurrent("First"), DB_STS_SUCCESS);
+    EXPECT_EQ(picture(), first);
+
+    // By another way into the folder it is still the same file.
+    const fs::path kept = OsXmlElement(Db().ProfileItem(1), "graphicfilename");
+    const fs::path detour = kept.parent_path() / "../graphics" / kept.filename();
+    EXPECT_EQ(Db().ProfileRename("", detour.c_str()), DB_STS_SUCCESS);
+    EXPECT_EQ(picture(), first);
+    EXPECT_EQ(Db().ProfileRename("Renamed", ""), DB_STS_SUCCESS);
+    Open();
+    EXPECT_EQ(Db().ProfileSetCurrent("Renamed"), DB_STS_SUCCESS);
+    EXPECT_EQ(picture(), first);
+}
+
+// ---- What can't be read
+
+TEST_F(Profiles, ThatCantBeReadHideNoOtherAndStay)
+{
+    for (const char* const name : {"One", "Two", "Three"}) {
+        SetContrast(Contrast() + 1);
+        ASSERT_EQ(Db().ProfileCreate(name, ""), DB_STS_SUCCESS);
+    }
+    const std::vector<std::string> files = Files();
+    const std::string whole = InstalledTree::Read(files[1]);
+    InstalledTree::Write(files[1], whole.substr(0, whole.size() / 2));
+    InstalledTree::Write(Folder() / "profile.share", "<profile><header></header><dat");
+    InstalledTree::Write(Folder() / "empty.profile", "");
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "One", "Three"));
+    EXPECT_EQ(InstalledTree::Read(files[1]).size(), whole.size() / 2);
+
+    // One that is spoiled later changes nothing, and isn't written over.
+    ASSERT_EQ(Db().ProfileSetCurrent("One"), DB_STS_SUCCESS);
+    InstalledTree::Write(files[2], "<profile>");
+    EXPECT_EQ(Db().ProfileSetCurrent("Three"), DB_STS_FAILED);
+    EXPECT_EQ(Contrast(), 1);
+    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(InstalledTree::Read(files[2]), "<profile>");
+    EXPECT_THAT(List(), testing::Contains("One*"));
+}
+
+// ---- Files that lie over a profile
+
+TEST_F(Profiles, TakeSettingsFromFiles)
+{
+    ASSERT_EQ(Db().ProfileCreate("Mine", ""), DB_STS_SUCCESS);
+    SetContrast(4);
+    const std::string report = Db().ProfileReportDataFile("profileall");
+    const std::string file = OsXmlElement(report, "filename");
+    const std::string text = InstalledTree::Read(file);
+    EXPECT_EQ(OsXmlElement(report, "datasize"), std::to_string(text.size()));
+    EXPECT_TRUE(text.ends_with(std::string("</profile>\n\0", 12)));
+    ASSERT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 0);
+
+    for (const int size : {static_cast<int>(text.size()), 1'000'000, -1}) {
+        EXPECT_EQ(Db().ProfileSetCurrent("profileall", file.c_str(), size), DB_STS_SUCCESS);
+        EXPECT_EQ(Contrast(), 4);
+        EXPECT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS) << "choosing it applies it";
+        EXPECT_EQ(Contrast(), 0);
+    }
+    EXPECT_EQ(Db().ProfileSetCurrent("profileall", file.c_str(), 100), DB_STS_FAILED);
+    EXPECT_EQ(Contrast(), 0);
+    EXPECT_EQ(Db().ProfileSetCurrent("profileall", file.c_str(), 1'000'000), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().ProfileRename("Yours", ""), DB_STS_NOTMODIFIABLE) << "it would take the values";
+    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    Open();
+    EXPECT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 4);
+
+    // A part of the settings leaves the others alone.
+    Open("tav900");
+    const DbSetting batch = DbAt(DB_ID_BATCHCOUNTENABLED);
+    ASSERT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
+    const std::string part =
+        OsXmlElement(Db().ProfileReportDataFile("profileiaprinter"), "filename");
+    EXPECT_THAT(InstalledTree::Read(part), HasSubstr("batchcount"));
+    EXPECT_THAT(InstalledTree::Read(part), Not(HasSubstr("contrast")));
+    ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+    SetContrast(2);
+    EXPECT_EQ(Db().ProfileSetCurrent("profileiaprinter", part.c_str(), 1'000'000), DB_STS_SUCCESS);
+    EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
+    EXPECT_EQ(Contrast(), 2);
+}
+
+TEST_F(Profiles, ShareWhatTheyWantTo)
+{
+    const auto timeout = [] { return DbAt(DB_ID_TRANSPORTTIMEOUT).Number(); };
+    ASSERT_EQ(Db().ProfileCreate("Mine", ""), DB_STS_SUCCESS);
+    EXPECT_FALSE(fs::exists(Folder() / "profile.share"));
+    ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+
+    const int common = timeout() + 5;
+    ASSERT_EQ(DbAt(DB_ID_TRANSPORTTIMEOUT).Set(common), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Files().size(), 1u) << "what all share needs no copy";
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "Mine"));
+    for (const char* const name : {"Mine", "Default"}) {
+        EXPECT_EQ(Db().ProfileSetCurrent(name), DB_STS_SUCCESS);
+        EXPECT_EQ(timeout(), common) << name;
+    }
+    Open();
+    EXPECT_EQ(timeout(), common) << "also at the next start";
+
+    // One that wants its own keeps it.
+    ASSERT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_ADFUNIQUE).Set(DB_ID_ADFUNIQUE_ENUM_TRUE), DB_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_TRANSPORTTIMEOUT).Set(common + 1), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+    EXPECT_EQ(timeout(), common);
+    EXPECT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS);
+    EXPECT_EQ(timeout(), common + 1);
+    EXPECT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().ProfileRestoreInstalledProfiles(true), DB_STS_SUCCESS);
+    EXPECT_EQ(timeout(), common - 5);
+    EXPECT_FALSE(fs::exists(Folder() / "profile.share"));
+}
+
+// ---- Old ones
+
+TEST_F(Profiles, OfEarlierDriversAreConvertedAndKept)
+{
+    const std::string old =
+        "\xEF\xBB\xBF[Header]\r\nfamily=old\r\nid=4711\r\nl_en_usa=Old <one>\r\n"
+        "readonly=0\r\ngroup=3\r\n"
+        "[ICAP_CONTRAST]\r\na=-30\r\nb=39\r\n" +
+        std::string(20'000, ';') +
+        "\r\n[ICAP_ROTATION]\r\na=45\r\nb=90\r\nc=180\r\nd=270\r\n"
+        "[ICAP_FRAMES]\r\na=10 20 300 400\r\nb=10 20\r\n"
+        "[CAP_TOGGLEPATCH]\r\na=TWTP_BOTHSIDE\r\n"
+        "[ICAP_SUPPORTEDSIZES]\r\na=TWSS_127X177\r\n"
+        "[CAP_PRINTERWRITESEQUENCEMESSAGE1]\r\na=a<b>&c\r\n"
+        "[ICAP_HALFTONES]\r\na=nonsense\r\n"
+        "[CAP_CAMERAORDER]\r\na=TWCM_BW_BOTH_X\r\n";
+    fs::create_directories(Folder());
+    InstalledTree::Write(Folder() / "old.profile", old);
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "Old <one>"));
+    EXPECT_EQ(InstalledTree::Read(Folder() / "old.profile.bck"), old);
+    const std::string now = InstalledTree::Read(Folder() / "old.profile");
+    for (const char* const part :
+         {"<profileid>4711</profileid>", "<d i='contrast'>\n\t\t\t<fb00>-1</fb00>",
+          "<fc00>1</fc00>", "<rb00>90_degrees</rb00>", "<fb00>0_degrees</fb00>",
+          "<d i='imageheight'>\n\t\t\t<fb00>400</fb00>", "<m>bothsides</m>", "<m>122x177</m>",
+          "<m><![CDATA[a<b>&c]]></m>", "<fb00>\?\?\?</fb00>", "<v>frontbitonal_00</v>"}) {
+        EXPECT_THAT(now, HasSubstr(part));
+    }
+    EXPECT_EQ(Db().ProfileSetCurrent("Old <one>"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), -1);
+    Open();
+    EXPECT_EQ(InstalledTree::Read(Folder() / "old.profile"), now) << "once is enough";
+
+    const std::string file = m_services.Tree().Path("front-end.ini");
+    InstalledTree::Write(file, "[ICAP_CONTRAST]\na=60\n");
+    EXPECT_EQ(Db().ProfileSetCurrent("profileall", file.c_str(), 1000), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 3);
+}
+
+// ---- Packages
+
+TEST_F(Profiles, TravelInPackages)
+{
+    const std::string package = m_services.Tree().Path("all.package");
+    EXPECT_EQ(Db().ProfileExport(package.c_str(), nullptr), DB_STS_SUCCESS) << "also when empty";
+    SetContrast(6);
+    EXPECT_EQ(Db().ProfileExport(package.c_str(), nullptr), DB_STS_NOTMODIFIABLE);
+    ASSERT_EQ(Db().ProfileCreate("Mine", ""), DB_STS_SUCCESS);
+    fs::create_directories(Folder() / "stamps");
+    InstalledTree::Write(Folder() / "stamps/<packagelist>", "seal");
+    InstalledTree::Write(Folder() / "empty", "");
+    InstalledTree::Write(Folder() / ".x.profile.12.3.new", "half");
+    ASSERT_EQ(Db().ProfileExport(package.c_str(), ""), DB_STS_SUCCESS);
+    EXPECT_THAT(InstalledTree::Read(package), testing::StartsWith("*PROFILEPACKAGE*"));
+
+    fs::remove_all(Folder());
+    fs::create_directories(Folder());
+    InstalledTree::Write(Folder() / "other", "gone");
+    ASSERT_EQ(Db().ProfileImport(package.c_str(), false, nullptr), DB_STS_SUCCESS);
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "Mine"));
+    EXPECT_EQ(InstalledTree::Read(Folder() / "stamps/<packagelist>"), "seal");
+    EXPECT_TRUE(fs::exists(Folder() / "empty"));
+    EXPECT_FALSE(fs::exists(Folder() / "other"));
+    EXPECT_FALSE(fs::exists(Folder() / ".x.profile.12.3.new"));
+    EXPECT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 6);
+
+    // What isn't whole, or leads elsewhere, changes nothing.
+    const std::string whole = InstalledTree::Read(package);
+    const auto list = [](const std::string& a_path, const char* a_bytes) {
+        return "*PROFILEPACKAGE*data<packagelist><packageitem><type>file</type><offset>16</offset>"
+               "<bytes>" +
+               std::string(a_bytes) + "</bytes><path><![CDATA[" + a_path +
+               "]]></path></packageitem></packagelist>";
+    };
+    for (const std::string& text : {whole.substr(0, 20), whole.substr(0, whole.size() / 2),
+                                    list("../x", "4"), list("a/../../x", "4"), list("/tmp/x", "4"),
+                                    list("x", "5000"), list("x", "-1"), list("", "4")}) {
+        InstalledTree::Write(package, text);
+        EXPECT_EQ(Db().ProfileImport(package.c_str(), false, nullptr), DB_STS_FAILED) << text;
+    }
+    EXPECT_EQ(Db().ProfileImport("/nowhere", false, nullptr), DB_STS_BADVALUE);
+    EXPECT_EQ(Db().ProfileImport(package.c_str(), true, "../x"), DB_STS_FAILED);
+    EXPECT_THAT(List(), ElementsAre("Default Settings", "Mine*"));
+    EXPECT_TRUE(fs::exists(Folder() / "empty"));
+}
+
+// ---- Two processes, a killed one, a full disk
+
+namespace {
+
+// A second driver in the tree of the first.
+struct OtherDriver {
+    OtherDriver()
+    {
+        OsServicesStart(DrvCfgTable().c_str());
+        db.emplace();
+        LoadModel(*db, "tav100");
+    }
+    ~OtherDriver()
+    {
+        db.reset();
+        OsServicesStop();
+    }
+
+    std::optional<CDatabase> db;
+};
+
+} // namespace
+
+// Saves the profile that it is told again and again, with the same number in two settings.
+SECOND_PROCESS(SavingDriver)
+{
+    OtherDriver driver;
+    if (a_args.size() > 1) {
+        DieWhenWriting(std::stoul(a_args[1]));
+    }
+    if (driver.db->ProfileSetCurrent(a_args[0].c_str()) != DB_STS_SUCCESS &&
+        driver.db->ProfileCreate(a_args[0].c_str(), "") != DB_STS_SUCCESS) {
+        return 1;
+    }
+    std::puts("ready");
+    for (int i = 10;; i = i == 40 ? 10 : i + 1) {
+        std::ignore = DbAt(DB_ID_CONTRAST, DB_BIN_BITONAL_FRONT, 0).Set(i);
+        std::ignore = DbAt(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 0).Set(i);
+        if (driver.db->ProfileCreate("", "") != DB_STS_SUCCESS) {
+            return 1;
+        }
+    }
+}
+
+TEST_F(Profiles, AreWholeWhateverOtherProcessesDo)
+{
+    ASSERT_EQ(Db().ProfileCreate("Shared", ""), DB_STS_SUCCESS);
+    SecondProcess first("SavingDriver", {"Shared"});
+    SecondProcess second("SavingDriver", {"Shared"});
+    ASSERT_EQ(first.ReadLine(), "ready");
+    ASSERT_EQ(second.ReadLine(), "ready");
+    for (int i = 0; i < 30; ++i) {
+        ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+        ASSERT_EQ(Db().ProfileSetCurrent("Shared"), DB_STS_SUCCESS);
+        EXPECT_EQ(Contrast(), DbAt(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 0).Number());
+    }
+    first.Kill();
+    second.Kill();
+    first.Wait();
+    second.Wait();
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "Shared"));
+    EXPECT_EQ(Db().ProfileSetCurrent("Shared"), DB_STS_SUCCESS);
+}
+
+TEST_F(Profiles, SurviveAWriterThatDiesHalfWay)
+{
+    SetContrast(50);
+    ASSERT_EQ(Db().ProfileCreate("Kept", ""), DB_STS_SUCCESS);
+    const std::string whole = InstalledTree::Read(Files()[0]);
+    for (const size_t size : {size_t{0}, size_t{1}, whole.size() / 2, whole.size() - 1}) {
+        SecondProcess writer("SavingDriver", {"Kept", std::to_string(size)});
+        ASSERT_EQ(writer.ReadLine(), "ready");
+        EXPECT_EQ(writer.Wait(), 128 + SIGXFSZ);
+        EXPECT_EQ(InstalledTree::Read(Files()[0]), whole);
+    }
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "Kept"));
+    EXPECT_EQ(Db().ProfileSetCurrent("Kept"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(std::distance(fs::directory_iterator(Folder()), {}), 2) << "what they left has gone";
+}
+
+TEST_F(Profiles, StayAsTheyAreOnAFullDisk)
+{
+    Install("Photos", "42", 5);
+    const std::string package = m_services.Tree().Path("all.package");
+    Open();
+    SetContrast(7);
+    ASSERT_EQ(Db().ProfileCreate("Kept", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().ProfileExport(package.c_str(), ""), DB_STS_SUCCESS);
+    const std::string exported = InstalledTree::Read(package);
+    const std::string whole = InstalledTree::Read(Files()[0]);
+    InstalledTree::Write(Folder() / "old.profile", "[Header]\nl_en_usa=Old\nid=1\n");
+
+    FillDisk(100);
+    EXPECT_NE(Db().ProfileExport(package.c_str(), ""), DB_STS_SUCCESS);
+    EXPECT_NE(Db().ProfileImport(package.c_str(), false, ""), DB_STS_SUCCESS);
+    EXPECT_NE(Db().ProfileRename("Renamed", ""), DB_STS_SUCCESS);
+    SetContrast(8);
+    EXPECT_NE(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    EXPECT_NE(Db().ProfileCreate("New", ""), DB_STS_SUCCESS);
+    EXPECT_THAT(List(), ElementsAre("Default Settings", "Kept!", "Photos"));
+    ASSERT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
+    EXPECT_NE(Db().ProfileDelete(""), DB_STS_SUCCESS) << "it would be back at the next start";
+    EXPECT_THAT(List(), ElementsAre("Default Settings", "Kept", "Photos*"));
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "Kept", "Old", "Photos"));
+
+    EXPECT_EQ(InstalledTree::Read(package), exported);
+    EXPECT_EQ(InstalledTree::Read(Files()[0]), whole);
+    EXPECT_EQ(InstalledTree::Read(Folder() / "old.profile"), "[Header]\nl_en_usa=Old\nid=1\n");
+}
+
+TEST_F(Profiles, OfTwoProcessesReplaceEachOthersCopies)
+{
+    Install("Photos", "42", 5);
+    Open();
+    SecondProcess other("SavingDriver", {"Photos"});
+    ASSERT_EQ(other.ReadLine(), "ready");
+    ASSERT_TRUE(WaitUntil([] { return fs::exists(Folder() / "42.profile"); }));
+    other.Kill();
+    other.Wait();
+    ASSERT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
+    SetContrast(44);
+    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "Photos"));
+    EXPECT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 44);
+}

@@ -1,0 +1,119 @@
+// Profiles, as front ends use them.
+
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "os/document/os_xmlelement.h"
+#include "tests/support/running_driver.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class ProfileCommands : public testing::Test {
+protected:
+    ProfileCommands() { EXPECT_EQ(driver.Open().Status(), "success"); }
+
+    DriverReply Create(const std::string& a_name)
+    {
+        return driver.Do("<create><id>profile</id><profileitem><text><![CDATA[" + a_name +
+                         "]]></text></profileitem></create>");
+    }
+    DriverReply Choose(const std::string& a_name)
+    {
+        return driver.Do("<set><id>profile</id><profileitem><value>" + a_name +
+                         "</value></profileitem></set>");
+    }
+    std::string Contrast() { return driver.Get("contrast").Value(); }
+
+    RunningDriver driver;
+};
+
+} // namespace
+
+TEST_F(ProfileCommands, MakeChooseRenameAndDeleteThem)
+{
+    const std::string before = Contrast();
+    ASSERT_EQ(driver.Set("contrast", "7").Status(), "success");
+    EXPECT_THAT(driver.Get("profile").text, HasSubstr("<profilestate>modified</profilestate>"));
+    EXPECT_EQ(Create("Invoices <both sides>").Status(), "success");
+    EXPECT_EQ(driver
+                  .Do("<create><id>profile</id><profileitem><text>a]]>b</text></profileitem>"
+                      "</create>")
+                  .Status(),
+              "badvalue");
+    EXPECT_THAT(driver.Get("profilelist").text, HasSubstr("<![CDATA[Invoices <both sides>]]>"));
+
+    const DriverReply reply = Choose("Default");
+    EXPECT_EQ(reply.Status(), "success");
+    EXPECT_THAT(reply.text, HasSubstr("<reportprofilelist>"));
+    EXPECT_THAT(reply.text, HasSubstr("<id>contrast</id>")) << "the front end shows it";
+    EXPECT_EQ(Contrast(), before);
+    EXPECT_EQ(Choose("nonsense").Status(), "fail");
+    EXPECT_EQ(Choose("<![CDATA[Invoices <both sides>]]>").Status(), "success");
+    EXPECT_EQ(Contrast(), "7");
+
+    EXPECT_EQ(driver
+                  .Do("<rename><id>profile</id><profileitem><text>Bills</text></profileitem>"
+                      "</rename>")
+                  .Status(),
+              "success");
+    EXPECT_EQ(driver.Do("<rename><id>window</id></rename>").Status(), "fail");
+    EXPECT_THAT(driver.Do("<sessionend/>").text, HasSubstr("<![CDATA[Bills]]>"));
+    EXPECT_EQ(driver
+                  .Do("<sessionbegin><profileitem><value>Bills</value></profileitem>"
+                      "</sessionbegin>")
+                  .Status(),
+              "success");
+    EXPECT_EQ(Contrast(), "7");
+    EXPECT_EQ(driver.Do("<destroy><id>profile</id><text>Default</text></destroy>").Status(),
+              "success");
+    EXPECT_THAT(driver.Get("profilelist").text, Not(HasSubstr("Bills")));
+    EXPECT_EQ(Contrast(), before);
+}
+
+TEST_F(ProfileCommands, TakeAndGiveFiles)
+{
+    ASSERT_EQ(driver.Set("contrast", "7").Status(), "success");
+    const DriverReply file = driver.Get("profileall");
+    ASSERT_EQ(driver.Set("contrast", "9").Status(), "success");
+    const std::string datafile = "<set><id>profileall</id><datafile><filename>" + file["filename"] +
+                                 "</filename><datasize>" + file["datasize"] +
+                                 "</datasize><dataoffset>0</dataoffset></datafile></set>";
+    EXPECT_EQ(driver.Do(datafile).Status(), "success");
+    EXPECT_EQ(Contrast(), "7");
+
+    // All, or none.
+    ASSERT_EQ(driver.Set("contrast", "9").Status(), "success");
+    EXPECT_EQ(driver
+                  .Do("<setmany>" + datafile +
+                      "<set><id>contrast</id><valuecurrent>nonsense</valuecurrent></set>"
+                      "<set><id>nonsense</id><valuecurrent>1</valuecurrent></set></setmany>")
+                  .Status(),
+              "badvalue");
+    EXPECT_EQ(Contrast(), "9");
+}
+
+TEST_F(ProfileCommands, PackThemAndBringThemBack)
+{
+    ASSERT_EQ(driver.Set("contrast", "7").Status(), "success");
+    ASSERT_EQ(Create("Invoices").Status(), "success");
+    const std::string package =
+        "<id>profilelist</id><filename>" + driver.Tree().Path("all") + "</filename>";
+    EXPECT_EQ(driver.Do("<export>" + package + "</export>").Status(), "success");
+    EXPECT_EQ(driver.Do("<destroy><id>profile</id></destroy>").Status(), "success");
+    EXPECT_EQ(driver.Do("<import>" + package + "</import>").Status(), "success");
+    EXPECT_EQ(Choose("Invoices").Status(), "success");
+    EXPECT_EQ(Contrast(), "7");
+    EXPECT_EQ(driver.Do("<export><id>nonsense</id></export>").Status(), "fail");
+
+    EXPECT_EQ(driver.Do("<destroy><id>profile</id></destroy>").Status(), "success");
+    EXPECT_EQ(driver.Do("<destroy><id>profile</id></destroy>").Status(), "success");
+    EXPECT_EQ(driver.Get("profilelist")["profileitem"], "");
+    EXPECT_EQ(driver.Do("<reset><id>profilelist</id><sharedsettings>true</sharedsettings></reset>")
+                  .Status(),
+              "success");
+    EXPECT_THAT(driver.Get("profilelist").text, HasSubstr("Default Settings"));
+}
