@@ -11,6 +11,7 @@
 #include <tuple>
 
 #include "os/base/os_coslogimpl.h"
+#include "os/base/os_openfile.h"
 #include "os/base/os_threadid.h"
 #include "os/base/text/os_strgive.h"
 
@@ -64,11 +65,15 @@ std::string_view TakeSource(const char* a_file, char* a_out, size_t a_size)
 OsFd OpenToAppend(const std::string& a_path)
 {
     // Where everybody may write, a link can lead to somebody else's file.
-    const int options =
-        O_WRONLY | O_APPEND | O_CLOEXEC | O_NOCTTY | (a_path == s_fallbackPath ? O_NOFOLLOW : 0);
-    OsFd file(open(a_path.c_str(), options));
+    constexpr int options = O_WRONLY | O_APPEND | O_NOCTTY;
+    const auto openFile = [&a_path](int a_options) {
+        return a_path == s_fallbackPath
+                   ? OsFd(open(a_path.c_str(), a_options | O_NOFOLLOW | O_CLOEXEC, 0666))
+                   : OsOpenFile(a_path, a_options, 0666);
+    };
+    OsFd file = openFile(options);
     if (!file && errno == ENOENT) {
-        file = OsFd(open(a_path.c_str(), options | O_CREAT, 0666));
+        file = openFile(options | O_CREAT);
         if (file) {
             fchmod(file.Get(), 0666);
         }

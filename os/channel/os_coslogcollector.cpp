@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "os/base/os_fd.h"
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 #include "os/channel/os_coslogcollectorfile.h"
@@ -129,7 +130,7 @@ EOSSTS COsLogCollectorImpl::Lock()
     const std::string path = LockFile();
     {
         const OsNoFork alone;
-        m_lock = OsFd(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
+        m_lock = OsOpenFile(path, O_WRONLY | O_CREAT, 0666);
         m_ownLock.emplace(m_lock.Get());
     }
     if (!m_lock) {

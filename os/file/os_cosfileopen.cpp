@@ -10,9 +10,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
-#include "os/file/os_cosfilelink.h"
 
 namespace {
 

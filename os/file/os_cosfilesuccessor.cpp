@@ -9,8 +9,8 @@
 #include <filesystem>
 #include <sys/file.h>
 
+#include "os/base/os_openfile.h"
 #include "os/file/os_cosfileimpl.h"
-#include "os/file/os_cosfilelink.h"
 
 namespace fs = std::filesystem;
 

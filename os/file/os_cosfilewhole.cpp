@@ -1,8 +1,8 @@
 // Whole files in one call: read, written, copied, moved.
 
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_strgive.h"
 #include "os/file/os_cosfileimpl.h"
-#include "os/file/os_cosfilelink.h"
 #include "os/file/os_ownedfile.h"
 
 #include <algorithm>

@@ -8,11 +8,11 @@
 #include <strings.h>
 #include <sys/stat.h>
 
+#include "os/base/os_openfile.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxml.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
-#include "os/file/os_cosfilelink.h"
 #include "os/file/os_fileio.h"
 #include "os/network/os_uritext.h"
 #include "os/process/os_user.h"

@@ -7,11 +7,11 @@
 
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/file/os_cosfile.h"
-#include "os/file/os_cosfilelink.h"
 #include "os/process/os_costhread.h"
 #include "os/start/os_coscfgbrand.h"
 #include "os/start/os_coscfgroots.h"

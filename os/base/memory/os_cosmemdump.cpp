@@ -11,6 +11,7 @@
 #include "os/base/memory/os_cosmemimpl.h"
 #include "os/base/os_cfgvalue.h"
 #include "os/base/os_costime.h"
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_strgive.h"
 
 namespace {
@@ -113,7 +114,7 @@ void COsMemImpl::DumpSystem(const char* a_name)
         return; // not configured yet: there is no place for it
     }
     const std::string path = DumpPath(folder, a_name);
-    const OsFd file(open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+    const OsFd file = OsOpenFile(path, O_WRONLY | O_CREAT | O_TRUNC, 0666);
     if (!file) {
         OS_LOG_ERROR("mem>>> error creating...<%s>", path.c_str());
         return;

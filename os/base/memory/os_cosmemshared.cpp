@@ -10,6 +10,7 @@
 
 #include "os/base/memory/os_cosmemimpl.h"
 #include "os/base/os_cfgvalue.h"
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_cosstring.h"
 
 namespace {
@@ -127,7 +128,7 @@ OsFd OpenFile(EOSSHAREDALLOC a_kind, const OsMemDetails& a_details)
 {
     constexpr int options[] = {O_CREAT | O_TRUNC, O_CREAT | O_TRUNC, 0, O_CREAT};
     const int access = a_details.isReadOnly ? O_RDONLY : O_RDWR;
-    OsFd file(open(a_details.name.c_str(), access | options[a_kind - 1] | O_CLOEXEC, 0666));
+    OsFd file = OsOpenFile(a_details.name, access | options[a_kind - 1], 0666);
     if (file && a_kind == OS_SHAREDALLOC_OPEN && !a_details.isReadOnly) {
         OsShareFile(a_details.name, file.Get());
     }

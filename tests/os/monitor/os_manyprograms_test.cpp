@@ -90,6 +90,20 @@ protected:
         }
         return services;
     }
+    // The programs of the system that a service listens to.
+    int Helpers() const
+    {
+        int helpers = 0;
+        for (const auto& process : fs::directory_iterator("/proc")) {
+            const bool isHelper = InstalledTree::Read(process.path() / "cmdline").find("udevadm") !=
+                                  std::string::npos;
+            helpers +=
+                isHelper &&
+                InstalledTree::Read(process.path() / "environ").find(m_services.Tree().Root()) !=
+                    std::string::npos;
+        }
+        return helpers;
+    }
     // A front end that scans a sheet; true when its pages arrive.
     std::unique_ptr<COsThread> Scan(const std::string& a_model, const char* a_sheets = "1")
     {
@@ -135,6 +149,7 @@ TEST_F(Computer, ServesWhoeverComesGoesOrIsKilled)
     EXPECT_TRUE(WaitUntil([&] { return IsListed(); })) << List();
     SecondProcess client("ScannerClient");
     SecondProcess killed("ScannerClient");
+    EXPECT_EQ(1, Helpers());
     for (SecondProcess* const each : {&client, &killed}) {
         EXPECT_EQ("connected", each->ReadLine());
         EXPECT_EQ("ready", each->ReadLine());
@@ -156,6 +171,7 @@ TEST_F(Computer, ServesWhoeverComesGoesOrIsKilled)
     ASSERT_EQ(1u, Services().size());
     kill(Services().front(), SIGKILL);
     EXPECT_EQ("disconnected", client.ReadLine());
+    EXPECT_TRUE(WaitUntil([&] { return Helpers() == 0; }));
     kill(static_cast<pid_t>(batch->SpawnProcessId()), SIGKILL);
     EXPECT_TRUE(IsDone(*Scan("tav100"))) << "the next driver starts the service again";
     EXPECT_EQ("connected", client.ReadLine());

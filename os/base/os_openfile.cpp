@@ -1,15 +1,19 @@
-#include "os/file/os_cosfilelink.h"
+#include "os/base/os_openfile.h"
 
 #include <climits>
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include "os/file/os_cosfileimpl.h"
+static std::string FolderOf(const std::string& a_path)
+{
+    const size_t slash = a_path.rfind('/');
+    return slash == std::string::npos ? "./" : a_path.substr(0, slash + 1);
+}
 
 static bool IsInSharedFolder(const std::string& a_path)
 {
     struct stat folder = {};
-    return stat(OsSplitPath(a_path).first.c_str(), &folder) == 0 && (folder.st_mode & S_IWOTH) != 0;
+    return stat(FolderOf(a_path).c_str(), &folder) == 0 && (folder.st_mode & S_IWOTH) != 0;
 }
 
 namespace {
@@ -39,7 +43,7 @@ public:
             return {};
         }
         const std::string path(target, static_cast<size_t>(length));
-        return path.starts_with('/') ? path : OsSplitPath(m_path).first + "/" + path;
+        return path.starts_with('/') ? path : FolderOf(m_path) + path;
     }
 
 private:
@@ -78,7 +82,6 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
         if (file || errno != ELOOP) {
             return file;
         }
-        OS_LOG_ERROR("somebody else's link...<%s>", place.c_str());
         if ((a_flags & O_ACCMODE) == O_RDONLY || unlink(place.c_str()) != 0) {
             errno = ENOENT;
             return file;
@@ -93,7 +96,6 @@ void OsRemoveForeignLinks(const std::string& a_path)
         const std::string part = a_path.substr(0, end);
         struct stat state = {};
         if (lstat(part.c_str(), &state) == 0 && S_ISLNK(state.st_mode) && Link(part).IsForeign()) {
-            OS_LOG_ERROR("somebody else's link...<%s>", part.c_str());
             unlink(part.c_str());
         }
     }

@@ -7,8 +7,8 @@
 
 #include "os/base/os_fd.h"
 
-// As open does. A link that doesn't count is no file for who reads, and makes place for a new file
-// of who writes.
+// As open does, with O_CLOEXEC. A link that doesn't count is no file for who reads, and makes place
+// for a new file of who writes.
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode = 0);
 // The path behind links in such folders, as far as they count.
 std::string OsBehindLinks(std::string a_path);

@@ -1,6 +1,6 @@
 // Links that somebody else may have put into a folder that everybody may write.
 
-#include "os/file/os_cosfilelink.h"
+#include "os/base/os_openfile.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -49,6 +49,15 @@ TEST_F(SharedFolder, LinksOfOthersLeadNowhere)
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(Link(m_other).c_str(), "new"));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::Copy("/etc/hostname", Link(m_other).c_str()));
     EXPECT_EQ("secret", InstalledTree::Read(m_secret));
+
+    // The log is one of those files.
+    char log[512];
+    ASSERT_EQ(0, g_poslog->GetFilename(log, sizeof log));
+    fs::rename(Link(m_other), log);
+    OS_LOG_ERROR("hello");
+    g_poslog->Flush();
+    EXPECT_EQ("secret", InstalledTree::Read(m_secret));
+    EXPECT_NE(std::string::npos, InstalledTree::Read(log).find("hello"));
 
     // Nor does one of ours that leads to theirs.
     const std::string theirs = Link(m_other);
