@@ -141,8 +141,8 @@ void CDatabase::SetFrameAngle(int a_window, int a_bin, int a_x, int a_y, int a_w
                                         {DB_ID_IMAGESKEWANGLE, a_angle}}));
 }
 
-void CDatabase::SetBarcodeSearchRegion(int a_window, int a_bin, int a_x, int a_y, int a_width,
-                                       int a_height)
+// All windows of a camera share it.
+void CDatabase::SetBarcodeSearchRegion(int, int a_bin, int a_x, int a_y, int a_width, int a_height)
 {
     const OsGuard guard(g_dbLock);
     const std::pair<EDBID, int> values[] = {{DB_ID_BARCODESEARCHREGIONOFFSETX, a_x},
@@ -150,6 +150,6 @@ void CDatabase::SetBarcodeSearchRegion(int a_window, int a_bin, int a_x, int a_y
                                             {DB_ID_BARCODESEARCHREGIONWIDTH, a_width},
                                             {DB_ID_BARCODESEARCHREGIONHEIGHT, a_height}};
     for (const auto& value : values) {
-        g_dbTable.FixCurrentAll(StoreFrame(a_window, a_bin, {value}));
+        g_dbTable.FixCurrentAll(StoreFrame(0, a_bin, {value}));
     }
 }

@@ -27,13 +27,100 @@ DB_CLASS(CROPPINGMODE,
               {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), s_fixed, s_isLong},
               {Not(DB_ID_TOGGLEPATCH_ENUM_NONE), s_fixed, s_isLong}}})
 
-// ---- Rules still missing
+DB_RULES(ADDBORDER, {.steps = {Unless(Is(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION,
+                                         DB_ID_CROPPINGMODE_ENUM_TRANSPORT))},
+                     .follows = {{OfAny(Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION,
+                                            DB_ID_CROPPINGMODE_ENUM_TRANSPORT)),
+                                  DB_ID_ADDBORDER_ENUM_FALSE, g_dbIsCropped}},
+                     .isResting = true,
+                     .preview = DB_ID_ADDBORDER_ENUM_FALSE,
+                     .closed = DB_ID_ADDBORDER_ENUM_FALSE})
 
-DB_PLAIN(ADDBORDER)
-DB_PLAIN(IMAGEEDGEBOTTOM)
-DB_PLAIN(IMAGEEDGEFILL)
-DB_PLAIN(IMAGEEDGEFILLALLSIDES)
-DB_PLAIN(IMAGEEDGEFILLALLSIZE)
-DB_PLAIN(IMAGEEDGELEFT)
-DB_PLAIN(IMAGEEDGERIGHT)
-DB_PLAIN(IMAGEEDGETOP)
+// ---- Edges that are filled
+
+// All of them are there with the first, which cuts the list of fillings.
+template <class Base>
+class CDbFilled : public CDbRuled<Base> {
+public:
+    using CDbRuled<Base>::CDbRuled;
+    void FixDefault() override
+    {
+        if (Db().FixAccessEdgeFill(this) != DB_ACCESS_UNDEFINED) {
+            FixLimits();
+            CDbRuled<Base>::FixDefault();
+        }
+    }
+
+protected:
+    virtual void FixLimits() {}
+};
+
+// An automatic filling needs what it goes by.
+static constexpr DbWhen s_isAutomatic =
+    Is(DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATIC, DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATICWITHTEAR);
+static constexpr DbStep s_notFilled =
+    Unless(Is(DB_ID_IMAGEEDGEFILL_ENUM_WHITE, DB_ID_IMAGEEDGEFILL_ENUM_BLACK));
+using CIMAGEEDGEFILL = CDbFilled<CDbEnum>;
+using CIMAGEEDGEFILLALLSIDES = CDbFilled<CDbEnum>;
+using CIMAGEEDGEFILLALLSIZE = CDbFilled<CDbEnum>;
+DB_CLASS(IMAGEEDGEFILL, {.follows = {{Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION),
+                                      DB_ID_IMAGEEDGEFILL_ENUM_NONE, s_isAutomatic},
+                                     {Is(DB_ID_AUTOMATICDESKEW_ENUM_FALSE),
+                                      DB_ID_IMAGEEDGEFILL_ENUM_NONE, s_isAutomatic}}})
+DB_CLASS(IMAGEEDGEFILLALLSIDES, {.steps = {s_notFilled}})
+DB_CLASS(IMAGEEDGEFILLALLSIZE, {.steps = {s_notFilled},
+                                .follows = {{Changed(DB_ID_IMAGEEDGEFILLALLSIDES), g_dbItsValue}}})
+
+class CDbEdge final : public CDbFilled<CDbRange> {
+public:
+    using CDbFilled::CDbFilled;
+
+    void React(const CDbDatum& a_changed) override
+    {
+        CDbFilled::React(a_changed);
+        if (GetId() != DB_ID_IMAGEEDGETOP && a_changed.GetBin() == GetBin() &&
+            Is(DB_ID_IMAGEEDGEFILLALLSIDES_ENUM_TRUE).IsMetBy(a_changed)) {
+            const int top = DbAt(DB_ID_IMAGEEDGETOP, GetBin(), 0).Number();
+            Put(std::min(top, GetMax()));
+        }
+    }
+
+    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    {
+        const bool isFlatbed = Db().NeedScanFromFlatbed(false);
+        CDbFilled::MakeXml(
+            std::min(a_value, MaxOf(isFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF)),
+            a_mask);
+    }
+
+protected:
+    void FixLimits() override
+    {
+        const auto [min, max, step] = GetDefaultLimits();
+        std::ignore = SetDefault(min, min, MaxOf(DB_CONFIGTARGET_COMMON), step); // it says why
+        FixDefaultReset();
+    }
+
+private:
+    int MaxOf(EDBCONFIGTARGET a_part) const
+    {
+        const bool isAcross = GetId() == DB_ID_IMAGEEDGELEFT || GetId() == DB_ID_IMAGEEDGERIGHT;
+        return static_cast<int>(
+            Db().Config().RangeGetMax(isAcross ? "sheetwidth" : "sheetheight", a_part));
+    }
+};
+
+// The top says it for all while they match.
+static constexpr DbWhen s_isMatching = Is(DB_ID_IMAGEEDGEFILLALLSIDES_ENUM_TRUE);
+static constexpr std::initializer_list<DbStep> s_edgeSteps = {
+    s_notFilled, {s_isMatching, DB_ACCESS_READWRITEDISABLED}};
+static constexpr std::initializer_list<DbFollow> s_edgeFollows = {
+    {Changed(DB_ID_IMAGEEDGETOP), g_dbItsValue, s_isMatching}};
+using CIMAGEEDGEBOTTOM = CDbEdge;
+using CIMAGEEDGELEFT = CDbEdge;
+using CIMAGEEDGERIGHT = CDbEdge;
+using CIMAGEEDGETOP = CDbEdge;
+DB_CLASS(IMAGEEDGETOP, {.isOnSheet = true, .steps = {s_notFilled}})
+DB_CLASS(IMAGEEDGEBOTTOM, {.isOnSheet = true, .steps = s_edgeSteps, .follows = s_edgeFollows})
+DB_CLASS(IMAGEEDGELEFT, {.steps = s_edgeSteps, .follows = s_edgeFollows})
+DB_CLASS(IMAGEEDGERIGHT, {.steps = s_edgeSteps, .follows = s_edgeFollows})

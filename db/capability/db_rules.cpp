@@ -56,6 +56,16 @@ bool DbWhen::Holds(const CDbDatum& a_asking) const
     return machine != nullptr ? Fits(*this, *machine) : HoldsForCamera(*this, a_asking.GetBin());
 }
 
+bool DbIsCropped(const CDbDatum& a_camera)
+{
+    constexpr int longPaper = DB_ID_CROPPINGMODE_ENUM_CONTINUOUS;
+    const CDbDatum* const changed = CDbDatum::GetModified();
+    return changed != nullptr && changed->GetId() == DB_ID_CROPPINGMODE &&
+           (changed->GetBin() == a_camera.GetBin() ||
+            changed->GetCurrentLongNoCallback() == longPaper ||
+            changed->GetPreviousLong() == longPaper);
+}
+
 // ---- What the model has
 
 bool DbTakeKeys(CDbDatum& a_datum, const DbRules& a_rules)
@@ -124,11 +134,19 @@ bool DbTakeLimits(CDbRange& a_range, const DbRules& a_rules)
 
 // ---- What follows from the others
 
+// What follows stays in its list and limits.
 static void Take(CDbDatum& a_datum, int a_value)
 {
-    const bool isOffered = a_datum.GetContainerType() != DB_CONTAINERTYPE_ENUM ||
-                           static_cast<CDbEnum&>(a_datum).HasCurrentItem(a_value);
-    a_datum.Put(a_value == g_dbDefault || !isOffered ? a_datum.GetDefaultLong() : a_value);
+    if (a_value == g_dbDefault) {
+        a_value = a_datum.GetDefaultLong();
+    }
+    if (a_datum.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+        const DbLimits& limits = static_cast<const CDbRange&>(a_datum).GetLimits();
+        a_value = std::max(std::min(a_value, limits.max), limits.min);
+    } else if (!static_cast<const CDbEnum&>(a_datum).HasCurrentItem(a_value)) {
+        a_value = a_datum.GetDefaultLong();
+    }
+    a_datum.Put(a_value);
 }
 
 void DbFixAccess(CDbDatum& a_datum, const DbRules& a_rules)

@@ -88,6 +88,16 @@ constexpr DbWhen OfAny(DbWhen a_when)
     return a_when;
 }
 
+// Cropping goes by a frame.
+inline constexpr DbWhen g_dbIsFramed =
+    Is(DB_ID_CROPPINGMODE_ENUM_TRANSPORT, DB_ID_CROPPINGMODE_ENUM_DOCUMENT,
+       DB_ID_CROPPINGMODE_ENUM_CONTINUOUS, DB_ID_CROPPINGMODE_ENUM_PHOTOINROI);
+
+// The change on its way gives this camera a cropping mode. Long paper begins and ends for all of
+// them at once.
+bool DbIsCropped(const CDbDatum& a_camera);
+inline constexpr DbWhen g_dbIsCropped = If(DbIsCropped);
+
 // ---- What a row says line by line
 
 // What can be done with it now. The first that holds decides; without one it can be set.

@@ -27,6 +27,7 @@ void CDatabase::UpdateLabels()
     m_labels->Attach(*m_lookup);
     Attach(*m_lookup, DB_ID_COLORTABLE, m_colorTables);
     Attach(*m_lookup, DB_ID_ECDO, m_ecdo);
+    Attach(*m_lookup, DB_ID_ECDOCUSTOM, m_ecdoCustom);
 }
 
 std::string CDatabase::LabelGet(const char* a_name, const char* a_fallback, int a_index)

@@ -39,6 +39,10 @@ void CDatabase::ListReacting()
             }
         }
     }
+    // The others want their texts in the new language.
+    std::ranges::stable_partition(m_reacting[DB_ID_LANGUAGE], [](const CDbDatum* a_datum) {
+        return a_datum->GetId() == DB_ID_LANGUAGE;
+    });
 }
 
 void CDatabase::FixAccessAll()

@@ -4,6 +4,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/paper/db_cdbframe.h"
+#include "db/paper/db_sizes.h"
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_cdbrange.h"
 #include "db/values/db_values.h"
@@ -85,6 +86,23 @@ void CDatabase::EnumSizeConstrainDefaultList(CDbDatum* a_sizes)
     }
 }
 
+// Users' own sizes join the others once they are defined.
+void DbFixDefaultSizes(CDbEnum& a_sizes)
+{
+    const OsGuard guard(g_dbLock);
+    CDbFrame::LoadCustomSupportedSizes();
+    for (int size = DB_ID_SUPPORTEDSIZES_ENUM_USER0; size <= DB_ID_SUPPORTEDSIZES_ENUM_USER9;
+         ++size) {
+        a_sizes.AddDefaultItem(size);
+    }
+    Db().EnumSizeConstrainDefaultList(&a_sizes);
+    if (const int usual = Db().GetDefaultSupportedSizes(); a_sizes.HasDefaultItem(usual)) {
+        a_sizes.SetDefaultLong(usual);
+    }
+    a_sizes.FixDefaultReset();
+    Db().FixImagePresetFromPhysicalHeightAdjust(&a_sizes);
+}
+
 // The size that all frames share.
 int CDatabase::ConvertSupportedSizesFromCurrentFrame()
 {
@@ -131,6 +149,14 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
 
 // ---- Limits of frames
 
+int DbLongestSheet()
+{
+    const OsGuard guard(g_dbLock);
+    const DbSetting sheet = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
+    return sheet && !CDbDatum::TestDbState(DB_STATE_PROFILE) ? sheet->GetCurrentLong()
+                                                             : MaxOf(Db(), "sheetheight");
+}
+
 void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnlyNarrowed)
 {
     if (a_range == nullptr || a_range->GetContainerType() != DB_CONTAINERTYPE_RANGE) {
@@ -139,9 +165,7 @@ void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnl
     }
     const OsGuard guard(g_dbLock);
     auto& range = static_cast<CDbRange&>(a_range->Twin());
-    const DbSetting sheet = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
-    int longest = sheet && !TestDbState(DB_STATE_PROFILE) ? sheet->GetCurrentLong()
-                                                          : MaxOf(*this, "sheetheight");
+    int longest = DbLongestSheet();
     if (a_isOnlyNarrowed && longest > range.GetMax()) {
         return;
     }
@@ -301,6 +325,14 @@ int CDatabase::GetCroppingForPreview(int a_mode)
         OS_LOG_ERROR("Unexpected DB_ID_CROPPINGMODE...%d", a_mode);
         return a_mode;
     }
+}
+
+bool DbIsWholeSheet(int a_bin)
+{
+    const OsGuard guard(g_dbLock);
+    return DbIsPreview() &&
+           Db().GetCroppingForPreview(DbAt(DB_ID_CROPPINGMODE, a_bin, 0).Number()) ==
+               DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
 }
 
 // Also a camera that is off needs a frame when the scanner may switch to it.

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "db/core/db_cdatabase.h"
+#include "db/paper/db_sizes.h"
 #include "db/setup/db_setupids.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "db/values/db_cdbenum.h"
@@ -254,9 +255,7 @@ EOSSTS CDbSetup::SendWindow(const Stream& a_stream)
     m_task.AddArgument("windowtype", DbIsColorBin(bin) ? "color" : "bitonal");
     m_task.AddArgument("windowid", a_stream.Id().c_str());
     // A preview of a fixed frame leaves it to the scanner what to look for.
-    if (!m_isPreview ||
-        m_database.GetCroppingForPreview(DbAt(DB_ID_CROPPINGMODE, bin, 0).Number()) !=
-            DB_ID_CROPPINGMODE_ENUM_TRANSPORT) {
+    if (!DbIsWholeSheet(bin)) {
         m_task.AddArgument("findregions", "none");
     }
     AddWindowValues(a_stream);

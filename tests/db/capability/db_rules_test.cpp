@@ -355,9 +355,13 @@ TEST_F(Capabilities, SidesAreMergedWhileNothingElseIsMadeOfThem)
         g_dbTable.FixCurrentAll(setting.Datum());
     };
     const auto turn = [&](int a_bin, int a_value) { put(DB_ID_CAMERAENABLE, a_bin, a_value); };
-    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-        turn(bin, DbIsColorBin(bin) ? DB_ID_CAMERAENABLE_ENUM_FALSE : DB_ID_CAMERAENABLE_ENUM_TRUE);
-    }
+    const auto turnAll = [&] {
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+            turn(bin,
+                 DbIsColorBin(bin) ? DB_ID_CAMERAENABLE_ENUM_FALSE : DB_ID_CAMERAENABLE_ENUM_TRUE);
+        }
+    };
+    turnAll();
     CDbEnum& merge = Enum(DB_ID_IMAGEMERGE);
     ASSERT_EQ(DbSetting(&merge).Set(DB_ID_IMAGEMERGE_ENUM_FRONTONTOP), DB_STS_SUCCESS);
     EXPECT_EQ(merge.GetAccess(), DB_ACCESS_READWRITE);
@@ -380,6 +384,7 @@ TEST_F(Capabilities, SidesAreMergedWhileNothingElseIsMadeOfThem)
         EXPECT_EQ(merge.GetAccess(), DB_ACCESS_READWRITEDISABLED) << id;
         EXPECT_THAT(Sent(merge), HasSubstr(">none<")) << id;
         put(id, bin, before);
+        turnAll(); // some causes turn cameras off
         EXPECT_EQ(merge.GetAccess(), DB_ACCESS_READWRITE) << id;
     }
 }

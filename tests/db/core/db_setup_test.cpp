@@ -9,6 +9,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
 #include "tests/support/placed_values.h"
+#include "tests/support/xml_values.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -34,7 +35,7 @@ protected:
         const size_t begin = a_document.find("\t<") + 2;
         std::string title = a_document.substr(begin, a_document.find('>', begin) - begin);
         for (const char* element : {"cameraid", "windowid"}) {
-            for (const std::string& value : Values(a_document, element)) {
+            for (const std::string& value : XmlValues(a_document, element)) {
                 title += " " + value;
             }
         }
@@ -47,17 +48,6 @@ protected:
             titles.push_back(Title(document));
         }
         return titles;
-    }
-    static std::vector<std::string> Values(const std::string& a_document, const char* a_element)
-    {
-        const std::string open = "<" + std::string(a_element) + ">";
-        std::vector<std::string> values;
-        for (size_t at = a_document.find(open); at != std::string::npos;
-             at = a_document.find(open, at)) {
-            at += open.size();
-            values.push_back(a_document.substr(at, a_document.find('<', at) - at));
-        }
-        return values;
     }
     const std::string& Document(const std::string& a_title) const
     {
@@ -117,17 +107,17 @@ TEST_P(Setup, EveryPartOfAScanIsDescribedOnce)
                             "windowadd front window_002", "windowadd front window_004",
                             "windowadd rear window_005"));
     EXPECT_THAT(titles.back(), HasSubstr("setwindoworder window_0"));
-    EXPECT_THAT(Values(m_toDevice.back(), "windowid"),
+    EXPECT_THAT(XmlValues(m_toDevice.back(), "windowid"),
                 testing::UnorderedElementsAre("window_002", "window_004", "window_005"));
 
     // What a scanner needs for a picture.
     const std::string& rear = Document("windowadd rear window_005");
     EXPECT_THAT(rear, HasSubstr("<windowtype>color</windowtype>"));
-    EXPECT_THAT(Values(rear, "imageresolutionx"), ElementsAre("300_dpi"));
+    EXPECT_THAT(XmlValues(rear, "imageresolutionx"), ElementsAre("300_dpi"));
     for (const char* element :
          {"imageformat", "compressionmode", "imagecroppingmode", "imageoffsetx", "imageoffsety",
           "imagewidth", "imageheight", "findregions", "patchtogglestate"}) {
-        EXPECT_EQ(1u, Values(rear, element).size()) << element;
+        EXPECT_EQ(1u, XmlValues(rear, element).size()) << element;
     }
     EXPECT_THAT(Document("createcamera rear"),
                 HasSubstr("<cameratype>rear</cameratype>\n\t\t<cameraid>rear</cameraid>\n"
@@ -145,11 +135,12 @@ TEST_F(Setup900, EachWindowHasItsOwnFrame)
     ASSERT_EQ(OS_STS_SUCCESS, Send());
 
     const std::string& third = Document("windowadd front window_034");
-    EXPECT_THAT(Values(third, "imagewidth"), ElementsAre("3600"));
-    EXPECT_THAT(Values(third, "imageheight"), ElementsAre("4800"));
-    EXPECT_THAT(Values(third, "imageskewangle"), ElementsAre("10000"));
-    EXPECT_THAT(Values(Document("windowadd front window_004"), "imagewidth"), ElementsAre("10200"));
-    EXPECT_THAT(Values(m_toDevice.back(), "windowid"), ElementsAre("window_004", "window_034"));
+    EXPECT_THAT(XmlValues(third, "imagewidth"), ElementsAre("3600"));
+    EXPECT_THAT(XmlValues(third, "imageheight"), ElementsAre("4800"));
+    EXPECT_THAT(XmlValues(third, "imageskewangle"), ElementsAre("10000"));
+    EXPECT_THAT(XmlValues(Document("windowadd front window_004"), "imagewidth"),
+                ElementsAre("10200"));
+    EXPECT_THAT(XmlValues(m_toDevice.back(), "windowid"), ElementsAre("window_004", "window_034"));
 }
 
 TEST_F(Setup900, TheScannerMaySwitchToTheOtherImage)
@@ -157,9 +148,9 @@ TEST_F(Setup900, TheScannerMaySwitchToTheOtherImage)
     TurnOn({DB_BIN_COLOR_FRONT});
     Put(DB_ID_TOGGLEPATCH, DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES);
     ASSERT_EQ(OS_STS_SUCCESS, Send());
-    EXPECT_THAT(Values(Document("windowadd front window_004"), "patchtogglestate"),
+    EXPECT_THAT(XmlValues(Document("windowadd front window_004"), "patchtogglestate"),
                 ElementsAre("on"));
-    EXPECT_THAT(Values(Document("windowadd front window_002"), "patchtogglestate"),
+    EXPECT_THAT(XmlValues(Document("windowadd front window_002"), "patchtogglestate"),
                 ElementsAre("off"));
 
     const char* pixelType = nullptr;
@@ -168,7 +159,7 @@ TEST_F(Setup900, TheScannerMaySwitchToTheOtherImage)
     Put(DB_ID_TOGGLEPATCH, DB_ID_TOGGLEPATCH_ENUM_DETECTONLY);
     EXPECT_FALSE(db.GetNeedSendWindowAdd(DB_BIN_BITONAL_FRONT, DB_ID_WINDOW_ENUM_BASE, &pixelType));
     ASSERT_EQ(OS_STS_SUCCESS, Send());
-    EXPECT_THAT(Values(m_toDevice.back(), "windowid"), ElementsAre("window_004"));
+    EXPECT_THAT(XmlValues(m_toDevice.back(), "windowid"), ElementsAre("window_004"));
 }
 
 TEST_F(Setup900, AFeederAndItsFlatbedEachGetAConfiguration)
@@ -248,7 +239,7 @@ TEST_F(Setup900, APreviewBringsTheImageThatIsShown)
     ASSERT_EQ(OS_STS_SUCCESS, Send());
     CDatabase::ClearDbState(DB_STATE_ECDOLEARNING);
     EXPECT_THAT(std::vector(m_toImaging.begin(), m_toImaging.end() - 1), testing::SizeIs(3));
-    EXPECT_THAT(Values(m_toImaging.back(), "windowid"), testing::Contains("window_002"));
+    EXPECT_THAT(XmlValues(m_toImaging.back(), "windowid"), testing::Contains("window_002"));
 }
 
 TEST_F(Setup900, BarcodesAreLookedForInARegion)
@@ -266,7 +257,7 @@ TEST_F(Setup900, BarcodesAreLookedForInARegion)
     TurnOn({DB_BIN_COLOR_FRONT});
     ASSERT_EQ(OS_STS_SUCCESS, Send());
     const std::string camera = Document("createcamera front");
-    EXPECT_THAT(Values(camera, "barcodetype"), ElementsAre("code128", "ean8"));
+    EXPECT_THAT(XmlValues(camera, "barcodetype"), ElementsAre("code128", "ean8"));
     EXPECT_THAT(camera, HasSubstr("\t\t\t<region>\n"
                                   "\t\t\t\t<imageoffsetx>10</imageoffsetx>\n"
                                   "\t\t\t\t<imageoffsety>20</imageoffsety>\n"

@@ -275,6 +275,7 @@ TEST_F(Windows, PagesBecomeImages)
     TurnOn({DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR});
     EXPECT_EQ(6, db.GetOutputImageCountGivenPageCount(3));
     EXPECT_EQ(0, db.GetOutputImageCountGivenPageCount(-1));
+    At(DB_ID_ECDOINCLUDENONDROPPED, DB_BIN_BITONAL_REAR).SetAccess(DB_ACCESS_READWRITE);
     Put(DB_ID_ECDOINCLUDENONDROPPED, DB_ID_ECDOINCLUDENONDROPPED_ENUM_TRUE, DB_BIN_BITONAL_REAR);
     EXPECT_EQ(9, db.GetOutputImageCountGivenPageCount(3));
     db.Config().Add("sheetcount");
@@ -304,7 +305,8 @@ TEST_F(Windows, EdgesAreFilledWhereTheModelCan)
     db.Config().EnumAdd("edgefill", "white");
     PutList(DB_ID_IMAGEEDGEFILL, {DB_ID_IMAGEEDGEFILL_ENUM_NONE, DB_ID_IMAGEEDGEFILL_ENUM_WHITE},
             DB_BIN_COLOR_FRONT);
-    EXPECT_EQ(DB_ACCESS_READWRITE, db.FixAccessEdgeFill(&bottom));
+    EXPECT_EQ(bottom.GetAccess(), db.FixAccessEdgeFill(&bottom));
+    EXPECT_TRUE(bottom.IsSupported());
     db.Config().EnumDelete("edgefill", "white");
     EXPECT_EQ(DB_ACCESS_UNDEFINED, db.FixAccessEdgeFill(&bottom));
     EXPECT_FALSE(fill.IsSupported());

@@ -1,0 +1,53 @@
+// How black-and-white images are made from gray ones, and cleaned.
+
+#include "db/capability/db_rules.h"
+#include "os/config/os_coscfg.h"
+
+static constexpr DbWhen s_isThreshold =
+    Is(DB_ID_HALFTONES_ENUM_ATP, DB_ID_HALFTONES_ENUM_FIXED, DB_ID_HALFTONES_ENUM_STAVEMARK,
+       DB_ID_HALFTONES_ENUM_STAVEMARKWITHQUALITYCHECK, DB_ID_HALFTONES_ENUM_STAVEMARKBASIC);
+
+class CHALFTONES final : public CDbEnum {
+public:
+    void FixDefault() override
+    {
+        const auto lists = [](const char* a_key, const char* a_word) {
+            return Db().Config().EnumExists(a_key, a_word);
+        };
+        if (!lists("app_binarizationmode", "stavemarkwithqualitycheck") ||
+            !lists("app_binarizationmode_action", "support")) {
+            DeleteDefaultItem(DB_ID_HALFTONES_ENUM_STAVEMARKWITHQUALITYCHECK);
+        }
+        if (!Db().Config().Exists("stavemarkbasic")) {
+            DeleteDefaultItem(DB_ID_HALFTONES_ENUM_STAVEMARKBASIC);
+        }
+        FixDefaultReset();
+        CDbEnum::FixDefault();
+    }
+};
+DB_CLASS(HALFTONES)
+
+// A bridge to other programs sets the threshold whenever it likes.
+static bool IsBridged(const CDbDatum&)
+{
+    return COsCfg::GetLong(OS_CFGTAG_APPLICATION_TWAIN_BRIDGE, 0) != 0;
+}
+DB_RULES(THRESHOLD, {.steps = {{If(IsBridged), DB_ACCESS_READWRITE},
+                               Unless(Is(DB_ID_HALFTONES_ENUM_ATP, DB_ID_HALFTONES_ENUM_FIXED))}})
+DB_RULES(IMAGEFILTER, {.steps = {Unless(s_isThreshold)}})
+DB_RULES(NOISEFILTER,
+         {.list = DbList::ORDERED, .isOptional = true, .steps = {Unless(s_isThreshold)}})
+DB_RULES(TEXTENHANCEMENT, {.needs = {"textenhancement"}})
+DB_RULES(THINTHICKENAMOUNT, {.limits = "thinthickenamount"})
+DB_PLAIN(HOLEFILLENABLED)
+
+// ---- Filters that prepare gray images
+
+DB_RULES(FILTERBACKGROUND, {.steps = {{s_isThreshold, DB_ACCESS_READWRITE},
+                                      Unless(Is(DB_ID_IMAGEFORMAT_ENUM_GRAY_8))}})
+DB_RULES(FILTERTHRESHOLD, {.steps = {Unless(s_isThreshold)}})
+DB_RULES(FILTERPROCESSING,
+         {.steps = {Unless(Is(DB_ID_HALFTONES_ENUM_ATP, DB_ID_HALFTONES_ENUM_STAVEMARK,
+                              DB_ID_HALFTONES_ENUM_STAVEMARKWITHQUALITYCHECK,
+                              DB_ID_HALFTONES_ENUM_STAVEMARKBASIC))},
+          .follows = {{OfAny(Changed(DB_ID_FILTERPROCESSING)), g_dbItsValue}}})

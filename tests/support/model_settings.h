@@ -1,0 +1,58 @@
+// The settings of a model as a user sees them: set one, and look at all cameras and at what the
+// device is told.
+
+#pragma once
+
+#include "db/core/db_cdatabase.h"
+#include "db/values/db_values.h"
+#include "os/document/os_cosxmltask.h"
+#include "tests/support/placed_values.h"
+#include "tests/support/xml_values.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+class ModelSettings : public testing::Test, public PlacedValues {
+protected:
+    explicit ModelSettings(const char* a_model = "tav900") : PlacedValues(a_model) {}
+
+    static void Set(EDBID a_id, int a_value, int a_bin = DB_BIN_MACHINE, int a_window = 0)
+    {
+        const DbSetting setting = DbAt(a_id, a_bin, a_window);
+        EXPECT_EQ(setting.Set(a_value), DB_STS_SUCCESS) << setting->GetName() << " " << a_value;
+    }
+
+    // Of the cameras: bitonal front, bitonal rear, color front, color rear.
+    static std::vector<int> Values(EDBID a_id, int a_window = 0)
+    {
+        return OfCameras([&](int a_bin) { return DbAt(a_id, a_bin, a_window).Number(); });
+    }
+    static std::vector<int> Accesses(EDBID a_id, int a_window = 0)
+    {
+        return OfCameras([&](int a_bin) { return int{DbAt(a_id, a_bin, a_window).Access()}; });
+    }
+
+    // An element's values in all documents that set up a scan.
+    std::vector<std::string> Sent(const char* a_element)
+    {
+        m_documents.clear();
+        EXPECT_EQ(db.MakeXmlAll(nullptr, Keep, this), OS_STS_SUCCESS);
+        return XmlValues(m_documents, a_element);
+    }
+
+private:
+    template <class Function>
+    static std::vector<int> OfCameras(Function a_function)
+    {
+        return {a_function(DB_BIN_BITONAL_FRONT), a_function(DB_BIN_BITONAL_REAR),
+                a_function(DB_BIN_COLOR_FRONT), a_function(DB_BIN_COLOR_REAR)};
+    }
+    static EOSSTS Keep(void* a_context)
+    {
+        auto& self = *static_cast<ModelSettings*>(a_context);
+        self.m_documents += self.db.GetDbMakeXml()->GetTaskBuffer();
+        return OS_STS_SUCCESS;
+    }
+
+    std::string m_documents;
+};
