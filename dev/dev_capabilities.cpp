@@ -4,6 +4,7 @@
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevscan.h"
+#include "dev/dev_ecdo.h"
 #include "dev/dev_messages.h"
 #include "dev/dp_cdispatch.h"
 #include "os/base/text/os_strgive.h"
@@ -249,21 +250,6 @@ EDEVSTS DevCapabilities::RunDiagnostic(CDbDatum* a_datum, EDBID_FIRMWARE a_part)
 
 EDEVSTS DevCapabilities::GetEcdo(CDbDatum*, EDBID_FIRMWARE)
 {
-    LoadEcdo();
+    DevLoadEcdo(m_parts);
     return DEV_STS_SUCCESS;
-}
-
-// Nothing but "(none)", until somebody asks the device for its colors.
-void DevCapabilities::LoadEcdo()
-{
-    CDatabase& database = m_parts.database;
-    DbEcdo none;
-    none.value = DB_ID_ECDO_ENUM_NONE;
-    none.name = none.flatbedName = "(none)";
-    none.label = database.LabelGet("enum_ecdo_(none)", "(none)");
-    none.algorithm = "normal";
-    database.DeviceGetEcdoHeader() = {none};
-    none.algorithm = "discovery";
-    database.DeviceGetEcdoCustomHeader() = {none};
-    database.Config().SetNumber("gotecdovalues", 0);
 }

@@ -22,7 +22,6 @@ public:
 
     void Register();                               // once the model is known
     EDEVSTS GetStatus() const { return m_status; } // of the last one that the device was told
-    void LoadEcdo();                               // the colors that can drop out
 
     struct Row;
 

@@ -7,6 +7,7 @@
 #include "dev/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
+#include "dev/dev_ecdo.h"
 #include "dev/dev_messages.h"
 #include "dev/dev_reportinquiry.h"
 #include "dev/dp_cdispatch.h"
@@ -260,7 +261,7 @@ EDEVSTS CDev::CompleteOpen()
     if (const EDEVSTS status = RegisterCallbacks(); status != DEV_STS_SUCCESS) {
         return status;
     }
-    m_capabilities->LoadEcdo();
+    DevLoadEcdo(Parts());
     {
         const DpFromScanner exchange; // the scanner gets them with the next scan
         if (m_kind == DEV_DRIVER_STI) {

@@ -32,5 +32,6 @@ Handler SetConfig;
 Handler GetLog;
 Handler GetDebugLog;
 Handler GetOcpButton;
+Handler GetEcdo;
 Handler DiagnosticRun;
 Handler PassThrough;

@@ -30,6 +30,7 @@ static constexpr TaskRow s_tasks[] = {
     {"getlog", GetLog},
     {"getdebuglog", GetDebugLog},
     {"getocpbutton", GetOcpButton},
+    {"getecdo", GetEcdo},
     {"diagnosticrun", DiagnosticRun},
     {"passthroughtesselin", PassThrough},
 };
@@ -46,11 +47,6 @@ static constexpr FixedReply s_fixedReplies[] = {
      "<reportversionuser><versiontesselin>3.2.0</versiontesselin>"
      "<versionfirmware>1.4.2</versionfirmware><versionfirmwaretcm>1.1.0</versionfirmwaretcm>"
      "<versiondevice>3.2.0</versiondevice></reportversionuser>"},
-    {"getecdo", "success",
-     "<reportecdo><ecdo>red</ecdo><text>Red</text><algorithm>normal</algorithm>"
-     "<ecdo>green</ecdo><text>Green</text><algorithm>normal</algorithm>"
-     "<ecdo>blue</ecdo><text>Blue</text><algorithm>normal</algorithm>"
-     "<ecdo>redgreen</ecdo><text>Red And Green</text><algorithm>mmcdo</algorithm></reportecdo>"},
     {"getcartridgedetected", "success",
      "<reportcartridgedetected><printer><value>preimagefront</value></printer>"
      "</reportcartridgedetected>"},

@@ -107,6 +107,7 @@ TEST_F(Windows, ASelectionIsCopiedWhole)
         auto& types = static_cast<CDbEnum&>(At(DB_ID_BARCODETYPE, bin));
         PutList(DB_ID_BARCODETYPE, {2, 3, 4}, bin);
         types.SetSelectionList(true);
+        types.SetAccess(DB_ACCESS_READWRITE); // barcodes are wanted
         Put(DB_ID_BARCODETYPE, 2, bin);
     }
     auto& front = static_cast<CDbEnum&>(At(DB_ID_BARCODETYPE, DB_BIN_BITONAL_FRONT));

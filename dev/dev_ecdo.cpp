@@ -1,0 +1,132 @@
+#include "dev/dev_ecdo.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdevdevice.h"
+#include "os/base/os_coslog.h"
+#include "os/document/os_cosxmldocument.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/document/os_xmlelement.h"
+
+// ---- A device's reply
+
+static bool IsKnown(const DbEcdo& a_color)
+{
+    return a_color.algorithm == "normal" || a_color.algorithm == "normalformdata" ||
+           a_color.algorithm == "mmcdo";
+}
+
+// Each color begins with its name; what follows is said of it.
+static std::vector<DbEcdo> ReadColors(const OsXmlDocument& a_document, const OsXmlAtom& a_report)
+{
+    std::vector<DbEcdo> colors;
+    for (const OsXmlAtom* atom = a_report.FirstChild(); atom != nullptr; atom = atom->Sibling()) {
+        const std::string_view name = a_document.Name(*atom);
+        const std::string text(a_document.Data(*atom));
+        if (name == "ecdo") {
+            colors.emplace_back();
+            colors.back().name = colors.back().flatbedName = text;
+            colors.back().algorithm = "normal";
+        } else if (!colors.empty() && name == "text") {
+            colors.back().label = text;
+        } else if (!colors.empty() && name == "algorithm") {
+            colors.back().algorithm = text;
+        }
+    }
+    std::erase_if(colors, [](const DbEcdo& a_color) { return a_color.name.empty(); });
+    return colors;
+}
+
+DevColors DevReadEcdo(std::string_view a_reply)
+{
+    if (const OsXmlReply reply(a_reply); !reply.IsSuccess()) {
+        OS_LOG_ERROR("<reportstatus> from <getecdo> failed...<%s>", reply.status.c_str());
+        return {};
+    }
+    OsXmlDocument document;
+    if (document.Load(a_reply.data(), a_reply.size()) != OS_STS_SUCCESS ||
+        document.Root() == nullptr) {
+        OS_LOG_ERROR("Fail to DocumentLoad...");
+        return {};
+    }
+    DevColors colors;
+    for (const OsXmlAtom* atom = document.Root()->FirstChild(); atom != nullptr;
+         atom = atom->Sibling()) {
+        if (document.Name(*atom) == "reportecdo") {
+            colors.known = ReadColors(document, *atom);
+        }
+    }
+    const auto learned = std::ranges::stable_partition(colors.known, IsKnown);
+    std::ranges::move(learned, std::back_inserter(colors.learned));
+    colors.known.erase(learned.begin(), learned.end());
+    return colors;
+}
+
+// ---- What the database offers
+
+// Each list begins with it.
+static void AddNone(std::vector<DbEcdo>* a_colors, CDatabase& a_database, const char* a_algorithm)
+{
+    const char* const none = "(none)";
+    const std::string label = a_database.LabelGet("enum_ecdo_(none)", none);
+    a_colors->insert(a_colors->begin(), {DB_ID_ECDO_ENUM_NONE, none, none, label, a_algorithm});
+}
+
+static DevColors Ask(const DevParts& a_parts, EDBID_FIRMWARE a_part)
+{
+    CDatabase& database = a_parts.database;
+    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
+    if (database.Config().Exists("ecdo",
+                                 isFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF)) {
+        OS_LOG_DEBUG("GetEcdo() - ADF does not support it"); // the imaging component does it
+        return {};
+    }
+    const bool canLearn = database.Config().Exists("ecdocustom");
+    COsXmlTask task(nullptr, 0);
+    task.StartTask(0, 0, nullptr);
+    task.StartCommand("getecdo", 1);
+    task.AddArgument("language", database.UseLanguage(true, a_part));
+    task.AddArgument("ecdotype", canLearn ? "all" : "default");
+    task.FinalizeCommand("getecdo");
+    task.FinalizeTask();
+    std::ignore = a_parts.device.ResourceLock(); // it answers without one, too
+    const std::string reply = a_parts.device.ScannerEntry(a_part, &task);
+    a_parts.device.ResourceUnlock();
+    return DevReadEcdo(reply);
+}
+
+// A page may come from either device.
+static void KeepCommon(std::vector<DbEcdo>* a_colors, const std::vector<DbEcdo>& a_others)
+{
+    std::erase_if(*a_colors, [&](const DbEcdo& a_color) {
+        return std::ranges::find(a_others, a_color.name, &DbEcdo::name) == a_others.end();
+    });
+}
+
+void DevLoadEcdo(const DevParts& a_parts)
+{
+    CDatabase& database = a_parts.database;
+    constexpr const char* key = "gotecdovalues";
+    database.Config().SetNumber(key, 0);
+    DevColors colors = Ask(a_parts, DB_ID_FIRMWARE_ENUM_ADF);
+    if (a_parts.device.HasFlatbed()) {
+        const DevColors others = Ask(a_parts, DB_ID_FIRMWARE_ENUM_FLATBED);
+        KeepCommon(&colors.known, others.known);
+        KeepCommon(&colors.learned, others.learned);
+    }
+    // Several colors at once come first, then those that keep what is written in a form.
+    std::ranges::stable_sort(colors.known, {}, [](const DbEcdo& a_color) {
+        return a_color.algorithm == "mmcdo" ? 0 : a_color.algorithm == "normalformdata" ? 1 : 2;
+    });
+    const bool hasColors = !colors.known.empty() || !colors.learned.empty();
+    AddNone(&colors.known, database, "normal");
+    AddNone(&colors.learned, database, "discovery");
+    {
+        const OsGuard guard(g_dbLock);
+        database.DeviceGetEcdoHeader() = std::move(colors.known);
+        database.DeviceGetEcdoCustomHeader() = std::move(colors.learned);
+    }
+    database.Config().SetNumber(key, hasColors);
+}

@@ -1,0 +1,48 @@
+// The colors that a device lists to be dropped.
+
+#include "dev/dev_ecdo.h"
+#include "tests/support/other_model.h"
+#include "tests/support/running_driver.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(DropoutLists, AreReadAsTheDeviceOrdersThem)
+{
+    const auto names = [](const std::vector<DbEcdo>& a_colors) {
+        std::vector<std::string> all;
+        for (const DbEcdo& color : a_colors) {
+            all.push_back(color.name + " " + color.algorithm + " " + color.label);
+        }
+        return all;
+    };
+    const std::string start = "<task id='1' reply='2'><reportstatus><status>";
+    const std::string report =
+        "</status></reportstatus><reportecdo><text>lost</text><ecdo>a</ecdo><text>A</text>"
+        "<ecdo><![CDATA[b<1>]]></ecdo><algorithm>mmcdo</algorithm>"
+        "<ecdo>c</ecdo><algorithm>mine</algorithm><ecdo></ecdo></reportecdo></task>";
+    const DevColors colors = DevReadEcdo(start + "success" + report);
+    EXPECT_THAT(names(colors.known), ElementsAre("a normal A", "b<1> mmcdo "));
+    EXPECT_THAT(names(colors.learned), ElementsAre("c mine "));
+    EXPECT_THAT(names(DevReadEcdo(start + "fail" + report).known), IsEmpty());
+    EXPECT_THAT(names(DevReadEcdo("").known), IsEmpty());
+}
+
+TEST(DropoutLists, ReachWhoeverSetsUpAScan)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(driver.Set("ecdoenum", "blueform").Status(), "success");
+    EXPECT_EQ(driver.Get("ecdoenum").Value(), "blueform");
+    EXPECT_EQ(driver.Set("ecdoenum", "nocolor").Status(), "badvalue");
+    driver.Control("sheets 1");
+    ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+    EXPECT_THAT(driver.Log(), testing::HasSubstr("<ecdo>blueform</ecdo>"));
+    EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
+}
