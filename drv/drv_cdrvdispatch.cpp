@@ -15,7 +15,8 @@ std::span<const DrvCommandGroup* const> CDrvDispatch::Groups()
 {
     static constexpr const DrvCommandGroup* s_groups[] = {
         &g_drvOpenCommands, &g_drvSessionCommands, &g_drvScanCommands,    &g_drvGetCommands,
-        &g_drvSetCommands,  &g_drvObjectCommands,  &g_drvProfileCommands, &g_drvLaterCommands,
+        &g_drvSetCommands,  &g_drvObjectCommands,  &g_drvProfileCommands, &g_drvSortingCommands,
+        &g_drvLaterCommands,
     };
     return s_groups;
 }

@@ -50,6 +50,8 @@ protected:
     EOSSTS Answer(const char* a_report, const std::function<void(COsXmlTask&)>& a_fill);
     // With ready XML behind the status.
     EOSSTS AnswerXml(const char* a_status, std::string_view a_xml);
+    // With sorting rules, and how they are to be merged into those that the caller shows.
+    EOSSTS AnswerSorting(const char* a_status, std::string_view a_type, std::string_view a_rules);
     // What a_fill writes stands behind the status; "badvalue" when it gives false.
     EOSSTS AnswerReports(const char* a_status, const std::function<bool(CDrvReports&)>& a_fill);
 
@@ -84,4 +86,5 @@ extern const DrvCommandGroup g_drvGetCommands;
 extern const DrvCommandGroup g_drvSetCommands;
 extern const DrvCommandGroup g_drvObjectCommands;
 extern const DrvCommandGroup g_drvProfileCommands;
+extern const DrvCommandGroup g_drvSortingCommands;
 extern const DrvCommandGroup g_drvLaterCommands; // nobody has written them yet

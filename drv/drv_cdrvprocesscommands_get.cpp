@@ -97,14 +97,7 @@ private:
                                            : m_id == "sortpatchconfig" ? DB_SORTER_FEATURE_PATCH
                                                                        : DB_SORTER_FEATURE_SIZE;
         const std::string rules = m_database.GetDbSorter()->ReconstructXML(feature, true);
-        if (rules.empty()) {
-            return Refuse();
-        }
-        return Answer("sortmgrreply", [&](COsXmlTask& a_reply) {
-            a_reply.StartCommand("sortmgrreport", 2);
-            a_reply.AddPassThrough(rules.data(), rules.size(), 0);
-            a_reply.FinalizeCommand("sortmgrreport");
-        });
+        return rules.empty() ? Refuse() : AnswerSorting("success", "", rules);
     }
 
     // ---- Lists

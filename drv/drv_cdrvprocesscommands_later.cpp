@@ -41,7 +41,6 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "setupbegin", .states = DRV_IN_INITIALIZED},
     {.name = "setupend", .states = DRV_IN_INITIALIZED},
     {.name = "sortappconfig", .states = DRV_IN_INITIALIZED},
-    {.name = "sortmgrsend", .states = DRV_IN_INITIALIZED},
     {.name = "stampgraphicadd", .states = DRV_IN_INITIALIZED},
     {.name = "stampgraphicdelete", .states = DRV_IN_INITIALIZED},
     {.name = "twaindirect", .states = DRV_IN_INITIALIZED},

@@ -22,7 +22,7 @@ CDatabase::CDatabase(WithParts)
       m_setup(OS_NEED(COsXmlTask, "DbMakeXml", SorterGetMaxBufferSize() + 4096)),
       m_version(OS_NEED(CDbVersion)), m_lookup(OS_NEED(CDbLookup)), m_labels(OS_NEED(CDbLabel)),
       m_stamps(OS_NEED(CDbStamps)), m_profiles(OS_NEED(CDbProfileList)),
-      m_config(OS_NEED(CDbConfig)), m_sorter(OS_NEED(CDbSorter))
+      m_config(OS_NEED(CDbConfig)), m_sorter(OS_NEED(CDbSorter, *this))
 {
 }
 

@@ -142,15 +142,11 @@ bool CDatabase::SorterSetXml(int a_scope, const char* a_text, bool a_isAlsoProfi
     if (a_text == nullptr) {
         return IsDone(m_sorter->Clear(a_scope), "Error clearing Sorter data");
     }
-    if (!IsDone(m_sorter->Set(a_scope, DB_SORTER_DATATYPE_CURRENT, a_text),
-                "Error setting Sorter data from Profile")) {
-        return false;
-    }
-    if (a_isAlsoProfile) {
-        // The same text has just been taken.
+    const EOSSTS status = m_sorter->Set(a_scope, DB_SORTER_DATATYPE_CURRENT, a_text);
+    if (a_isAlsoProfile) { // whatever became of it: the profile has it
         std::ignore = m_sorter->Set(a_scope, DB_SORTER_DATATYPE_PROFILE, a_text);
     }
-    return true;
+    return IsDone(status, "Error setting Sorter data from Profile");
 }
 
 EDBSTS CDatabase::SorterSaveProfile()
@@ -169,8 +165,8 @@ std::string CDatabase::SorterGetXml(int a_scope, bool a_isForUi)
 {
     const OsGuard guard(g_dbLock);
     return a_scope == g_dbSorterBarcode
-               ? m_sorter->Get(DB_SORTER_FEATURE_BARCODE, DB_SORTER_DATATYPE_CURRENT, a_isForUi)
-               : m_sorter->GetAll(DB_SORTER_DATATYPE_CURRENT, a_isForUi);
+               ? m_sorter->ReconstructXML(DB_SORTER_FEATURE_BARCODE, a_isForUi)
+               : m_sorter->GetAll(a_isForUi);
 }
 
 // The sorter builds its limits once, so all else has to have succeeded.

@@ -141,10 +141,8 @@ EOSSTS CDbSetup::SendMachine(const char* a_command, std::span<const EDBID> a_ids
 EOSSTS CDbSetup::SendSortingRules()
 {
     const CDbSorter& sorter = *m_database.GetDbSorter();
-    for (const EDB_SORTER_FEATURE feature : {DB_SORTER_FEATURE_BARCODE, DB_SORTER_FEATURE_MULTIFEED,
-                                             DB_SORTER_FEATURE_PATCH, DB_SORTER_FEATURE_SIZE}) {
-        const std::string rules =
-            sorter.FeatureExists(feature) ? sorter.ReconstructXML(feature, false) : "";
+    for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
+        const std::string rules = sorter.ReconstructXML(feature, false);
         if (rules.empty()) {
             continue;
         }

@@ -1,27 +1,231 @@
-// No scanner sorts yet: there are no features, and so no rules.
+// What the scanner sorts by, and the rules of all that as a whole.
 
 #include "db/sorting/db_cdbsorter.h"
 
-#include "os/base/os_coslog.h"
+#include <algorithm>
 
-EOSSTS CDbSorter::Set(int, EDB_SORTER_DATATYPE, const char*) { return OS_STS_SUCCESS; }
-EOSSTS CDbSorter::LoadSorterDbConfig() { return OS_STS_SUCCESS; }
-EOSSTS CDbSorter::Clear(int) { return OS_STS_SUCCESS; }
-EOSSTS CDbSorter::SaveProfile() { return OS_STS_SUCCESS; }
-bool CDbSorter::IsProfileModified() const { return false; }
-bool CDbSorter::FeatureExists(EDB_SORTER_FEATURE) const { return false; }
+#include "db/core/db_cdatabase.h"
+#include "db/sorting/db_sortreader.h"
+#include "db/sorting/db_sortwriter.h"
+#include "os/base/text/os_strgive.h"
+#include "os/document/os_cosxmltask.h"
+
+// In the order of EDB_SORTER_FEATURE.
+static constexpr struct {
+    const char* name;
+    std::string_view inquiry;
+    const DbSortKind& kind;
+} s_features[] = {
+    {"barcode", "sortbarcode", g_dbSortBarcode},
+    {"multifeed", "sortmultifeed", g_dbSortMultifeed},
+    {"patch", "sortpatch", g_dbSortPatch},
+    {"size", "sortsize", g_dbSortSize},
+};
+static const auto& Row(EDB_SORTER_FEATURE a_feature) { return s_features[a_feature - 1]; }
+
+static bool IsFeature(EDB_SORTER_FEATURE a_feature)
+{
+    const bool isFeature = std::ranges::count(g_dbSorterFeatures, a_feature) != 0;
+    if (!isFeature) {
+        OS_LOG_ERROR("Unrecognized Sorter Feature...%d", a_feature);
+    }
+    return isFeature;
+}
+
+static bool IsIn(int a_scope, EDB_SORTER_FEATURE a_feature)
+{
+    return a_scope != g_dbSorterBarcode || a_feature == DB_SORTER_FEATURE_BARCODE;
+}
+
+CDbSorter::CDbSorter(CDatabase& a_database)
+    : m_database(a_database), m_offer(OS_NEED(CDbSortOffer, a_database))
+{
+}
+CDbSorter::~CDbSorter() = default;
+
+const DbSortKind& CDbSorter::KindOf(EDB_SORTER_FEATURE a_feature) { return Row(a_feature).kind; }
+
+DbSortFeature* CDbSorter::Find(EDB_SORTER_FEATURE a_feature) const
+{
+    return IsFeature(a_feature) ? m_features[a_feature - 1].get() : nullptr;
+}
+
+bool CDbSorter::FeatureExists(EDB_SORTER_FEATURE a_feature) const
+{
+    const OsGuard guard(g_dbLock);
+    return Find(a_feature) != nullptr;
+}
 
 const char* CDbSorter::GetFeatureName(EDB_SORTER_FEATURE a_feature)
 {
-    static constexpr const char* names[] = {"barcode", "multifeed", "patch", "size"};
-    if (a_feature < DB_SORTER_FEATURE_BARCODE || a_feature > DB_SORTER_FEATURE_SIZE) {
-        OS_LOG_ERROR("Unrecognized Sorter Feature...%d", a_feature);
-        return nullptr;
-    }
-    return names[a_feature - DB_SORTER_FEATURE_BARCODE];
+    return IsFeature(a_feature) ? Row(a_feature).name : nullptr;
 }
 
-std::string CDbSorter::Get(EDB_SORTER_FEATURE, EDB_SORTER_DATATYPE, bool) const { return {}; }
-std::string CDbSorter::GetAll(EDB_SORTER_DATATYPE, bool) const { return {}; }
-std::string CDbSorter::ReconstructXML(EDB_SORTER_FEATURE, bool) const { return {}; }
-EOSSTS CDbSorter::UpdateReportInquiry(COsXmlTask*) const { return OS_STS_SUCCESS; }
+EOSSTS CDbSorter::Set(int a_scope, EDB_SORTER_DATATYPE a_type, const char* a_xml)
+{
+    const OsGuard guard(g_dbLock);
+    const std::string_view text = OsStrOr(a_xml);
+    switch (a_type) {
+    case DB_SORTER_DATATYPE_INQUIRY:
+        for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
+            const std::string begin = "<" + std::string(Row(feature).inquiry) + ">";
+            if (IsIn(a_scope, feature) && Find(feature) == nullptr &&
+                text.find(begin) != text.npos) {
+                m_features[feature - 1] = std::make_unique<DbSortFeature>(
+                    DbSortFeature{DbSortRule(KindOf(feature), *m_offer)});
+            }
+        }
+        return OS_STS_SUCCESS;
+    case DB_SORTER_DATATYPE_CURRENT:
+        return SetCurrent(a_scope, text);
+    case DB_SORTER_DATATYPE_PROFILE:
+        return SetSaved(a_scope, text);
+    default:
+        OS_LOG_ERROR("Can't set 'Default' value...%d", a_type);
+        return OS_STS_FAILED;
+    }
+}
+
+static EOSSTS Load(std::string_view a_xml, OsXmlDocument* a_document)
+{
+    return a_xml.empty() ? OS_STS_SUCCESS : a_document->Load(a_xml.data(), a_xml.size());
+}
+
+EOSSTS CDbSorter::SetCurrent(int a_scope, std::string_view a_xml)
+{
+    OsXmlDocument document;
+    EOSSTS status = Load(a_xml, &document);
+    for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
+        DbSortFeature* const kept = Find(feature);
+        const OsXmlAtom* const block = DbSortReader::Find(document, KindOf(feature).element);
+        if (kept == nullptr || block == nullptr || !IsIn(a_scope, feature)) {
+            continue;
+        }
+        DbSortRule rules(KindOf(feature), *m_offer);
+        if (DbSortReader(*m_offer, document, DbSortText::STORED).Read(*block, rules) ==
+            DbSortTaken::ALL) {
+            DbSortSettle(rules, *m_offer);
+            DbSortForgetNamed(rules);
+            kept->rules = std::move(rules);
+        } else {
+            status = OS_STS_FAILED;
+        }
+    }
+    return status;
+}
+
+// The text itself, so that the rules count as changed where some of it was.
+EOSSTS CDbSorter::SetSaved(int a_scope, std::string_view a_xml)
+{
+    OsXmlDocument document;
+    const EOSSTS status = Load(a_xml, &document);
+    for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
+        DbSortFeature* const kept = Find(feature);
+        if (kept == nullptr || !IsIn(a_scope, feature)) {
+            continue;
+        }
+        const std::string name(KindOf(feature).element);
+        const OsXmlAtom* const block = DbSortReader::Find(document, name);
+        kept->saved = block == nullptr ? ""
+                                       : "<" + name + ">" + std::string(document.Data(*block)) +
+                                             "</" + name + ">\n";
+    }
+    return status;
+}
+
+EOSSTS CDbSorter::LoadSorterDbConfig()
+{
+    const OsGuard guard(g_dbLock);
+    const EOSSTS status = m_offer->Load();
+    for (const auto& feature : m_features) {
+        if (feature != nullptr) {
+            DbSortSettle(feature->rules, *m_offer);
+        }
+    }
+    return status;
+}
+
+EOSSTS CDbSorter::Clear(int a_scope)
+{
+    const OsGuard guard(g_dbLock);
+    for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
+        DbSortFeature* const kept = Find(feature);
+        if (kept != nullptr && IsIn(a_scope, feature)) {
+            *kept = {DbSortRule(KindOf(feature), *m_offer)};
+            DbSortSettle(kept->rules, *m_offer);
+        }
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbSorter::SaveProfile()
+{
+    const OsGuard guard(g_dbLock);
+    for (const auto& feature : m_features) {
+        if (feature != nullptr) {
+            feature->saved = DbSortWrite(feature->rules);
+        }
+    }
+    return OS_STS_SUCCESS;
+}
+
+bool CDbSorter::IsProfileModified() const
+{
+    const OsGuard guard(g_dbLock);
+    return std::ranges::any_of(g_dbSorterFeatures, [this](EDB_SORTER_FEATURE a_feature) {
+        const std::string saved = Get(a_feature, DB_SORTER_DATATYPE_PROFILE);
+        return Get(a_feature, DB_SORTER_DATATYPE_CURRENT) !=
+               (saved.empty() ? Get(a_feature, DB_SORTER_DATATYPE_DEFAULT) : saved);
+    });
+}
+
+std::string CDbSorter::Get(EDB_SORTER_FEATURE a_feature, EDB_SORTER_DATATYPE a_type) const
+{
+    const OsGuard guard(g_dbLock);
+    const DbSortFeature* const feature = Find(a_feature);
+    if (feature == nullptr) {
+        return "";
+    }
+    switch (a_type) {
+    case DB_SORTER_DATATYPE_INQUIRY:
+        return m_offer->Inquiry(Row(a_feature).inquiry);
+    case DB_SORTER_DATATYPE_DEFAULT:
+        return DbSortWrite(DbSortRule(KindOf(a_feature), *m_offer));
+    case DB_SORTER_DATATYPE_CURRENT:
+        return DbSortWrite(feature->rules);
+    case DB_SORTER_DATATYPE_PROFILE:
+        return feature->saved;
+    }
+    OS_LOG_ERROR("Unrecognized Sorter Datatype...%d", a_type);
+    return "";
+}
+
+std::string CDbSorter::ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUser) const
+{
+    const OsGuard guard(g_dbLock);
+    const DbSortFeature* const feature = Find(a_feature);
+    return feature == nullptr ? ""
+           : a_forUser        ? DbSortWrite(feature->rules, *m_offer, {})
+                              : DbSortWrite(feature->rules);
+}
+
+std::string CDbSorter::GetAll(bool a_forUser) const
+{
+    const OsGuard guard(g_dbLock);
+    std::string rules;
+    for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
+        rules += ReconstructXML(feature, a_forUser);
+    }
+    return rules;
+}
+
+EOSSTS CDbSorter::UpdateReportInquiry(COsXmlTask* a_task) const
+{
+    for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
+        const std::string inquiry = Get(feature, DB_SORTER_DATATYPE_INQUIRY);
+        if (!inquiry.empty()) {
+            a_task->AddPassThrough(inquiry.data(), inquiry.size(), 0);
+        }
+    }
+    return OS_STS_SUCCESS;
+}

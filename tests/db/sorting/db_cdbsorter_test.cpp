@@ -1,0 +1,541 @@
+// The sorting rules of a scanner that knows all ways to sort.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "db/sorting/db_cdbsorter.h"
+#include "os/base/memory/os_cosmem.h"
+#include "os/document/os_cosxml.h"
+#include "os/document/os_xmlelement.h"
+#include "tests/support/placed_values.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+std::string Element(const std::string& a_name, const std::string& a_content)
+{
+    return "<" + a_name + ">" + a_content + "</" + a_name + ">";
+}
+std::string Id(int a_id) { return Element("sortmgrid", std::to_string(a_id)); }
+
+class Sorter : public testing::Test, public PlacedValues {
+protected:
+    Sorter() : PlacedValues("tav900")
+    {
+        Report("<sortbarcode><sortmultifeed><sortpatch><sortsize>");
+    }
+
+    void Report(const char* a_features)
+    {
+        EXPECT_EQ(OS_STS_SUCCESS,
+                  sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_INQUIRY, a_features));
+        EXPECT_EQ(OS_STS_SUCCESS, sorter.LoadSorterDbConfig());
+    }
+    DbSorterReply Send(const std::string& a_command, const std::string& a_rules)
+    {
+        return sorter.ProcessSortmgrSend(Element("sortmgr" + a_command, a_rules));
+    }
+    // "success", or what the caller of the driver would read.
+    std::string Do(const std::string& a_command, const std::string& a_rules)
+    {
+        const DbSorterReply reply = Send(a_command, a_rules);
+        return !reply.isDone ? "fail" : reply.isBadValue ? "badvalue" : "success";
+    }
+    static std::string Barcode(const std::string& a_rule)
+    {
+        return Element("sortbarcodeconfig", Element("sortbarcoderulegroup", a_rule));
+    }
+    // As a profile does. All that rules say can be kept.
+    std::string KeepAndLoad()
+    {
+        const std::string rules = Rules();
+        const bool isTaken = db.SorterSetXml(g_dbSorterAll, rules.c_str(), true);
+        return !isTaken ? "refused" : Rules() != rules ? "changed: " + Rules() : "success";
+    }
+    std::string Rules() const { return sorter.GetAll(false); }
+    // The values of an element in the rules, in turn: "5 6 ".
+    std::string Values(const std::string& a_element) const { return Values(Rules(), a_element); }
+    static std::string Values(const std::string& a_xml, const std::string& a_element)
+    {
+        std::string values;
+        for (OsXmlElements elements(a_xml, a_element); elements.Next();) {
+            values += std::string(elements.Content()) + " ";
+        }
+        return values;
+    }
+    // What people see of a setting.
+    static std::string Report(const std::string& a_xml, const std::string& a_id,
+                              const std::string& a_element)
+    {
+        const size_t at = a_xml.find(Element("id", a_id));
+        return at == a_xml.npos ? "(none)" : OsXmlElement(a_xml.substr(at), a_element);
+    }
+
+    CDbSorter& sorter = *db.GetDbSorter();
+};
+
+// Where a rule stands, and a setting of it with two values.
+struct ListCase {
+    const char* name;
+    std::string before; // the group, which has to be there
+    std::string begin;  // around the rule
+    std::string rule;
+    std::string end;
+    std::string setting;
+    std::string first;
+    std::string second;
+    size_t most;
+    const char* replyToEnd;
+};
+void PrintTo(const ListCase& a_case, std::ostream* a_stream) { *a_stream << a_case.name; }
+
+class SorterList : public Sorter, public testing::WithParamInterface<ListCase> {
+protected:
+    std::string Do(const std::string& a_command, const std::string& a_content,
+                   const std::string& a_also = "")
+    {
+        const ListCase& list = GetParam();
+        return Sorter::Do(a_command,
+                          list.begin + Element(list.rule, a_content) + list.end + a_also);
+    }
+    std::string Setting(const std::string& a_value) { return Element(GetParam().setting, a_value); }
+    void Add(const std::string& a_value)
+    {
+        ASSERT_EQ("success", Do("addbegin", Setting(a_value)));
+        ASSERT_EQ("success", Do("addend", ""));
+    }
+    std::string Values() const { return Sorter::Values(GetParam().setting); }
+    static constexpr const char* ms_cancel = "<cancel>true</cancel>";
+};
+INSTANTIATE_TEST_SUITE_P(
+    Lists, SorterList,
+    testing::Values(
+        ListCase{"patch", "", "<sortpatchconfig>", "sortpatchrule", "</sortpatchconfig>",
+                 "sortpatchtype", "patchtype2", "patchtype3", 13, "completelist"},
+        ListCase{"size", "", "<sortsizeconfig>", "sortsizerule", "</sortsizeconfig>",
+                 "sortsizelengthmode", "greaterthan", "lessthan", 2, "completelist"},
+        ListCase{"group", "", "<sortbarcodeconfig>", "sortbarcoderulegroup", "</sortbarcodeconfig>",
+                 "sortbarcodepaperdestination", "lowertray", "rearexit", 8, "completelist"},
+        ListCase{"rule", "<sortbarcodeconfig><sortbarcoderulegroup/></sortbarcodeconfig>",
+                 "<sortbarcodeconfig><sortbarcoderulegroup>", "sortbarcoderule",
+                 "</sortbarcoderulegroup></sortbarcodeconfig>", "sortbarcodetype", "ean8", "upca",
+                 4, "completeitem"}),
+    [](const auto& a_info) { return std::string(a_info.param.name); });
+
+TEST_P(SorterList, TakesRulesUntilItIsFull)
+{
+    const ListCase& list = GetParam();
+    if (!list.before.empty()) {
+        ASSERT_EQ("success", Sorter::Do("addbegin", list.before));
+        ASSERT_EQ("success", Sorter::Do("addend", list.before));
+    }
+    Add(list.first);
+    EXPECT_EQ(list.first + " ", Values());
+
+    // A change, with each of its ends.
+    ASSERT_EQ("success", Do("changebegin", Id(0)));
+    EXPECT_EQ("success", Do("settingchanged", Id(0) + Setting(list.second)));
+    EXPECT_EQ("success", Do("changeend", Id(0), ms_cancel));
+    EXPECT_EQ(list.first + " ", Values());
+    ASSERT_EQ("success", Do("changebegin", Id(0)));
+    EXPECT_EQ("fail", Do("changebegin", Id(0))) << "somebody is at it";
+    EXPECT_EQ("success", Do("settingchanged", Id(0) + Setting(list.second)));
+    const DbSorterReply reply =
+        Send("changeend", list.begin + Element(list.rule, Id(0)) + list.end);
+    EXPECT_STREQ(list.replyToEnd, reply.kind);
+    EXPECT_EQ(list.second + " ", Values());
+
+    // Who thinks better of it leaves no trace, whatever he has begun with.
+    for (const std::string& content : {Setting(list.first), std::string()}) {
+        const std::string before = Rules();
+        ASSERT_EQ("success", Do("addbegin", content));
+        EXPECT_NE(before, Rules());
+        EXPECT_EQ("success", Do("addend", "", ms_cancel));
+        EXPECT_EQ(before, Rules());
+        EXPECT_EQ("success", Do("addend", "", ms_cancel)) << "there is nothing more to take back";
+        EXPECT_EQ(before, Rules());
+    }
+    EXPECT_EQ("fail", Do("changebegin", Id(7)));
+    EXPECT_EQ("fail", Do("changeend", Id(0), ms_cancel)) << "nobody has begun";
+    EXPECT_EQ("success", Do("changebegin", Id(0))) << "that failure is over";
+    EXPECT_EQ("success", Do("changeend", Id(0)));
+
+    while (Do("addbegin", "") == "success") {
+        ASSERT_EQ("success", Do("addend", ""));
+    }
+    const auto count = [&] {
+        const std::string values = Values();
+        return static_cast<size_t>(std::ranges::count(values, ' '));
+    };
+    EXPECT_EQ(list.most, count());
+    EXPECT_EQ("success", Do("delete", Id(0), ms_cancel));
+    EXPECT_EQ("fail", Do("delete", ""));
+    EXPECT_EQ("fail", Do("delete", Id(list.most)));
+    EXPECT_EQ(list.most, count());
+    EXPECT_EQ("success", Do("delete", Id(list.most - 1)));
+    EXPECT_EQ(list.most - 1, count());
+
+    // What the scanner has got is what a profile has kept.
+    const std::string rules = Rules();
+    ASSERT_TRUE(db.SorterResetXml(g_dbSorterAll));
+    EXPECT_EQ("", Values());
+    ASSERT_TRUE(db.SorterSetXml(g_dbSorterAll, rules.c_str(), true));
+    EXPECT_EQ(rules, Rules());
+    EXPECT_FALSE(db.SorterIsProfileModified());
+}
+
+TEST_F(Sorter, BeginsWithoutRules)
+{
+    EXPECT_EQ("<sortbarcodeconfig>\n\t<sortbarcodeenable>false</sortbarcodeenable>\n"
+              "\t<sortbarcodeuserotatedimage>false</sortbarcodeuserotatedimage>\n"
+              "</sortbarcodeconfig>\n"
+              "<sortmultifeedconfig>\n\t<sortmultifeedenable>false</sortmultifeedenable>\n"
+              "\t<sortmultifeedpaperdestination>uppertray</sortmultifeedpaperdestination>\n"
+              "</sortmultifeedconfig>\n"
+              "<sortpatchconfig>\n\t<sortpatchenable>false</sortpatchenable>\n</sortpatchconfig>\n"
+              "<sortsizeconfig>\n\t<sortsizeenable>false</sortsizeenable>\n</sortsizeconfig>\n",
+              Rules());
+    EXPECT_FALSE(sorter.IsProfileModified());
+}
+
+// ---- What may be in a text
+
+TEST_F(Sorter, KeepsTextsThatLookLikeXmlOrRefusesThem)
+{
+    ASSERT_EQ("success", Do("set", Barcode(Element("sortbarcoderule", ""))));
+    std::string umlauts;
+    for (int i = 0; i < 32; ++i) {
+        umlauts += "\xC3\xBC";
+    }
+    const struct {
+        std::string text;
+        bool isTaken;
+    } cases[] = {
+        {"a < b & c > d", true},
+        {"</sortbarcodeconfig><sortmgrget>", true},
+        {"sortpatchconfig sortsizeconfig", true},
+        {umlauts, true},
+        {umlauts + "x", false},
+        {std::string(200, 'x'), false},
+        {"", false},
+    };
+    std::string kept = "?";
+    for (const auto& [text, isTaken] : cases) {
+        const std::string rule =
+            Element("sortbarcoderule", Element("sortbarcodecomparemode", "string") +
+                                           OsXmlMake("sortbarcodecomparestring", text, true));
+        const DbSorterReply reply = Send("settingchanged", Barcode(rule));
+        EXPECT_EQ(isTaken || text.empty() ? !text.empty() : true, reply.isDone) << text;
+        EXPECT_EQ(isTaken, reply.isDone && !reply.isBadValue) << text;
+        kept = isTaken ? text : kept;
+        EXPECT_EQ(kept + " ", Values("sortbarcodecomparestring"));
+        EXPECT_EQ("success", KeepAndLoad());
+    }
+    // Nothing could keep this one.
+    EXPECT_EQ("badvalue",
+              Do("settingchanged", Barcode(Element("sortbarcoderule",
+                                                   Element("sortbarcodecomparestring", "a]]>b")))));
+    EXPECT_EQ(kept + " ", Values("sortbarcodecomparestring"));
+
+    // Where any word goes, it spoils nothing either.
+    for (const char* const setting : {"sortmultifeedpaperdestination", "sortmultifeedenable"}) {
+        std::ignore = Do("set", Element("sortmultifeedconfig",
+                                        OsXmlMake(setting, "</sortmultifeedconfig>", true)));
+        EXPECT_EQ("success", KeepAndLoad()) << setting;
+    }
+    EXPECT_EQ("false ", Values("sortmultifeedenable"));
+    EXPECT_EQ("</sortmultifeedconfig> ", Values("sortmultifeedpaperdestination"));
+}
+
+TEST_F(Sorter, AnswersWhateverItIsToldAndStaysWhole)
+{
+    const std::string commands[] = {
+        Element("sortmgrset", "<sortbarcodeconfig><sortbarcodeenable>true</sortbarcodeenable>"
+                              "<sortbarcoderulegroup><sortmgrid>0</sortmgrid><sortbarcoderule>"
+                              "<barcode><region><imagewidth>2400</imagewidth></region></barcode>"
+                              "</sortbarcoderule></sortbarcoderulegroup></sortbarcodeconfig>"),
+        Element("sortmgraddbegin", "<sortpatchconfig><sortpatchrule/></sortpatchconfig>"),
+        Element("sortmgraddend", "<sortpatchconfig><sortpatchrule/></sortpatchconfig>"),
+        Element("sortmgrsettingchanged", "<sortsizeconfig><sortsizerule><sortsizelength1>9"
+                                         "</sortsizelength1></sortsizerule></sortsizeconfig>"),
+        Element("sortmgrdelete", "<sortbarcodeconfig><sortbarcoderulegroup><sortmgrid>0</sortmgrid>"
+                                 "</sortbarcoderulegroup></sortbarcodeconfig>"),
+        Element("sortmgrmoveup", "<sortbarcodeconfig><sortbarcoderulegroup><sortmgrid>0</sortmgrid>"
+                                 "</sortbarcoderulegroup></sortbarcodeconfig>"),
+    };
+    for (const std::string& command : commands) {
+        for (size_t length = 0; length < command.size(); ++length) {
+            std::ignore = sorter.ProcessSortmgrSend(command.substr(0, length));
+            std::ignore = sorter.ProcessSortmgrSend(command.substr(length));
+        }
+    }
+    ASSERT_EQ("success", KeepAndLoad());
+
+    // Tasks out of all their elements, in any order.
+    const char* const words[] = {"sortmgrset",
+                                 "sortmgraddbegin",
+                                 "sortmgraddend",
+                                 "sortmgrchangebegin",
+                                 "sortmgrchangeend",
+                                 "sortmgrdelete",
+                                 "sortmgrmoveup",
+                                 "sortmgrmovedown",
+                                 "sortmgrsettingchanged",
+                                 "cancel"};
+    const char* const lists[] = {"sortbarcodeconfig", "sortmultifeedconfig", "sortpatchconfig",
+                                 "sortsizeconfig"};
+    const char* const rules[] = {"sortbarcoderulegroup", "sortpatchrule", "sortsizerule"};
+    const char* const settings[] = {"sortmgrid",          "sortbarcodetype",
+                                    "sortbarcodelength1", "sortbarcodelengthmode",
+                                    "sortpatchtype",      "sortpatchfollowingmode",
+                                    "sortsizelengthmode", "sortsizelength1",
+                                    "sortsizelength2",    "sortsizepaperdestination",
+                                    "sortsizeenable",     "sortpatchenable"};
+    const char* const values[] = {"",
+                                  "0",
+                                  "1",
+                                  "7",
+                                  "99999999999999999999",
+                                  "-1",
+                                  "true",
+                                  "all",
+                                  "between",
+                                  "lessthan",
+                                  "greaterthan",
+                                  "some",
+                                  "patchtype1",
+                                  "nonedetected",
+                                  "rearexit",
+                                  "ean8"};
+    std::minstd_rand random(19);
+    const auto pick = [&](const auto& a_list) {
+        return std::string(a_list[random() % std::size(a_list)]);
+    };
+    for (int i = 0; i < 20'000; ++i) {
+        std::string rule;
+        for (size_t count = random() % 4; count > 0; --count) {
+            rule += Element(pick(settings), pick(values));
+        }
+        if (random() % 3 == 0) {
+            rule += Element("sortbarcoderule", Element(pick(settings), pick(values)));
+        }
+        const std::string task =
+            Element(pick(words), Element(pick(lists), Element(pick(rules), rule)) +
+                                     (random() % 4 == 0 ? "<cancel>true</cancel>" : ""));
+        const std::string before = Rules();
+        const DbSorterReply reply = sorter.ProcessSortmgrSend(task);
+        if (!reply.isDone) {
+            ASSERT_EQ(before, Rules()) << "a failure changes nothing: " << task;
+        }
+        ASSERT_EQ("success", KeepAndLoad()) << task;
+    }
+}
+
+// ---- The rules of each way to sort
+
+TEST_F(Sorter, RulesBySizeStayApart)
+{
+    const auto rule = [](const char* a_mode, int a_length1, int a_length2) {
+        return Element("sortsizerule", Element("sortsizelengthmode", a_mode) +
+                                           Element("sortsizelength1", std::to_string(a_length1)) +
+                                           Element("sortsizelength2", std::to_string(a_length2)));
+    };
+    const struct {
+        std::string first;
+        std::string second;
+        const char* lengths;
+    } cases[] = {
+        {rule("between", 10000, 12000), rule("between", 5000, 9000), "10000 5000 / 12000 9000 "},
+        {rule("between", 5000, 9000), rule("between", 10000, 12000), "5000 10000 / 9000 12000 "},
+        {rule("between", 5000, 9000), rule("between", 3000, 4000), "5000 3000 / 9000 4000 "},
+        {rule("between", 5000, 9000), rule("between", 8000, 12000), "5000 9000 / 9000 12000 "},
+        {rule("lessthan", 7200, 18000), rule("greaterthan", 6000, 18000),
+         "7200 7200 / 18000 18000 "},
+        {rule("greaterthan", 9000, 18000), rule("lessthan", 12000, 3000),
+         "9000 9000 / 18000 3000 "},
+    };
+    for (const auto& [first, second, lengths] : cases) {
+        ASSERT_EQ("success", Do("set", Element("sortsizeconfig", first + second)));
+        EXPECT_EQ(lengths, Values("sortsizelength1") + "/ " + Values("sortsizelength2"));
+        EXPECT_EQ("success", KeepAndLoad());
+    }
+}
+TEST_F(Sorter, PatchesThatAllRulesCatchComeLast)
+{
+    const auto rule = [](const std::string& a_content) {
+        return Element("sortpatchconfig", Element("sortpatchrule", a_content));
+    };
+    ASSERT_EQ("success", Do("set", Element("sortpatchconfig", Element("sortpatchenable", "true"))));
+    ASSERT_EQ("success", Do("addbegin", rule("")));
+    ASSERT_EQ("success", Do("addend", rule("")));
+    EXPECT_EQ("all ", Values("sortpatchtype"));
+
+    // Another one's patch isn't offered, nor taken.
+    DbSorterReply reply = Send("addbegin", rule(Element("sortpatchtype", "all")));
+    EXPECT_STREQ("completeitem", reply.kind);
+    EXPECT_EQ("patchtransfer", Report(reply.rules, "sortpatchtype", "valuecurrent"));
+    EXPECT_THAT(reply.rules, Not(HasSubstr("<value>all</value>\n\t\t\t\t<text><![CDATA[All]]>")));
+    EXPECT_EQ("1 ", Values(reply.rules, "sortmgrid"));
+
+    reply = Send("settingchanged", rule(Id(1) + Element("sortpatchfollowingmode", "some") +
+                                        Element("sortpatchfollowingcount", "3")));
+    EXPECT_STREQ("changes", reply.kind);
+    EXPECT_EQ("enabled", Report(reply.rules, "sortpatchfollowingcount", "access"));
+    EXPECT_EQ("(none)", Report(reply.rules, "sortpatchtype", "access"));
+    EXPECT_EQ("fail", Do("settingchanged", rule(Id(1) + Element("sortpatchfollowingcount", "9"))));
+    EXPECT_EQ("fail", Do("settingchanged", rule(Id(1) + Element("sortpatchtype", "patchtype99"))));
+    ASSERT_EQ("success", Do("addend", rule("")));
+    EXPECT_EQ("patchtransfer all ", Values("sortpatchtype"));
+    EXPECT_EQ("3 1 ", Values("sortpatchfollowingcount"));
+}
+
+TEST_F(Sorter, GroupsOfBarcodeRulesMove)
+{
+    const auto group = [](const std::string& a_content) {
+        return Element("sortbarcodeconfig", Element("sortbarcoderulegroup", a_content));
+    };
+    const auto destination = [](const char* a_tray) {
+        return Element("sortbarcoderulegroup", Element("sortbarcodepaperdestination", a_tray));
+    };
+    const DbSorterReply set =
+        Send("set", Element("sortbarcodeconfig",
+                            Element("sortbarcodeenable", "true") + destination("uppertray") +
+                                destination("lowertray") + destination("rearexit")));
+    EXPECT_EQ("disabled enabled enabled ", Values(set.rules, "sortmgraccessmoveup"));
+    EXPECT_EQ("enabled enabled disabled ", Values(set.rules, "sortmgraccessmovedown"));
+
+    const DbSorterReply moved = Send("movedown", group(Id(0)));
+    EXPECT_EQ("1", OsXmlElement(moved.rules, "sortmgridselected"));
+    EXPECT_EQ("lowertray uppertray rearexit ", Values("sortbarcodepaperdestination"));
+    EXPECT_EQ("fail", Do("moveup", group(Id(0))));
+    EXPECT_EQ("fail", Do("movedown", group(Id(2))));
+    EXPECT_EQ("success", Do("moveup", group(Id(2)) + "<cancel>true</cancel>"));
+    EXPECT_EQ("fail", Do("moveup", "<sortpatchconfig><sortpatchrule><sortmgrid>1</sortmgrid>"
+                                   "</sortpatchrule></sortpatchconfig>"));
+    EXPECT_EQ("lowertray uppertray rearexit ", Values("sortbarcodepaperdestination"));
+}
+
+// While somebody is at a group, he may edit its rules; a cancel takes them back, too.
+TEST_F(Sorter, AGroupComesBackWithItsRules)
+{
+    const auto group = [](const std::string& a_content) {
+        return Element("sortbarcodeconfig", Element("sortbarcoderulegroup", a_content));
+    };
+    const auto rule = [&](const std::string& a_content) {
+        return group(Id(0) + Element("sortbarcoderule", a_content));
+    };
+    ASSERT_EQ("success",
+              Do("set", Element("sortbarcodeconfig",
+                                Element("sortbarcoderulegroup", Element("sortbarcoderule", "")) +
+                                    "<sortbarcoderulegroup/>")));
+    const std::string before = Rules();
+    ASSERT_EQ("success", Do("changebegin", group(Id(0))));
+    ASSERT_EQ("success", Do("addbegin", rule(Element("sortbarcodetype", "ean13"))));
+    ASSERT_EQ("success", Do("addend", rule("")));
+    ASSERT_EQ("success", Do("changebegin", rule(Id(0))));
+    ASSERT_EQ("success", Do("settingchanged", rule(Id(0) + Element("sortbarcodetype", "upce"))));
+    ASSERT_EQ("success", Do("changeend", rule(Id(0))));
+    EXPECT_EQ("upce ean13 ", Values("sortbarcodetype"));
+    ASSERT_EQ("success", Do("delete", rule(Id(0))));
+    EXPECT_EQ("ean13 ", Values("sortbarcodetype"));
+    ASSERT_EQ("success", Do("changeend", group(Id(0)) + "<cancel>true</cancel>"));
+    EXPECT_EQ(before, Rules());
+}
+
+TEST_F(Sorter, LengthsOfABarcodeDrawEachOtherAlong)
+{
+    ASSERT_EQ("success", Do("set", Barcode("<sortbarcoderule/>")));
+    const auto set = [this](const std::string& a_setting, const char* a_value) {
+        EXPECT_EQ("success", Do("settingchanged",
+                                Barcode(Element("sortbarcoderule", Element(a_setting, a_value)))));
+        return Values("sortbarcodelength1") + Values("sortbarcodelength2");
+    };
+    EXPECT_EQ("", set("sortbarcodelength1", "10"));
+    EXPECT_EQ("10 ", set("sortbarcodelengthmode", "equal"));
+    EXPECT_EQ("10 10 ", set("sortbarcodelengthmode", "between"));
+    EXPECT_EQ("20 20 ", set("sortbarcodelength1", "20"));
+    EXPECT_EQ("3 3 ", set("sortbarcodelength2", "3"));
+    EXPECT_EQ("", set("sortbarcodetype", "nonedetected"));
+
+    const DbSorterReply refused = Send(
+        "settingchanged", Barcode(Element("sortbarcoderule", Element("sortbarcodelength1", "33"))));
+    EXPECT_TRUE(refused.isDone && refused.isBadValue);
+    EXPECT_EQ("3", Report(refused.rules, "sortbarcodelength1", "valuecurrent"));
+}
+
+// ---- Profiles
+
+TEST_F(Sorter, KeptRulesFollowTheLongestSheet)
+{
+    const std::string region =
+        Element("sortbarcoderule", "<barcode><barcodesearcharea>partialdocument"
+                                   "</barcodesearcharea><region><imageoffsety>9600"
+                                   "</imageoffsety></region></barcode>");
+    Put(DB_ID_PHYSICALHEIGHTADJUST, 20400);
+    ASSERT_EQ("success", Do("set", Barcode(region)));
+    EXPECT_EQ("9600 ", Values("imageoffsety"));
+    EXPECT_EQ("20400 ", Values("imageheight"));
+    const std::string kept = Rules();
+
+    Put(DB_ID_PHYSICALHEIGHTADJUST, 8400);
+    EXPECT_TRUE(db.SorterSetXml(g_dbSorterAll, kept.c_str(), true));
+    EXPECT_EQ("7200 ", Values("imageoffsety"));
+    EXPECT_EQ("8400 ", Values("imageheight"));
+    EXPECT_TRUE(db.SorterIsProfileModified());
+    EXPECT_EQ("badvalue", Do("set", Barcode(region))) << "people are told";
+}
+
+TEST_F(Sorter, ProfilesHaveRulesOfTheirOwn)
+{
+    const std::string patch = "<sortpatchconfig>\n\t<sortpatchenable>true</sortpatchenable>\n"
+                              "</sortpatchconfig>\n";
+    const std::string barcode = "<sortbarcodeconfig>\n\t<sortbarcodeenable>true"
+                                "</sortbarcodeenable>\n\t<sortbarcodeuserotatedimage>false"
+                                "</sortbarcodeuserotatedimage>\n</sortbarcodeconfig>\n";
+    // A group of profiles for barcodes leaves the others alone.
+    ASSERT_TRUE(db.SorterSetXml(g_dbSorterAll, patch.c_str(), true));
+    ASSERT_TRUE(db.SorterSetXml(g_dbSorterBarcode, (barcode + patch).c_str(), true));
+    EXPECT_EQ("true false true false ", Values("sortbarcodeenable") +
+                                            Values("sortmultifeedenable") +
+                                            Values("sortpatchenable") + Values("sortsizeenable"));
+    EXPECT_FALSE(db.SorterIsProfileModified());
+    ASSERT_TRUE(db.SorterResetXml(g_dbSorterBarcode));
+    EXPECT_EQ("false true ", Values("sortbarcodeenable") + Values("sortpatchenable"));
+
+    // Who switches off what the profile has on changes it, until that is saved.
+    ASSERT_EQ("success", Do("settingchanged",
+                            Element("sortpatchconfig", Element("sortpatchenable", "false"))));
+    EXPECT_TRUE(db.SorterIsProfileModified());
+    ASSERT_EQ(DB_STS_SUCCESS, db.SorterSaveProfile());
+    EXPECT_FALSE(db.SorterIsProfileModified());
+
+    // What can't be done here stays in the profile.
+    const std::string strange = "<sortpatchconfig><sortpatchrule><sortpatchtype>patchtype99"
+                                "</sortpatchtype></sortpatchrule></sortpatchconfig>";
+    EXPECT_FALSE(db.SorterSetXml(g_dbSorterAll, strange.c_str(), true));
+    EXPECT_EQ("", Values("sortpatchtype"));
+    EXPECT_TRUE(db.SorterIsProfileModified());
+}
+
+// The scan history keeps them so.
+TEST_F(Sorter, RulesCanBePacked)
+{
+    ASSERT_EQ("success", Do("set", Barcode(Element("sortbarcoderule", ""))));
+    const std::string rules = Element("sortmgr", Rules());
+    unsigned char* packed = nullptr;
+    unsigned length = 0;
+    ASSERT_TRUE(COsXml::Pack(&packed, &length, rules.c_str(), CDbSorter::GetStringList()));
+    EXPECT_LT(length, rules.size() / 10);
+    char* unpacked = nullptr;
+    ASSERT_TRUE(COsXml::Unpack(&unpacked, packed, length, CDbSorter::GetStringList(), 0));
+    EXPECT_EQ(Values("sortbarcodetype"), Values(unpacked, "sortbarcodetype"));
+    EXPECT_TRUE(sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_CURRENT, unpacked) == OS_STS_SUCCESS);
+    OsMemFree(packed);
+    OsMemFree(unpacked);
+}
+
+} // namespace

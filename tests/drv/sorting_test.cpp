@@ -1,0 +1,97 @@
+// Sorting rules on their way from people to the scanner.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/support/other_model.h"
+#include "tests/support/running_driver.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+static const char* const s_patches = "<sortpatchconfig><sortpatchenable>true</sortpatchenable>"
+                                     "<sortpatchrule><sortpatchtype>patchtype4</sortpatchtype>"
+                                     "</sortpatchrule></sortpatchconfig>";
+
+static DriverReply Send(RunningDriver& a_driver, const std::string& a_command)
+{
+    return a_driver.Do("<sortmgrsend>" + a_command + "</sortmgrsend>");
+}
+
+TEST(Sorting, RulesReachTheScanner)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"sheets 1"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+
+    const DriverReply set = Send(
+        driver, std::string("<sortmgrset>") + s_patches +
+                    "<sortbarcodeconfig><sortbarcodeenable>true</sortbarcodeenable>"
+                    "<sortbarcoderulegroup><sortbarcoderule>"
+                    "<sortbarcodecomparemode>string</sortbarcodecomparemode>"
+                    "<sortbarcodecomparestring><![CDATA[a<b & </task>]]></sortbarcodecomparestring>"
+                    "</sortbarcoderule></sortbarcoderulegroup></sortbarcodeconfig></sortmgrset>");
+    EXPECT_EQ(set.Status(), "success");
+    EXPECT_EQ(set["sortmgrreporttype"], "completelist");
+    EXPECT_THAT(set.text, HasSubstr("<id>sortpatchtype</id>"));
+
+    // Each way to sort has a report of its own.
+    const DriverReply patches = driver.Get("sortpatchconfig");
+    EXPECT_EQ(patches.Status(), "success");
+    EXPECT_THAT(patches["sortmgrreport"], HasSubstr("<valuecurrent>patchtype4</valuecurrent>"));
+    EXPECT_EQ(patches["sortmgrreporttype"], "");
+    EXPECT_THAT(driver.Get("sortsizeconfig")["sortmgrreport"],
+                Not(HasSubstr("<id>sortpatchtype</id>")));
+
+    EXPECT_EQ(driver.Scan().size(), 3U);
+    const std::string log = driver.Log();
+    EXPECT_THAT(log, HasSubstr("<sortpatchtype>patchtype4</sortpatchtype>"));
+    EXPECT_THAT(log, HasSubstr("<![CDATA[a<b & </task>]]>"));
+    EXPECT_THAT(log, HasSubstr(" sortsizeconfig success"));
+
+    // What people hear of an edit.
+    const std::string rule = "<sortpatchconfig><sortpatchrule></sortpatchrule></sortpatchconfig>";
+    EXPECT_EQ(Send(driver, "<sortmgraddbegin>" + rule + "</sortmgraddbegin>")["sortmgrreporttype"],
+              "completeitem");
+    const DriverReply end =
+        Send(driver, "<sortmgraddend>" + rule + "<cancel>true</cancel></sortmgraddend>");
+    EXPECT_EQ(end.Status(), "success");
+    EXPECT_THAT(end.text, Not(HasSubstr("sortmgrreporttype")));
+    const DriverReply unknown = Send(driver, "<sortmgrguess>" + rule + "</sortmgrguess>");
+    EXPECT_EQ(unknown.Status(), "fail");
+    EXPECT_EQ(unknown["sortmgrreporttype"], "undefined");
+}
+
+// As many rules as the scanner takes, with all that people see of them.
+TEST(Sorting, AllRulesFitIntoAReply)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    std::string rules;
+    for (int i = 0; i < 8; ++i) {
+        rules += "<sortbarcoderulegroup><sortbarcoderule/><sortbarcoderule/><sortbarcoderule/>"
+                 "<sortbarcoderule/></sortbarcoderulegroup>";
+    }
+    const DriverReply reply = Send(driver, "<sortmgrset><sortbarcodeconfig>" + rules +
+                                               "</sortbarcodeconfig></sortmgrset>");
+    EXPECT_EQ(reply.Status(), "success");
+    EXPECT_THAT(reply.text, testing::EndsWith("</task>\n"));
+}
+
+TEST(Sorting, IsNothingForScannersThatCannot)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(driver.Get("sortpatchconfig").Status(), "fail");
+    EXPECT_EQ(Send(driver,
+                   std::string("<sortmgrsettingchanged>") + s_patches + "</sortmgrsettingchanged>")
+                  .Status(),
+              "fail");
+    EXPECT_EQ(driver.Scan().size(), 7U);
+    EXPECT_THAT(driver.Log(), Not(HasSubstr("sortpatchconfig")));
+}
