@@ -16,7 +16,7 @@ void DbResetAllProfileNotifications()
 {
     const OsGuard guard(g_dbLock);
     DbVisitSettings([](CDbDatum& a_datum) {
-        if (!DbIsInGroup(a_datum, DB_GROUP_DEVICE)) {
+        if (DbIsInGroup(a_datum, g_dbProfileGroups)) {
             a_datum.UpdateProfile();
             g_dbTable.notify.Reset(DB_NOTIFY_PROFILES, &a_datum);
         }
