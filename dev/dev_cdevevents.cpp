@@ -46,7 +46,7 @@ EOSSTS CDevEvents::Open()
     if (!m_name.empty()) {
         return OS_STS_SUCCESS;
     }
-    const std::string name = std::string("DriverEvent_") + OsTimeNowUtc().text;
+    const std::string name = std::string("DriverEvent_") + OsTimeDigits(OsSystemTime()).text;
     const EOSSTS status = m_bell.SimpleEventOpen(name.c_str(), true);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("EventCreate failed...<%s>", name.c_str());

@@ -135,8 +135,8 @@ private:
     void TellOther(bool a_isBeginning);
 
     bool IsToEnd() const;
-    EDEVSTS Push(EDEVSTS a_status);
-    EDEVSTS Push(const DevRecord& a_record);
+    void Push(EDEVSTS a_status);
+    void Push(const DevRecord& a_record);
     void TellImage() const;
     void StorePrinterIndex();
 

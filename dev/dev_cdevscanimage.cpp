@@ -37,7 +37,7 @@ bool CDevScan::TakeOutput(EDEVSTS a_status, const std::string& a_report, Progres
     const EDEVSTS status = a_status == DEV_STS_SUCCESS ? DEV_STS_FAIL : a_status;
     OS_LOG_ERROR("ScanThread: error...%d", status);
     std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop"); // it is over anyway
-    std::ignore = Push(status);                                      // there is room
+    Push(status);
     TellImage();
     return false;
 }
@@ -53,14 +53,14 @@ bool CDevScan::EndSheet(Progress* a_progress)
         OS_LOG_DEBUG("Found Parked sheet (ENDOFSHEET)");
         if (const EDEVSTS status = EjectParkedSheet(); status != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("Failed to eject the parked sheet: %d", status);
-            std::ignore = Push(status); // there is room
+            Push(status);
             TellImage();
             return false;
         }
     }
     a_progress->sheet = {};
     if (m_hasImage) {
-        std::ignore = Push(DEV_STS_ENDOFSHEET); // there is room
+        Push(DEV_STS_ENDOFSHEET);
         TellImage();
         m_isAwaitingCaller = m_plan.isOnDemand;
     }
@@ -77,7 +77,7 @@ void CDevScan::EndJob()
         (!has("paperdetectable") || has("prompttostart"))) {
         m_parts.events.ContinueOnFlatbed(true);
     }
-    std::ignore = Push(DEV_STS_ENDOFJOB); // there is room
+    Push(DEV_STS_ENDOFJOB);
     TellImage();
 }
 
@@ -124,7 +124,7 @@ void CDevScan::DeliverImage(EDEVSTS a_status, const std::string& a_report)
     record = {a_status,           a_report,         {}, m_counts.image, m_counts.page,
               m_counts.pageImage, m_counts.pageSide};
     m_hasImage = true;
-    std::ignore = Push(record); // there is room
+    Push(record);
     OS_LOG_DEBUG("ScanThread: image end (success)...");
 }
 

@@ -220,7 +220,7 @@ EDEVSTS CDevScan::RequestStop(EDEVSTOPACTION a_action)
     case DEV_STOPACTION_HALT:
     case DEV_STOPACTION_DISCONNECTED:
         m_stopReason.store(a_action == DEV_STOPACTION_HALT ? DEV_STS_CANCEL : DEV_STS_DISCONNECTED);
-        std::ignore = m_thread.SetCommand(OS_THREADCMD_HALT, true); // it may have ended by itself
+        m_thread.Halt();
         return DEV_STS_SUCCESS;
     default:
         OS_LOG_SEVERE("Unrecognized a_escnstopaction...%d", a_action);
@@ -233,7 +233,7 @@ void CDevScan::End()
     constexpr int longest = 30'000; // then the thread is cancelled
     const bool hasRun = m_isScanning;
     if (hasRun) {
-        std::ignore = m_thread.Stop(true, longest); // it logs
+        m_thread.End(longest);
         TellOther(false);
     }
     m_isScanning = false;

@@ -13,8 +13,7 @@
 void CDevScan::Run()
 {
     const DevCounts before = m_counts;
-    OsTimeRecord start;
-    std::ignore = COsTime::GetSystemTime(&start);
+    const OsTimeRecord start = OsSystemTime();
     const DbSetting index = DbAt(DB_ID_PRINTERINDEX);
     m_printerIndex = index.Number();
 
@@ -31,7 +30,7 @@ bool CDevScan::IsToEnd() const
     return m_thread.GetCommand() != OS_THREADCMD_RUN || m_isStopRequested;
 }
 
-EDEVSTS CDevScan::Push(const DevRecord& a_record)
+void CDevScan::Push(const DevRecord& a_record)
 {
     if (a_record.status == DEV_STS_DISCONNECTED) {
         m_stopReason.store(DEV_STS_DISCONNECTED); // which the caller gets when the queue is empty
@@ -41,16 +40,16 @@ EDEVSTS CDevScan::Push(const DevRecord& a_record)
     const auto& offer = m_parts.driver.offerRecord;
     if (offer && offer(a_record.status, a_record.text.c_str(), a_record.deviceText.c_str())) {
         OS_LOG_DEBUG("imgqueue: was processed driver assistant");
-        return DEV_STS_SUCCESS;
+        return;
     }
-    return m_images.Push(a_record);
+    std::ignore = m_images.Push(a_record); // there is room: the loop waits for it
 }
 
-EDEVSTS CDevScan::Push(EDEVSTS a_status)
+void CDevScan::Push(EDEVSTS a_status)
 {
     DevRecord record;
     record.status = a_status;
-    return Push(record);
+    Push(record);
 }
 
 void CDevScan::TellImage() const
@@ -75,7 +74,7 @@ bool CDevScan::AwaitPaper(EDEVSTS* a_status)
     const auto end = [&](EDEVSTS a_reason) {
         OS_LOG_DEBUG("ScanThread: ends before the first sheet...%d", a_reason);
         *a_status = a_reason == DEV_STS_DISCONNECTED ? a_reason : DEV_STS_SUCCESS;
-        std::ignore = Push(a_reason); // the queue is empty
+        Push(a_reason);
         return false;
     };
     const bool isAwaited = !m_plan.isFromFlatbed && m_feeder == DB_ID_FEEDERLOADED_ENUM_FALSE;
@@ -90,7 +89,7 @@ bool CDevScan::AwaitPaper(EDEVSTS* a_status)
         if (!m_parts.events.IsOnline()) {
             return end(DEV_STS_DISCONNECTED);
         }
-        std::ignore = m_thread.WaitForEvent(step); // whatever woke it, the loop looks
+        m_thread.Rest(step); // whatever woke it, the loop looks
         RefreshFeeder();
     }
     if (isAwaited) {
@@ -123,7 +122,7 @@ bool CDevScan::BeginDevice(EDEVSTS* a_status)
     }
     if (*a_status != DEV_STS_SUCCESS) {
         OS_LOG_ERROR("ScanThread: ScanBegin failed %d...", *a_status);
-        std::ignore = Push(*a_status); // the queue is empty
+        Push(*a_status);
         if (*a_status == DEV_STS_CANCEL) {
             *a_status = DEV_STS_SUCCESS;
         }
@@ -177,7 +176,7 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
     constexpr int forever = -1;
     const auto stop = [&](EDEVSTS a_status) {
         std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop"); // it is over anyway
-        std::ignore = Push(a_status);                                    // there is room
+        Push(a_status);
         TellImage();
         return a_status;
     };
@@ -200,16 +199,16 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
             return stop(DEV_STS_FAIL);
         }
         if (m_isAwaitingCaller && !m_isStopRequested) {
-            std::ignore = m_thread.WaitForEvent(forever); // the loop looks what it was
+            m_thread.Rest(forever); // the loop looks what it was
             continue;
         }
         if (m_images.Count() >= most) {
-            std::ignore = m_thread.WaitForEvent(whileFull); // the caller is slow
+            m_thread.Rest(whileFull); // the caller is slow
             continue;
         }
         const EDEVSTS status = m_parts.device.GetOutput(m_plan.part, &report);
         if (status == DEV_STS_NOIMAGEAVAILABLE) {
-            std::ignore = m_thread.WaitForEvent(forever); // the device library calls
+            m_thread.Rest(forever); // the device library calls
             continue;
         }
         if (!TakeOutput(status, report, a_progress)) {

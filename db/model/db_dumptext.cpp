@@ -21,8 +21,7 @@ void DbDumpLine(std::string* a_text, const char* a_format, ...)
 
 EOSSTS DbDumpWrite(const char* a_name, const std::string& a_text)
 {
-    OsTimeRecord now = {};
-    std::ignore = COsTime::GetLocalTime(&now); // a report without its time is still one
+    const OsTimeRecord now = OsLocalTime();
     char suffix[32];
     std::snprintf(suffix, sizeof(suffix), "_%02d%02d%02d%03d", now.hour, now.minute, now.second,
                   now.milliseconds);

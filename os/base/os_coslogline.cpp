@@ -8,7 +8,6 @@
 #include <cstring>
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <tuple>
 
 #include "os/base/os_coslogimpl.h"
 #include "os/base/os_openfile.h"
@@ -201,7 +200,7 @@ bool COsLogImpl::WriteLine(OsLogSlot& a_slot, const char* a_file, unsigned a_fla
         return false;
     }
     a_slot.letter = FlagLetter(a_flag);
-    std::ignore = COsTime::GetLocalTime(&a_slot.time); // a line without its time is still a line
+    a_slot.time = OsLocalTime();
     if ((m_log.GetDebugLevel() & OS_LOGLEVEL_FLUSH) != 0) {
         g_logLevel &= ~OS_LOGLEVEL_FLUSH;
         m_isFlushing = true;
@@ -292,9 +291,7 @@ void COsLogImpl::EnterDebugFolder(const OsTimeRecord& a_time)
     if (folder == nullptr || *folder == '\0') {
         return;
     }
-    char name[32] = "";
-    std::ignore = COsTime::GetStringTime(&a_time, name, sizeof(name));
-    const std::string path = std::string(folder) + "/" + name + ".log";
+    const std::string path = std::string(folder) + "/" + OsTimeDigits(a_time).text + ".log";
     MakeFolders(path, s_everybody);
     Change([&](OsLogSettings& a_settings) { a_settings.path = path; });
 }

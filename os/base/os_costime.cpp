@@ -45,6 +45,13 @@ OsTimeRecord ToRecord(const tm& a_tm, long a_nanoseconds)
             .milliseconds = static_cast<uint16_t>(a_nanoseconds / 1'000'000)};
 }
 
+OsTimeRecord ToLocal(const timespec& a_time)
+{
+    tm local{};
+    localtime_r(&a_time.tv_sec, &local);
+    return ToRecord(local, a_time.tv_nsec);
+}
+
 tm ToTm(const OsTimeRecord& a_record, int a_yearsSince1900)
 {
     tm result{};
@@ -109,10 +116,7 @@ EOSSTS COsTime::GetSystemTime(OsTimeRecord* a_record, uint64_t* a_reserved)
     if (a_reserved != nullptr) {
         *a_reserved = 0;
     }
-    const timespec now = Now();
-    tm utc{};
-    gmtime_r(&now.tv_sec, &utc);
-    *a_record = ToRecord(utc, now.tv_nsec);
+    *a_record = OsSystemTime();
     return OS_STS_SUCCESS;
 }
 
@@ -124,11 +128,7 @@ EOSSTS COsTime::GetLocalTime(OsTimeRecord* a_record, int64_t a_seconds, uint64_t
     if (a_reserved != nullptr) {
         *a_reserved = 0;
     }
-    const timespec time =
-        a_seconds == 0 ? Now() : timespec{.tv_sec = static_cast<time_t>(a_seconds), .tv_nsec = 0};
-    tm local{};
-    localtime_r(&time.tv_sec, &local);
-    *a_record = ToRecord(local, time.tv_nsec);
+    *a_record = a_seconds == 0 ? OsLocalTime() : ToLocal({static_cast<time_t>(a_seconds), 0});
     return OS_STS_SUCCESS;
 }
 
@@ -290,21 +290,20 @@ void COsTime::Sleep(int a_milliseconds, const char* /*a_file*/, int /*a_line*/)
     }
 }
 
-OsTimeText OsTimeNowUtc()
+OsTimeRecord OsSystemTime()
 {
-    OsTimeRecord now{};
-    OsTimeText text{};
-    std::ignore = COsTime::GetSystemTime(&now); // the time of now has a text that fits
-    std::ignore = COsTime::GetStringTime(&now, text.text, sizeof(text.text));
-    return text;
+    const timespec now = Now();
+    tm utc{};
+    gmtime_r(&now.tv_sec, &utc);
+    return ToRecord(utc, now.tv_nsec);
 }
 
-OsTimeText OsTimeNowLocal()
+OsTimeRecord OsLocalTime() { return ToLocal(Now()); }
+
+OsTimeText OsTimeDigits(const OsTimeRecord& a_time)
 {
-    OsTimeRecord now{};
     OsTimeText text{};
-    std::ignore = COsTime::GetLocalTime(&now);
-    std::ignore = COsTime::GetStringTime(&now, text.text, sizeof(text.text));
+    std::ignore = COsTime::GetStringTime(&a_time, text.text, sizeof(text.text)); // it has room
     return text;
 }
 

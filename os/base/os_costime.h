@@ -63,12 +63,15 @@ private:
     OsPtr<COsTimeImpl> m_impl;
 };
 
-// The time of now as the 17 digits of GetStringTime.
+// The time of now.
+OsTimeRecord OsSystemTime(); // UTC
+OsTimeRecord OsLocalTime();
+
+// The 17 digits of GetStringTime.
 struct OsTimeText {
     char text[32];
 };
-OsTimeText OsTimeNowUtc();
-OsTimeText OsTimeNowLocal();
+OsTimeText OsTimeDigits(const OsTimeRecord& a_time);
 
 // For measuring intervals: nanoseconds of the real-time clock.
 int64_t OsTimeGetPerformanceResolution();

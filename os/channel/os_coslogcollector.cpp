@@ -12,7 +12,6 @@
 #include <string_view>
 #include <sys/file.h>
 #include <sys/socket.h>
-#include <tuple>
 #include <vector>
 
 #include "os/base/os_fd.h"
@@ -174,9 +173,9 @@ EOSSTS COsLogCollectorImpl::OpenService()
 void COsLogCollectorImpl::Stop()
 {
     if (m_thread != nullptr) {
-        std::ignore = m_thread->SetCommand(OS_THREADCMD_HALT, true); // or it has ended already
-        shutdown(m_listener->Listener(), SHUT_RDWR);                 // wakes the thread
-        std::ignore = m_thread->Stop(true, 5000);
+        m_thread->Halt();
+        shutdown(m_listener->Listener(), SHUT_RDWR); // wakes the thread
+        m_thread->End(5000);
     }
     m_thread.reset();
     m_clients.clear();
@@ -278,7 +277,7 @@ void COsLogCollectorImpl::Welcome()
         m_clients.push_back({std::move(socket), {}, {}});
     } else if (!OsMayTryAgain()) {
         // No descriptors are left, and the client still waits.
-        std::ignore = m_thread->WaitForEvent(100);
+        m_thread->Rest(100);
     }
 }
 

@@ -22,10 +22,10 @@ static std::string UniqueTimeText()
     static OsMutex s_lock;
     static std::string s_last OS_GUARDED_BY(s_lock);
     const OsGuard guard(s_lock);
-    std::string now = OsTimeNowLocal().text;
+    std::string now = OsTimeDigits(OsLocalTime()).text;
     while (now == s_last) {
         COsTime::Sleep(1);
-        now = OsTimeNowLocal().text;
+        now = OsTimeDigits(OsLocalTime()).text;
     }
     s_last = now;
     return now;

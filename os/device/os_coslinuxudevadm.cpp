@@ -121,7 +121,7 @@ void COsLinuxUdevadm::MonitorStop()
     constexpr int readerPatience = 70'000;
     m_child.SpawnReadCancel();
     m_child.SpawnStop(childPatience);
-    std::ignore = m_reader.Stop(true, readerPatience); // perhaps it has ended
+    m_reader.End(readerPatience);
 }
 
 void COsLinuxUdevadm::UpdateNics()

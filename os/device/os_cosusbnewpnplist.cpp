@@ -50,8 +50,8 @@ EOSSTS COsUsbNewPnpList::MonitorStart(Listener a_listener)
 
 void COsUsbNewPnpList::MonitorStop()
 {
-    constexpr int patience = 70'000;             // milliseconds
-    std::ignore = m_thread.Stop(true, patience); // perhaps it didn't run
+    constexpr int patience = 70'000; // milliseconds
+    m_thread.End(patience);
     m_files.reset();
     {
         const OsGuard guard(m_lock);
@@ -77,7 +77,7 @@ void COsUsbNewPnpList::WatchService()
         if (HasList() && !IsServiceOnline()) {
             ServiceIsGone();
         }
-        std::ignore = m_thread.WaitForEvent(pause, OS_SOURCE, __LINE__); // or the time passes
+        m_thread.Rest(pause);
     }
 }
 

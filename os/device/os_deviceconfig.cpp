@@ -56,9 +56,7 @@ OS_CATCH(false)
 
 int GetForceProbe(const char* a_folder)
 {
-    char value[16] = "";
-    std::ignore = COsCfg::GetEnv("TAV_FORCEPROBE", "", sizeof value, value);
-    if (*value != '\0') {
+    if (const char* const value = getenv("TAV_FORCEPROBE"); value != nullptr && *value != '\0') {
         OS_LOG_DEBUG("usbpnp>>> force probe from TAV_FORCEPROBE...<%s>", value);
         return std::atoi(value);
     }
@@ -67,6 +65,7 @@ int GetForceProbe(const char* a_folder)
     const std::string file = isFile ? folder
                                     : std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH)) + "/" +
                                           folder + "/device/const.ini";
+    char value[16] = "";
     std::ignore = COsCfg::ProfileGet(file.c_str(), "dsidentity", "ForceProbe", value, sizeof value);
     if (*value != '\0') {
         OS_LOG_DEBUG("usbpnp>>> force probe from const.ini...<%s> <%s>", value, file.c_str());

@@ -106,7 +106,7 @@ void COsFileMonitor::Stop()
         return; // it ends when the callback returns
     }
     constexpr int limit = 70'000;
-    std::ignore = m_thread.Stop(true, limit); // it ends in any case
+    m_thread.End(limit);
     const OsGuard guard(m_lock);
     --m_stopping;
 }

@@ -71,11 +71,9 @@ OS_CATCH(OS_STS_FAILED)
 // The time of day keeps the files of one folder apart.
 EOSSTS COsFile::GetLogTempName(const char* a_name, char* a_out, size_t a_size)
 try {
-    OsTimeRecord now = {};
-    char time[32] = "";
-    if (COsTime::GetLocalTime(&now) == OS_STS_SUCCESS) {
-        std::snprintf(time, sizeof(time), "%02d%02d%02d", now.hour, now.minute, now.second);
-    }
+    const OsTimeRecord now = OsLocalTime();
+    char time[32];
+    std::snprintf(time, sizeof(time), "%02d%02d%02d", now.hour, now.minute, now.second);
     std::string path = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) + std::string("/") + time + a_name;
     PathNormalize(path.data(), '/');
     return OsStrGive(a_out, a_size, path.c_str());

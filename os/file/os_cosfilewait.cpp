@@ -44,7 +44,7 @@ bool Pause(COsThread* a_thread, int a_milliseconds)
         return true;
     }
     if (a_thread->GetCommand() == OS_THREADCMD_RUN) {
-        std::ignore = a_thread->WaitForEvent(a_milliseconds, OS_SOURCE, __LINE__);
+        a_thread->Rest(a_milliseconds);
     }
     return a_thread->GetCommand() == OS_THREADCMD_RUN;
 }

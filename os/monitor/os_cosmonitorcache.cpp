@@ -36,7 +36,7 @@ void COsMonitorCache::Close()
         const OsGuard guard(m_threadLock);
         m_isClosed = true;
     }
-    std::ignore = m_thread.Stop(true, patience); // perhaps it didn't run
+    m_thread.End(patience);
     m_buttons.CleanupButtonMonitoring();
 }
 
@@ -47,7 +47,7 @@ void COsMonitorCache::ReconnectionThread()
             Reconnect();
             continue;
         }
-        std::ignore = m_thread.WaitForEvent(-1, OS_SOURCE, __LINE__);
+        m_thread.Rest(-1);
         if (!m_isReconnecting) {
             m_buttons.CleanupButtonMonitoring(); // it has gone, or is to be opened elsewhere
         }
@@ -63,7 +63,7 @@ bool COsMonitorCache::IsWanted() const
 bool COsMonitorCache::Wait(int a_milliseconds)
 {
     if (IsWanted()) { // else nobody may wake it any more
-        std::ignore = m_thread.WaitForEvent(a_milliseconds, OS_SOURCE, __LINE__); // either will do
+        m_thread.Rest(a_milliseconds);
     }
     return IsWanted();
 }

@@ -134,7 +134,7 @@ bool OsMonitorButtons::IsLibraryTaken(const std::string& a_library)
             return false;
         }
         library.SharedLibraryFree();
-        std::ignore = m_thread.WaitForEvent(pause, OS_SOURCE, __LINE__); // or the time passes
+        m_thread.Rest(pause);
         if (m_thread.GetCommand() != OS_THREADCMD_RUN) {
             return true;
         }

@@ -45,10 +45,6 @@ bool OsMonitorEditor::NicsRevert(const char* a_file, const char*)
 
 bool OsMonitorEditor::NicsScanSsid(const char* a_file, const char*)
 {
-    OsTimeRecord now = {};
-    char time[32] = "";
-    std::ignore = COsTime::GetLocalTime(&now); // can't fail, nor can the next
-    std::ignore = COsTime::GetStringTime(&now, time, sizeof time);
-    return Ask(a_file,
-               "\t<scanssid>true</scanssid>\n\t<timestamp>" + std::string(time) + "</timestamp>\n");
+    return Ask(a_file, "\t<scanssid>true</scanssid>\n\t<timestamp>" +
+                           std::string(OsTimeDigits(OsLocalTime()).text) + "</timestamp>\n");
 }

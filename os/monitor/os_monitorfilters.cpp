@@ -18,11 +18,9 @@ static constexpr const char* s_filter = ".filter";
 
 std::string OsFilterFolder()
 {
-    char other[g_osPathSize] = "";
-    std::ignore = COsCfg::GetEnv("TAV_MONITORFOLDER", "", sizeof other, other);
     std::string folder = OsServiceFile("filters", "");
     folder.pop_back(); // the slash
-    return *other == '\0' ? folder : "";
+    return *OsStrOr(getenv("TAV_MONITORFOLDER")) == '\0' ? folder : "";
 }
 
 bool OsFilterAdd(COsDeviceList& a_chosen, const std::string& a_devices)

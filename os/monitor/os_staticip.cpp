@@ -23,16 +23,16 @@ EOSSTS COsStaticip::Start(OsDeviceListener a_listener, int a_delay)
 void COsStaticip::Stop()
 {
     constexpr int patience = 30'000; // milliseconds
-    std::ignore = m_thread.SetCommand(OS_THREADCMD_HALT, true);
+    m_thread.Halt();
     m_client.HttpCancel(false);
-    std::ignore = m_thread.Stop(true, patience); // perhaps it has ended
+    m_thread.End(patience);
 }
 
 void COsStaticip::Run()
 {
     constexpr int pauseOfInstallers = 5000; // milliseconds: somebody waits for the result
     OS_LOG_DEBUG("staticip>>> started...");
-    std::ignore = m_thread.WaitForEvent(m_delay, OS_SOURCE, __LINE__); // or the time passes
+    m_thread.Rest(m_delay);
     if (IsHalted()) {
         OS_LOG_DEBUG("staticip>>> early shutdown...");
         return;
@@ -50,8 +50,7 @@ void COsStaticip::Run()
     while (isEnabled && !IsHalted()) {
         Look();
         const bool isInstalling = OsIsInstallerRunning(1, nullptr);
-        std::ignore = m_thread.WaitForEvent(
-            isInstalling ? pauseOfInstallers : static_cast<int>(pause), OS_SOURCE, __LINE__);
+        m_thread.Rest(isInstalling ? pauseOfInstallers : static_cast<int>(pause));
     }
     OS_LOG_DEBUG("staticip>>> exiting thread...");
 }

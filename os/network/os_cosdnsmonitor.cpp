@@ -57,7 +57,7 @@ void COsDnsMonitor::MonitorStop()
     OS_LOG_DEBUG("COsDnsMonitor::MonitorStop begin...");
     nics->Cancel(OSDNS_CANCEL_EXIT);
     m_browser->SpawnReadCancel();
-    std::ignore = m_thread.Stop(true, patience); // perhaps it has ended
+    m_thread.End(patience);
     m_browser->SpawnStop(browserPatience);
     m_browser.reset();
     m_cache.LinkRemoveAll();
@@ -79,7 +79,7 @@ void COsDnsMonitor::Run()
     while (m_thread.GetCommand() == OS_THREADCMD_RUN && Listen()) {
         RemoveAll();
         m_browser->SpawnStop(pause);
-        std::ignore = m_thread.WaitForEvent(pause, OS_SOURCE, __LINE__); // or the time passes
+        m_thread.Rest(pause);
     }
 }
 

@@ -75,9 +75,8 @@ EOSSTS COsUsbHttpImpl::UsbOpen() const
 
 EOSSTS COsUsbHttpImpl::UsbHttpTest()
 {
-    char file[g_osPathSize] = "";
-    std::ignore = COsCfg::GetEnv("TAV_USBHTTPTEST", "", sizeof file, file);
-    if (*file == '\0' || !OsIsThere(file)) {
+    const char* const file = OsStrOr(getenv("TAV_USBHTTPTEST"));
+    if (!OsIsThere(file)) {
         return OS_STS_FAILED;
     }
     std::string text;
@@ -113,8 +112,7 @@ try {
     }
     const std::string folder = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/usb";
     std::ignore = COsFile::Create(folder.c_str()); // the write will notice
-    OsTimeRecord now{};
-    std::ignore = COsTime::GetLocalTime(&now); // can't fail
+    const OsTimeRecord now = OsLocalTime();
     char time[64];
     std::snprintf(time, sizeof time, "%04d%02d%02d%02d%02d%02d%06d", now.year, now.month, now.day,
                   now.hour, now.minute, now.second, 0);

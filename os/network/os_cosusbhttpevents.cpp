@@ -42,7 +42,7 @@ void COsUsbHttpImpl::RunEvents()
             }
         }
         if (event.empty()) {
-            std::ignore = m_eventThread.WaitForEvent(-1);
+            m_eventThread.Rest(-1);
         } else {
             HandleEvent(event);
         }

@@ -46,15 +46,15 @@ void COsUsbHttpImpl::MonitorStop(bool a_unregisters)
         std::ignore = DeleteEvent(false, false); // the scanner may be gone
     }
     // A request that begins in this moment isn't ended by the first call.
-    std::ignore = m_monitor.SetCommand(OS_THREADCMD_HALT, true);
+    m_monitor.Halt();
     for (int seconds = 0; seconds < 70 && m_monitor.GetState() == OS_THREADSTATE_RUNNING;
          ++seconds) {
         m_socket.HttpCancel(false);
         std::ignore = m_monitor.ThreadWait(1000);
     }
-    std::ignore = m_monitor.Stop(true, 1000);
+    m_monitor.End(1000);
     m_watch.MonitorStop();
-    std::ignore = m_eventThread.Stop(true, 70'000);
+    m_eventThread.End(70'000);
     {
         const OsGuard guard(m_lock);
         m_events.clear();
@@ -153,7 +153,7 @@ void COsUsbHttpImpl::RunMonitor()
             }
         }
         m_monitor.ReportReady(OS_STS_SUCCESS);
-        std::ignore = m_monitor.WaitForEvent(s_listPause);
+        m_monitor.Rest(s_listPause);
     }
 }
 
@@ -183,7 +183,7 @@ EOSSTS COsUsbHttpImpl::MonitorUsb()
     std::ignore = UsbHttpTest();
     if (GetSettings(true) == OS_STS_UPDATE) {
         OS_LOG_DEBUG("event>>> COsUsbHttp::MonitorUsb: .filter file updated, wait to be killed...");
-        std::ignore = m_monitor.WaitForEvent(5000);
+        m_monitor.Rest(5000);
         OS_LOG_DEBUG("event>>> COsUsbHttp::MonitorUsb: done waiting...");
         OS_LOG_DEBUG("event>>> .filter has been updated...");
         return OS_STS_UPDATE;
@@ -198,7 +198,7 @@ EOSSTS COsUsbHttpImpl::MonitorNetwork()
         std::ignore = GetSettings(false); // it has written to the log
         m_monitor.ReportReady(OS_STS_SUCCESS);
         WatchButtons();
-        std::ignore = m_monitor.WaitForEvent(GetTime(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_SETTLING));
+        m_monitor.Rest(GetTime(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_SETTLING));
         m_mustPost = true;
     }
     while (GoesOn()) {
@@ -207,7 +207,7 @@ EOSSTS COsUsbHttpImpl::MonitorNetwork()
             break;
         }
         if (pause > 0) {
-            std::ignore = m_monitor.WaitForEvent(pause);
+            m_monitor.Rest(pause);
         }
     }
     std::ignore = DeleteEvent(true, true);

@@ -69,8 +69,7 @@ struct ThreadRecord {
 // The name of one run of a thread: when it began, and what it does.
 std::string DisplayName(const char* a_name)
 {
-    OsTimeRecord now{};
-    std::ignore = COsTime::GetLocalTime(&now); // can't fail
+    const OsTimeRecord now = OsLocalTime();
     char time[32];
     COsString::SStrPrintf(time, sizeof(time), "%02d-%02d:%02d:%02d.%03d-", now.day, now.hour,
                           now.minute, now.second, now.milliseconds);
@@ -131,7 +130,7 @@ public:
     EOSSTS Start(COsThread* a_thread, const char* a_name, OsThreadProc a_procedure, void* a_arg);
     EOSSTS StartAndWait(COsThread* a_thread, const char* a_name, OsThreadProc a_procedure,
                         void* a_arg, int a_milliseconds);
-    EOSSTS Stop(bool a_ignoreSelf, int a_milliseconds);
+    EOSSTS Stop(bool a_ignoreSelf, int a_milliseconds); // always succeeds
     EOSSTS ThreadWait(int a_milliseconds);
     void Exit();
     void ReportReady(EOSSTS a_status);
@@ -161,7 +160,7 @@ private:
 
 COsThreadImpl::~COsThreadImpl()
 {
-    std::ignore = Stop(true, s_stopMilliseconds); // always says success
+    std::ignore = Stop(true, s_stopMilliseconds);
     const OsGuard guard(m_threadMutex);
     if (m_thread.joinable()) {
         m_thread.detach();
@@ -381,6 +380,8 @@ EOSSTS COsThread::Stop(bool a_ignoreSelf, int a_milliseconds)
 {
     return Forward(m_impl, &COsThreadImpl::Stop, a_ignoreSelf, a_milliseconds);
 }
+void COsThread::End(int a_milliseconds) { std::ignore = Stop(true, a_milliseconds); }
+void COsThread::Halt() { std::ignore = SetCommand(OS_THREADCMD_HALT, true); }
 EOSSTS COsThread::ThreadWait(int a_milliseconds)
 {
     return Forward(m_impl, &COsThreadImpl::ThreadWait, a_milliseconds);
@@ -394,6 +395,7 @@ EOSSTS COsThread::WaitForEvent(int a_milliseconds, const char* a_file, int a_lin
 {
     return Forward(m_impl, &COsThreadImpl::WaitForEvent, a_milliseconds, a_file, a_line);
 }
+void COsThread::Rest(int a_milliseconds) { std::ignore = WaitForEvent(a_milliseconds); }
 void COsThread::Exit() { Forward(m_impl, &COsThreadImpl::Exit); }
 void COsThread::ReportReady(EOSSTS a_status)
 {

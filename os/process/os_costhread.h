@@ -49,12 +49,16 @@ public:
     // With a_ignoreSelf a thread that stops itself is left alone.
     EOSSTS Stop(bool a_ignoreSelf, int a_milliseconds);
     EOSSTS ThreadWait(int a_milliseconds);
+    // Both for whoever owns it. It may have ended by itself, or never have begun.
+    void End(int a_milliseconds); // Stop, which always succeeds
+    void Halt();                  // asks it to end, and wakes it
 
     // For the procedure: it runs while GetCommand gives OS_THREADCMD_RUN.
     void* GetArg() const;
     EOSTHREADCMD GetCommand() const;
     EOSSTS WaitForEvent(int a_milliseconds, const char* a_file = nullptr, int a_line = 0);
-    void Exit(); // does not return: release everything first
+    void Rest(int a_milliseconds); // until the time is over, or somebody wakes it
+    void Exit();                   // does not return: release everything first
     // Tells the owner that waits in StartAndWait how the start went.
     void ReportReady(EOSSTS a_status);
 

@@ -49,7 +49,7 @@ EOSSTS COsTimeImpl::Start(int a_milliseconds, COsTime::Callback a_callback, void
 // It ends at its next wake-up, which the command makes an immediate one.
 EOSSTS COsTimeImpl::Stop()
 {
-    std::ignore = m_thread.SetCommand(OS_THREADCMD_HALT, true); // perhaps ended already
+    m_thread.Halt();
     return OS_STS_SUCCESS;
 }
 

@@ -45,12 +45,8 @@ std::string WantedLogFolder()
 // written.
 std::string NewLogFolder(const std::string& a_userFolder)
 {
-    OsTimeRecord now{};
-    char stamp[32] = {};
-    // Neither can fail: the clock is there, and the buffer is large enough.
-    std::ignore = COsTime::GetLocalTime(&now);
-    std::ignore =
-        COsTime::GetStringTimeEx(&now, static_cast<uint64_t>(getpid()), stamp, sizeof stamp);
+    char stamp[32];
+    std::snprintf(stamp, sizeof stamp, "%s%03d", OsTimeDigits(OsLocalTime()).text, getpid());
     const std::string wanted = WantedLogFolder();
     return fs::path(wanted.empty() ? a_userFolder : wanted) / (std::string("log.") + stamp);
 }

@@ -210,9 +210,9 @@ void COsCfgImpl::SetSystem()
                std::string(GetFolder(OS_CFGTAG_HOME_DIRECTORY)) + "/ramscan.txt");
     }
     if (GetLong(OS_CFGTAG_SANE_TWAIN_VERSION) == 0) {
-        char version[32];
-        std::ignore = COsCfg::GetEnv("SANETWAIN_VERSION", "00000000", sizeof version, version);
-        SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_SANE_TWAIN_VERSION, version);
+        const std::string version = OsStrOr(getenv("SANETWAIN_VERSION"));
+        SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_SANE_TWAIN_VERSION,
+               version.empty() ? "00000000" : version);
     }
 }
 

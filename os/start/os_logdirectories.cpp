@@ -122,7 +122,7 @@ void OsLogDirectoriesStop()
 {
     static constexpr int milliseconds = 30000;
     if (s_manager.thread != nullptr) {
-        std::ignore = s_manager.thread->Stop(true, milliseconds); // it logs what goes wrong
+        s_manager.thread->End(milliseconds);
         s_manager.thread.reset();
     }
     s_manager.use.Reset();

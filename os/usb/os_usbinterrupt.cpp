@@ -29,7 +29,7 @@ void OsUsbInterrupt::Stop()
     EndRead();
     if (m_thread.GetState() == OS_THREADSTATE_RUNNING) {
         OS_LOG_DEBUG("usb>>> kill off the interrupt thread...");
-        std::ignore = m_thread.Stop(true, 70000);
+        m_thread.End(70000);
     }
 }
 

@@ -6,7 +6,6 @@
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
-#include <tuple>
 
 #include "os/base/memory/os_cosmemimpl.h"
 #include "os/base/os_cfgvalue.h"
@@ -50,8 +49,7 @@ bool RunPmap(int a_output)
 // TavMemCrash.txt becomes TavMemCrash_hhmmssmmm.txt in the folder of the logs.
 std::string DumpPath(const std::string& a_folder, const char* a_name)
 {
-    OsTimeRecord now = {};
-    std::ignore = COsTime::GetLocalTime(&now);
+    const OsTimeRecord now = OsLocalTime();
     char time[32];
     std::snprintf(time, sizeof(time), "_%02d%02d%02d%03d", now.hour, now.minute, now.second,
                   now.milliseconds);

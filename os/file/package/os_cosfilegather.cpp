@@ -187,7 +187,7 @@ EOSSTS OsFilePackageData::WriteItem(OsPackageWriter& a_package, const Item& a_it
     entry.name = a_item.name;
     entry.type = a_item.type;
     entry.access = a_item.access;
-    std::ignore = COsTime::GetLocalTime(&entry.modified); // where nothing better is known
+    entry.modified = OsLocalTime(); // where nothing better is known
     entry.accessed = entry.modified;
     return a_item.type == OS_FILETYPE_FOLDER ? WriteFolder(a_package, entry, a_item)
                                              : WriteFile(a_package, entry, a_item);

@@ -60,7 +60,7 @@ EOSSTS TreePackager::Open(const char* a_package, EOSFILEPACKAGE a_mode, const st
     if (status == OS_STS_SUCCESS && m_package.IsNew() && !a_root.empty()) {
         OsPackageEntry root;
         root.name = a_root;
-        std::ignore = COsTime::GetLocalTime(&root.modified); // or it has none
+        root.modified = OsLocalTime();
         root.accessed = root.modified;
         status = m_package.Add(root);
     }

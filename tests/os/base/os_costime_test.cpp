@@ -22,7 +22,7 @@ TEST(Time, BecomesDigits)
     EXPECT_EQ(OS_STS_SUCCESS, COsTime::GetStringTimeEx(&s_moment, 7, text, 22));
     EXPECT_STREQ("20240102030405006007", text);
     EXPECT_EQ(OS_STS_FAILED, COsTime::GetStringTimeEx(&s_moment, 7, text, 21));
-    EXPECT_EQ(17u, std::strlen(OsTimeNowUtc().text));
+    EXPECT_EQ(17u, std::strlen(OsTimeDigits(OsSystemTime()).text));
 }
 
 TEST(Time, ConvertsBothWays)
