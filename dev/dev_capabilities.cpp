@@ -121,17 +121,17 @@ void DevCapabilities::Register()
     }
     m_links.reserve(std::size(Row::ms_rows)); // the database keeps their addresses
     for (const Row& row : Row::ms_rows) {
-        m_links.push_back({this, &row});
-        std::ignore = m_parts.database.RegisterCallback(row.kind, row.id, BinOf(row.id), Call,
-                                                        &m_links.back());
+        m_links.emplace_back(*this, row);
+        std::ignore =
+            m_parts.database.RegisterCallback(row.kind, row.id, BinOf(row.id), &m_links.back());
     }
 }
 
 DevCapabilities::~DevCapabilities()
 {
     for (const Link& link : m_links) {
-        std::ignore = m_parts.database.RegisterCallback(link.row->kind, link.row->id,
-                                                        BinOf(link.row->id), nullptr, nullptr);
+        std::ignore = m_parts.database.RegisterCallback(link.row.kind, link.row.id,
+                                                        BinOf(link.row.id), nullptr);
     }
 }
 
@@ -154,23 +154,20 @@ bool DevCapabilities::IsAllowed(const Row& a_row) const
     return (a_row.when == ONLINE || !isBusy) && m_parts.events.IsOnline();
 }
 
-EOSSTS DevCapabilities::Call(void* a_callback)
+void DevCapabilities::Exchange(const Row& a_row, CDbDatum& a_datum)
 {
-    const auto& callback = *static_cast<DbCallback*>(a_callback);
-    const auto& [owner, row] = *static_cast<const Link*>(callback.context);
-    if (!owner->IsAllowed(*row)) {
-        return OS_STS_SUCCESS;
+    if (!IsAllowed(a_row)) {
+        return;
     }
-    const EDBID_FIRMWARE current = owner->m_parts.database.GetFirmware();
-    if (row->where == FEEDERSONLY && current != DB_ID_FIRMWARE_ENUM_ADF) {
-        return OS_STS_SUCCESS;
+    const EDBID_FIRMWARE current = m_parts.database.GetFirmware();
+    if (a_row.where == FEEDERSONLY && current != DB_ID_FIRMWARE_ENUM_ADF) {
+        return;
     }
-    const EDEVSTS status = (owner->*row->act)(
-        callback.datum, row->where == CURRENT ? current : DB_ID_FIRMWARE_ENUM_ADF);
-    if (row->isTold) {
-        owner->m_status.store(status);
+    const EDEVSTS status =
+        (this->*a_row.act)(&a_datum, a_row.where == CURRENT ? current : DB_ID_FIRMWARE_ENUM_ADF);
+    if (a_row.isTold) {
+        m_status.store(status);
     }
-    return status == DEV_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
 EDEVSTS DevCapabilities::GetConfig(CDbDatum* a_datum, EDBID_FIRMWARE a_part)

@@ -26,12 +26,15 @@ public:
     struct Row;
 
 private:
-    struct Link {
-        DevCapabilities* owner;
-        const Row* row;
+    struct Link final : DbDevice {
+        Link(DevCapabilities& a_owner, const Row& a_row) : owner(a_owner), row(a_row) {}
+        void Exchange(CDbDatum& a_datum) override { owner.Exchange(row, a_datum); }
+
+        DevCapabilities& owner;
+        const Row& row;
     };
 
-    static EOSSTS Call(void* a_callback);
+    void Exchange(const Row& a_row, CDbDatum& a_datum);
     bool IsAllowed(const Row& a_row) const;
 
     // What a row does; the status is the device's.
@@ -49,6 +52,6 @@ private:
 
     const DevParts m_parts;
     CDevScan& m_scan;
-    std::vector<Link> m_links; // what the database hands back
+    std::vector<Link> m_links; // whom the database calls
     std::atomic<EDEVSTS> m_status = DEV_STS_SUCCESS;
 };

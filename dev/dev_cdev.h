@@ -54,6 +54,11 @@ public:
     // dev_cdevopen.cpp: opening. The front end's event has its name once it has succeeded.
     EDEVSTS InterfaceOpen(EDEVDRIVER a_kind);
     void InterfaceClose();
+
+    // Its parts, each with operations of its own.
+    CDevScan& Scan() { return *m_scan; }
+    CDevEvents& Events() { return *m_events; } // what happens by itself
+    DevMessages& Messages() { return *m_messages; }
     CDevData* GetDevData() { return m_data; }
 
     // Each task of the driver begins with this, and so does its event-list query while no other
@@ -65,7 +70,6 @@ public:
     EDEVSTS SessionBegin(DevMessageProc a_messages);
     void SessionEnd(); // the device library keeps its own until the next one begins
     void SessionBounce();
-    std::string GetReportInquiry(); // what the scanner can do
 
     // dev_cdevresource.cpp: the scanner's lock, for one command, or for all that a scan takes.
     EDEVSTS ResourceLock();
@@ -73,37 +77,10 @@ public:
     EDEVSTS ResourceBegin(bool a_isKeptWhenDisconnected);
     void ResourceEnd();
     void NotifyDeviceStatusDeviceOnline(bool a_isOnline); // the computer sleeps or wakes
-    bool IsOnline();
 
     // dev_cdevsetup.cpp: all settings for a scan, which each scan wants first, or only the
     // configuration.
     EDEVSTS SetAttributes(bool a_isConfigOnly, bool a_isFlatbed);
-
-    // A scan. GetOutput never waits long: DEV_STS_NOIMAGEAVAILABLE means ask again.
-    EDEVSTS ScanBegin();
-    EDEVSTS GetOutput(DevOutput* a_output);
-    EDEVSTS ImageEnd(std::string_view a_image); // a file's name, or a text with <imagefilename>
-    EDEVSTS ScanRequestStop(EDEVSTOPACTION a_action);
-    void ScanEnd();
-    bool IsDiscardBlankImage();    // it has thrown away a blank one
-    int ScanImageCountRemaining(); // -1 when nobody knows
-    int GetOutputImageCount();     // of the next scan; 0 without a limit, -1 when nobody knows
-    void ScanStatisticsReset();
-    std::string ScanStatisticsGetSheetCount(); // "Sheet 3 : Front"
-    std::string ScanStatisticsGetPageCount();
-    int ScanStatisticsGetImageCountFromZero();
-    void RegisterFirstImageCallback(std::function<void()> a_callback); // for each image, in truth
-
-    // Answers of the user and other records for the scan thread (false), or for the caller (true).
-    EDEVSTS UserInput(const char* a_text);
-    EDEVSTS ImageQueuePush(bool a_isForCaller, EDEVSTS a_status, const char* a_text);
-
-    // What happens by itself. GetDriverEvent fills a whole reply.
-    void SetDriverEvent(EDEVEVENT a_event, const char* a_text = nullptr);
-    void GetDriverEvent(COsXmlTask* a_reply);
-    std::string GetDriverEventName();
-    void SkipSendingEvent(bool a_isSkipping); // all but buttons, offline and online
-    void AllowNotifyImageAvailable(bool a_isAllowed);
 
     // dev_cdevservice.cpp: single tasks of the device library. What they call XML are elements of
     // the device's own, which go there as they are.
@@ -128,13 +105,8 @@ public:
     EDEVSTS DownloadRun();
     EDEVSTS DownloadEnd();
 
-    // Words and texts for people.
     static const char* GetLexiconStatus(EDEVSTS a_status);
-    std::string GetLastErrorText();
-    void SetLastErrorText(const char* a_text);
     EDEVSTS GetDeviceStatusCallback(); // of the last capability that the device was told
-    void MessageProc(EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text = nullptr,
-                     int a_value = 0, EDEVBUTTONS a_buttons = DEV_BUTTONS_NONE);
 
 private:
     DevParts Parts() const;

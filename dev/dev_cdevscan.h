@@ -50,8 +50,8 @@ public:
     int CountImages();         // the same; -1 where there is no limit
 
     // dev_cdevscanoutput.cpp
-    EDEVSTS GetOutput(DevOutput* a_output);
-    void ImageEnd(std::string_view a_image);
+    EDEVSTS GetOutput(DevOutput* a_output); // DEV_STS_NOIMAGEAVAILABLE: ask again. Never waits long
+    void ImageEnd(std::string_view a_image); // a file's name, or a text with <imagefilename>
     EDEVSTS PushForCaller(EDEVSTS a_status, const char* a_text);
     EDEVSTS PushForScanner(EDEVSTS a_status, const char* a_text);
     EDEVSTS PushInput(const char* a_text);
@@ -63,7 +63,9 @@ public:
     void Wake() { m_thread.SetEvent(1); }
     bool IsScanning() const { return m_isScanning; }
     bool HasDiscardedBlank() const { return m_hasDiscardedBlank; }
+    // Images to come; -1 when nobody knows.
     int GetRemaining() const { return std::max(m_remaining.load(), -1); }
+    // For each image, in truth.
     void RegisterFirstImageCallback(std::function<void()> a_callback)
     {
         m_tellImage = std::move(a_callback);

@@ -60,7 +60,7 @@ EDEVSTS CDev::Appinput(const char* a_xml)
 
 EDEVSTS CDev::SetSortingFeature(const char* a_xml)
 {
-    return IsOnline() ? m_device->DoXml(s_feeder, OsStrOr(a_xml)) : DEV_STS_FAIL;
+    return m_events->IsOnline() ? m_device->DoXml(s_feeder, OsStrOr(a_xml)) : DEV_STS_FAIL;
 }
 
 // ---- The operator's panel
@@ -99,19 +99,23 @@ std::string CDev::GetConsumableMeters()
     task.StartCommand("getconsumablemeters", 1);
     task.FinalizeCommand("getconsumablemeters");
     task.FinalizeTask();
-    return IsOnline() ? OsXmlElement(ScannerEntry(s_feeder, &task), "reportconsumablemeters") : "";
+    return m_events->IsOnline()
+               ? OsXmlElement(ScannerEntry(s_feeder, &task), "reportconsumablemeters")
+               : "";
 }
 
 EDEVSTS CDev::SetConsumableMeter(const char* a_xml)
 {
-    return IsOnline() ? m_device->Do(s_feeder, "setconsumablemeter", CDevDevice::Xml(a_xml))
-                      : DEV_STS_FAIL;
+    return m_events->IsOnline()
+               ? m_device->Do(s_feeder, "setconsumablemeter", CDevDevice::Xml(a_xml))
+               : DEV_STS_FAIL;
 }
 
 EDEVSTS CDev::ResetConsumableMeter(const char* a_xml)
 {
-    return IsOnline() ? m_device->Do(s_feeder, "resetconsumablemeter", CDevDevice::Xml(a_xml))
-                      : DEV_STS_FAIL;
+    return m_events->IsOnline()
+               ? m_device->Do(s_feeder, "resetconsumablemeter", CDevDevice::Xml(a_xml))
+               : DEV_STS_FAIL;
 }
 
 EDEVSTS CDev::GetMeter(EDBID_FIRMWARE a_part, EDBID a_id)
@@ -157,10 +161,10 @@ EDEVSTS CDev::DownloadBegin(const char* a_file, unsigned a_size)
 
 EDEVSTS CDev::DownloadRun()
 {
-    MessageProc(DEV_DLG_FIRMWAREDOWNLOAD, DEV_MSG_DOWNLOADING);
+    m_messages->Show(DEV_DLG_FIRMWAREDOWNLOAD, DEV_MSG_DOWNLOADING);
     const EDEVSTS status = m_device->Do(m_database.GetFirmware(), "downloadrun");
-    MessageProc(DEV_DLG_FIRMWAREDOWNLOAD,
-                status == DEV_STS_SUCCESS ? DEV_MSG_SUCCESS : DEV_MSG_FAIL);
+    m_messages->Show(DEV_DLG_FIRMWAREDOWNLOAD,
+                     status == DEV_STS_SUCCESS ? DEV_MSG_SUCCESS : DEV_MSG_FAIL);
     return status;
 }
 

@@ -42,7 +42,7 @@ void ScanFromFlatbed(bool a_isWanted)
 EDEVSTS CDev::SetAttributes(bool a_isConfigOnly, bool a_isFlatbed)
 {
     const SetupStates states(a_isConfigOnly);
-    if (!IsOnline()) {
+    if (!m_events->IsOnline()) {
         OS_LOG_ERROR("Device offline...");
         return DEV_STS_DISCONNECTED;
     }

@@ -7,44 +7,12 @@
 #include <cstdlib>
 
 #include "db/core/db_cdatabase.h"
+#include "dev/dev_statuswords.h"
 #include "os/base/os_coslog.h"
 #include "os/document/os_cosxmldocument.h"
 #include "os/document/os_xmlelement.h"
 
 namespace {
-
-struct Word {
-    std::string_view word;
-    EDEVSTS status;
-};
-constexpr Word s_words[] = {
-    {"success", DEV_STS_SUCCESS},
-    {"fail", DEV_STS_FAIL},
-    {"busy", DEV_STS_BUSY},
-    {"calibrationrequired", DEV_STS_CALIBRATIONREQUIRED},
-    {"cleanguides", DEV_STS_CLEANGUIDES},
-    {"coveropen", DEV_STS_COVEROPEN},
-    {"criticalerror", DEV_STS_CRITICALERROR},
-    {"disconnected", DEV_STS_DISCONNECTED},
-    {"ecdocustomlearnfail", DEV_STS_ECDOCUSTOMLEARNFAIL},
-    {"endofmessages", DEV_STS_ENDOFMESSAGES},
-    {"endofinput", DEV_STS_FAIL},
-    {"endofoutput", DEV_STS_ENDOFJOB},
-    {"endofsheet", DEV_STS_ENDOFSHEET},
-    {"invalidstate", DEV_STS_FAIL},
-    {"lampswarming", DEV_STS_LAMPSWARMINGUP},
-    {"multifeed", DEV_STS_DOUBLEDOCUMENT},
-    {"nofeederfound", DEV_STS_NOFEEDERFOUND},
-    {"noimageready", DEV_STS_NOIMAGEAVAILABLE},
-    {"noprintheadfound", DEV_STS_NOPRINTHEADFOUND},
-    {"notcomplete", DEV_STS_NOTCOMPLETE},
-    {"notenoughcolor", DEV_STS_NOTENOUGHCOLOR},
-    {"notenoughpages", DEV_STS_NOTENOUGHPAGES},
-    {"nowhitepatchfound", DEV_STS_NOWHITEPATCHFOUND},
-    {"paperjam", DEV_STS_PAPERJAM},
-    {"useraction", DEV_STS_USERACTION},
-    {"notowner", DEV_STS_NOTOWNER},
-};
 
 bool StoreStatus(CDispatch& a_reply, const DpRow&, const char* a_content)
 {
@@ -220,12 +188,13 @@ int DpNumber(const char* a_text)
 
 EDEVSTS CDispatch::StatusOf(std::string_view a_word)
 {
-    const auto found = std::ranges::find(s_words, a_word, &Word::word);
-    if (found == std::end(s_words)) {
-        OS_LOG_ERROR("Unrecognized status %.*s", static_cast<int>(a_word.size()), a_word.data());
-        return DEV_STS_FAIL;
+    for (const DevStatusWord& word : g_devStatusWords) {
+        if (word.IsOf(a_word)) {
+            return word.status;
+        }
     }
-    return found->status;
+    OS_LOG_ERROR("Unrecognized status %.*s", static_cast<int>(a_word.size()), a_word.data());
+    return DEV_STS_FAIL;
 }
 
 EDEVSTS CDispatch::Process(const std::string& a_reply)

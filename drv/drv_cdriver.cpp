@@ -5,6 +5,8 @@
 #include <cstring>
 
 #include "db/model/db_cdbversion.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevscan.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxml.h"
 
@@ -26,7 +28,7 @@ void CDriver::PnpChange(const std::string& a_list)
 {
     const std::string list = m_pnpFilter.Filter(a_list);
     if (!list.empty()) {
-        m_device.SetDriverEvent(DEV_EVENT_PNPCHANGE, list.c_str());
+        m_device.Events().Set(DEV_EVENT_PNPCHANGE, list.c_str());
     }
 }
 
@@ -58,7 +60,7 @@ void CDriver::AnswerEvents(const char* a_task, const char** a_reply)
     uint64_t reply = 0;
     COsXml::GetTaskPropertyId(a_task, &id);
     COsXml::GetTaskPropertyReply(a_task, &reply);
-    m_device.GetDriverEvent(&m_events);
+    m_device.Events().Report(&m_events);
     m_events.SetId(static_cast<int64_t>(id));
     m_events.SetReplyId(static_cast<int64_t>(reply));
     *a_reply = m_events.GetTaskBuffer();
@@ -116,7 +118,7 @@ bool CDriver::LockForCaller()
 void CDriver::Close()
 {
     OsCatch([this] { m_gui.Action(DRV_GUIACTION_STOP); }, 0);
-    OsCatch([this] { m_device.ScanEnd(); }, 0);
+    OsCatch([this] { m_device.Scan().End(); }, 0);
     OsCatch([this] { m_device.SessionEnd(); }, 0); // lets go of the scanner
     OsCatch([this] { m_device.InterfaceClose(); }, 0);
 }

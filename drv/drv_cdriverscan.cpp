@@ -3,6 +3,9 @@
 #include <array>
 #include <cstdio>
 
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevscan.h"
+#include "dev/dev_messages.h"
 #include "drv/drv_cdriver.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
@@ -38,7 +41,7 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
     if (!isPreview) {
         m_database.NotifyResetAll();
     }
-    m_device.ScanEnd();
+    m_device.Scan().End();
     std::ignore =
         DbAt(DB_ID_PREVIEWMODE)
             .Set(isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE
@@ -74,7 +77,7 @@ EDEVSTS CDriver::StartScan(bool a_isFlatbedRestart)
         return status;
     }
     if (!m_gui.Is(DRV_GUIACTION_REQUESTCANCELPRESSED)) {
-        status = m_device.ScanBegin();
+        status = m_device.Scan().Begin();
     }
     if (status != DEV_STS_SUCCESS) {
         OS_LOG_DEBUG("ScanBegin failed...%d", status);
@@ -92,7 +95,7 @@ EDEVSTS CDriver::StartScan(bool a_isFlatbedRestart)
 void CDriver::ScanEnd()
 {
     m_assistant.ScanEnd();
-    m_device.ScanEnd();
+    m_device.Scan().End();
     std::ignore =
         DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Set(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE); // if it is one
     m_gui.Action(DRV_GUIACTION_RESETFLAGS);
@@ -105,13 +108,13 @@ void CDriver::FinishScan()
     ScanEnd();
     m_gui.Action(DRV_GUIACTION_UPDATEVALUES);
     const bool isWindowOpen = m_gui.Is(DRV_GUIACTION_GETUIVISIBLE);
-    if (!isWindowOpen || m_device.IsOnline()) {
+    if (!isWindowOpen || m_device.Events().IsOnline()) {
         m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERCLEAR, {.dialog = DEV_DLG_SCANNING});
     }
     if (!isWindowOpen) {
         m_device.ResourceEnd();
     }
-    m_device.AllowNotifyImageAvailable(false);
+    m_device.Events().AllowImages(false);
 }
 
 // ---- What comes in between
@@ -123,7 +126,7 @@ EDEVSTS CDriver::GetOutput(DevOutput* a_output)
         *a_output = std::move(*m_kept);
         m_kept.reset();
     } else {
-        status = m_device.GetOutput(a_output);
+        status = m_device.Scan().GetOutput(a_output);
     }
     switch (status) {
     case DEV_STS_SUCCESS:
@@ -153,7 +156,8 @@ EDEVSTS CDriver::GetOutput(DevOutput* a_output)
         return status;
     case DEV_STS_USERINPUT:
         m_assistant.Bounce();
-        std::ignore = m_device.UserInput(a_output->text.c_str()); // the scan goes on, or tells
+        std::ignore =
+            m_device.Scan().PushInput(a_output->text.c_str()); // the scan goes on, or tells
         return DEV_STS_NOIMAGEAVAILABLE;
     default:
         TellUser(DEV_MSG_FAIL,
@@ -206,7 +210,7 @@ EDEVSTS CDriver::WriteEncrypted(const std::string& a_image, const std::string& a
 // Without a single image the caller may want to know that there was no paper.
 EDEVSTS CDriver::EndOfPaper(EDEVSTS a_status)
 {
-    if (m_hasImage || m_device.IsDiscardBlankImage() || NeedRescanFromFlatbed()) {
+    if (m_hasImage || m_device.Scan().HasDiscardedBlank() || NeedRescanFromFlatbed()) {
         return a_status;
     }
     TellUser(DEV_MSG_NOPAPER);
@@ -224,7 +228,7 @@ bool CDriver::NeedRescanFromFlatbed()
            !CDatabase::TestDbState(DB_STATE_FLATBEDSCAN) &&
            !CDatabase::TestDbState(DB_STATE_COLORLEARNING) &&
            !CDatabase::TestDbState(DB_STATE_ECDOLEARNING) && !m_hasImage &&
-           !m_device.IsDiscardBlankImage();
+           !m_device.Scan().HasDiscardedBlank();
 }
 
 // ---- The user
@@ -257,7 +261,7 @@ void CDriver::TellUserOnce(const char* a_error, const char* a_label)
         return;
     }
     m_gui.Action(DRV_GUIACTION_SETMESSAGECOUNT);
-    m_device.SetLastErrorText(a_error);
+    m_device.Messages().SetLastError(a_error);
     if (IsTellingUser()) {
         const std::string text =
             m_database.LabelGet(a_label, (std::string(a_label) + "...").c_str());

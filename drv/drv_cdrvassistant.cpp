@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "dev/dev_cdev.h"
+#include "dev/dev_cdevscan.h"
 #include "os/base/os_coslog.h"
 #include "os/document/os_xmlelement.h"
 
@@ -15,8 +16,8 @@ bool CDrvAssistant::Offer(EDEVSTS a_status, const char* a_text, const char* a_de
     }
     const std::string text = a_text;
     if (text.find("<reportimage>") != text.npos) { // nobody looks at it
-        std::ignore = m_device.ImageQueuePush(false, DEV_STS_SUCCESS,
-                                              OsXmlElement(text, "imagefilename").c_str());
+        std::ignore = m_device.Scan().PushForScanner(DEV_STS_SUCCESS,
+                                                     OsXmlElement(text, "imagefilename").c_str());
         return true;
     }
     const std::string action =
@@ -25,7 +26,7 @@ bool CDrvAssistant::Offer(EDEVSTS a_status, const char* a_text, const char* a_de
         OS_LOG_DEBUG("assistant: send user action");
         const std::string answer =
             "\t<userinput>\n\t\t<useraction>" + action + "</useraction>\n</userinput>\n";
-        std::ignore = m_device.ImageQueuePush(true, DEV_STS_USERINPUT, answer.c_str()); // it logs
+        std::ignore = m_device.Scan().PushForCaller(DEV_STS_USERINPUT, answer.c_str()); // it logs
     }
     return true;
 }

@@ -2,6 +2,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/sorting/db_cdbsorter.h"
+#include "dev/dev_cdevscan.h"
 #include "drv/drv_cdriver.h"
 #include "drv/drv_cdrvreports.h"
 
@@ -151,7 +152,8 @@ private:
             reply.StartCommand(report, 1);
             reply.AddArgument("id", "outputimagecount");
             reply.AddArgument("readonly", "true");
-            reply.AddArgument("valuecurrent", isDefault ? 0 : m_device.GetOutputImageCount());
+            reply.AddArgument("valuecurrent",
+                              isDefault ? 0 : m_device.Scan().GetOutputImageCount());
             reply.AddArgument("context", "$configuration");
             reply.AddArgument("validcontext", "$configuration");
             reply.StartCommand("range", 2);

@@ -7,6 +7,7 @@
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cdbversion.h"
 #include "db/model/db_cfgtags.h"
+#include "dev/dev_cdevevents.h"
 #include "drv/drv_cdriver.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
@@ -139,7 +140,7 @@ private:
     void AnswerOpened(const std::string& a_caller)
     {
         static constexpr std::string_view s_global = "Global\\";
-        std::string event = m_device.GetDriverEventName();
+        std::string event = m_device.Events().GetName();
         if (g_blIsISIS && strncasecmp(event.c_str(), s_global.data(), s_global.size()) != 0) {
             event.insert(0, s_global);
         }

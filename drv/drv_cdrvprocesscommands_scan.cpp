@@ -1,6 +1,8 @@
 // The commands of a scan, from <scanbegin> to <scanend>.
 
 #include "db/core/db_cdatabase.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevscan.h"
 #include "drv/drv_cdriver.h"
 
 class DrvScanCommands : public CDrvProcessCommands {
@@ -24,10 +26,9 @@ public:
             return OS_STS_FAILED;
         }
         m_hasBegun = true;
-        m_device.AllowNotifyImageAvailable(true);
+        m_device.Events().AllowImages(true);
         return Answer("reportscanbegin", [this](COsXmlTask& a_reply) {
-            a_reply.AddArgument("outputimagecount",
-                                std::max(m_device.ScanImageCountRemaining(), 0));
+            a_reply.AddArgument("outputimagecount", std::max(m_device.Scan().GetRemaining(), 0));
         });
     }
     void UndoScanbegin()
@@ -52,15 +53,19 @@ public:
             a_reply.AddArgument("outputsheetcount", output.sheetCount);
             a_reply.AddArgument("outputsheetimagecount", output.sheetImageCount);
         });
-        if (m_device.ScanImageCountRemaining() == 0) {
-            m_device.AllowNotifyImageAvailable(false);
+        if (m_device.Scan().GetRemaining() == 0) {
+            m_device.Events().AllowImages(false);
         }
         return result;
     }
-    EOSSTS ExitImageend(const DrvCall& a_call) { return Answer(m_device.ImageEnd(a_call.content)); }
+    EOSSTS ExitImageend(const DrvCall& a_call)
+    {
+        m_device.Scan().ImageEnd(a_call.content);
+        return Answer("success");
+    }
     EOSSTS ExitScanrequeststop()
     {
-        std::ignore = m_device.ScanRequestStop(DEV_STOPACTION_DEVICE); // it ends by itself, too
+        std::ignore = m_device.Scan().RequestStop(DEV_STOPACTION_DEVICE); // it ends by itself, too
         return Answer("success");
     }
 
@@ -81,7 +86,7 @@ public:
                 m_database.IsDigitalStampingEnabled()) {
                 a_reply.AddArgument("stampcount", DbAt(DB_ID_STAMPCOUNT).Number());
             }
-            a_reply.AddArgument("sheetcount", m_device.ScanStatisticsGetSheetCount().c_str());
+            a_reply.AddArgument("sheetcount", m_device.Scan().GetStatistics().sheet.c_str());
         });
     }
 

@@ -7,6 +7,8 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevscan.h"
 #include "drv/drv_cdriver.h"
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/text/os_coslocale.h"
@@ -90,13 +92,13 @@ public:
             m_driver.Close();
             return Answer(status);
         }
-        m_device.RegisterFirstImageCallback(
-            [this] { m_device.SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE); });
+        m_device.Scan().RegisterFirstImageCallback(
+            [this] { m_device.Events().Set(DEV_EVENT_IMAGEAVAILABLE); });
 
         if (g_poslog->GetDebugLevel() > 0) {
             g_posmem->DumpSystem("TavMemOpen.txt");
         }
-        return AnswerXml("success", m_device.GetReportInquiry());
+        return AnswerXml("success", m_device.Events().GetInquiry());
     }
 
     EOSSTS ExitSessionend()

@@ -86,8 +86,7 @@ public:
     DbLookup2* LookupDriverLexicon(const char* a_word); // of profiles and commands
     CDbLookup* GetDbLookup() { return m_lookup.get(); }
     void LookupDump(const char* a_name);
-    EDBSTS RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbCallbackFunction a_function,
-                            void* a_context);
+    EDBSTS RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbDevice* a_device);
 
     // db_cdatabaselabel.cpp
     void UpdateLabels(); // to the language in force

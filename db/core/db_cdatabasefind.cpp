@@ -110,8 +110,7 @@ void CDatabase::LookupDump(const char* a_name)
 }
 
 // What the model doesn't have needs no callback, which is no failure.
-EDBSTS CDatabase::RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin,
-                                   DbCallbackFunction a_function, void* a_context)
+EDBSTS CDatabase::RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbDevice* a_device)
 {
     const OsGuard guard(g_dbLock);
     if (!IsIdSupported(a_id)) {
@@ -128,5 +127,5 @@ EDBSTS CDatabase::RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin,
         OS_LOG_ERROR("bad a_edbbin or a_edbid...%d %d", a_bin, a_id);
         return DB_STS_BADARGUMENT;
     }
-    return setting->RegisterCallback(a_kind, a_function, a_context);
+    return setting->RegisterCallback(a_kind, a_device);
 }

@@ -114,7 +114,7 @@ int CDbDatum::GetCurrentLong()
     if (m_texts != nullptr) {
         OS_LOG_ERROR("%d is not a DB_DATATYPE_LONG...", m_id);
     }
-    if (m_callbacks[DB_CALLBACK_GETLONG].function != nullptr && !TestDbState(DB_STATE_FIXCURRENT)) {
+    if (m_callbacks[DB_CALLBACK_GETLONG] != nullptr && !TestDbState(DB_STATE_FIXCURRENT)) {
         const OsGuard guard(g_dbLock);
         Call(DB_CALLBACK_GETLONG);
     }
@@ -176,8 +176,7 @@ const char* CDbDatum::Text(std::string DbTexts::*a_which) const
 
 const char* CDbDatum::GetCurrentString()
 {
-    if (m_callbacks[DB_CALLBACK_GETSTRING].function != nullptr &&
-        !TestDbState(DB_STATE_FIXCURRENT)) {
+    if (m_callbacks[DB_CALLBACK_GETSTRING] != nullptr && !TestDbState(DB_STATE_FIXCURRENT)) {
         const OsGuard guard(g_dbLock);
         Call(DB_CALLBACK_GETSTRING);
     }
@@ -295,25 +294,22 @@ bool CDbDatum::CompareCurrentWithRestoreValue() const
     return m_texts == nullptr ? m_current != m_restore : m_texts->current != m_texts->restore;
 }
 
-EDBSTS CDbDatum::RegisterCallback(EDBCALLBACK a_kind, DbCallbackFunction a_function,
-                                  void* a_context)
+EDBSTS CDbDatum::RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device)
 {
     if (a_kind < DB_CALLBACK_GETLONG || a_kind >= DB_CALLBACK_LAST) {
         OS_LOG_ERROR("bad a_edbcallback...%d", a_kind);
         return DB_STS_BADARGUMENT;
     }
     const OsGuard guard(g_dbLock);
-    m_callbacks[a_kind] = {a_function, a_context};
+    m_callbacks[a_kind] = a_device;
     return DB_STS_SUCCESS;
 }
 
 void CDbDatum::Call(EDBCALLBACK a_kind)
 {
-    const Callback callback = m_callbacks[a_kind];
-    if (callback.function != nullptr) {
-        DbCallback record = {this, g_dbTable.database, callback.context};
+    if (DbDevice* const device = m_callbacks[a_kind]) {
         const CDbCallOut out;
-        std::ignore = callback.function(&record); // the value is stored, whatever the device says
+        device->Exchange(*this);
     }
 }
 

@@ -15,13 +15,15 @@
 class CDatabase;
 class CDbDatum;
 
-// What a callback is called with; its result counts for nothing.
-struct DbCallback {
-    CDbDatum* datum;
-    CDatabase* database;
-    void* context;
+// Onto whom a setting is a window. Whoever is called doesn't hold the database's lock, and a value
+// is stored, whatever he makes of it.
+class DbDevice {
+public:
+    virtual void Exchange(CDbDatum& a_datum) = 0;
+
+protected:
+    ~DbDevice() = default;
 };
-using DbCallbackFunction = EOSSTS (*)(void* a_callback);
 
 // The texts of a CDbString.
 struct DbTexts {
@@ -115,7 +117,7 @@ public:
     virtual void Restore();
     bool CompareCurrentWithRestoreValue() const;
 
-    EDBSTS RegisterCallback(EDBCALLBACK a_kind, DbCallbackFunction a_function, void* a_context);
+    EDBSTS RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device); // null: nobody any more
     void Load();         // asks the device for what the capability can be
     void DeviceUpdate(); // tells the device the value that it has
 
@@ -159,11 +161,6 @@ protected:
     DbTexts* m_texts = nullptr; // of a CDbString
 
 private:
-    struct Callback {
-        DbCallbackFunction function = nullptr;
-        void* context = nullptr;
-    };
-
     void Call(EDBCALLBACK a_kind) OS_REQUIRES(g_dbLock);
     void MarkDifferences();
     void MarkWindows() const;
@@ -186,7 +183,7 @@ private:
     int m_previous = 0;
     int m_restore = 0;
     int m_profile = 0;
-    std::array<Callback, DB_CALLBACK_LAST> m_callbacks = {};
+    std::array<DbDevice*, DB_CALLBACK_LAST> m_callbacks = {};
 };
 
 // Somebody does that while it lives; whoever did so before goes on.

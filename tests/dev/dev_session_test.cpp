@@ -7,6 +7,8 @@
 #include <thread>
 
 #include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevscan.h"
+#include "dev/dev_messages.h"
 #include "drv/drv_cdrvassistant.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
@@ -30,7 +32,7 @@ TEST(DeviceSession, ScansBothSidesOfEachSheetAndBeginsAgain)
 {
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    EXPECT_EQ(OsXmlElement(session.device.GetReportInquiry(), "id"), "model");
+    EXPECT_EQ(OsXmlElement(session.device.Events().GetInquiry(), "id"), "model");
     for (int scan = 0; scan < 2; ++scan) {
         session.Control("sheets 3");
         ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
@@ -41,11 +43,11 @@ TEST(DeviceSession, ScansBothSidesOfEachSheetAndBeginsAgain)
             EXPECT_EQ(images[i]["cameratype"], i % 2 == 0 ? "front" : "rear");
             EXPECT_EQ(images[i].sheet, 1 + 3 * scan + i / 2); // through all of the session
         }
-        EXPECT_EQ(session.device.ScanStatisticsGetSheetCount(),
+        EXPECT_EQ(session.device.Scan().GetStatistics().sheet,
                   "Sheet " + std::to_string(3 + 3 * scan) + " : Rear");
         DevOutput output;
         EXPECT_EQ(session.Next(&output), DEV_STS_ENDOFJOB); // and not "ask again" for ever
-        session.device.ScanEnd();
+        session.device.Scan().End();
         session.device.ResourceEnd();
     }
     // A second session finds a device library that still has the first.
@@ -68,7 +70,7 @@ TEST(DeviceSession, ImagesStayInTheirFilesUntilTheyAreReleased)
     const std::string file = OsXmlElement(first.text, "imagefilename");
     EXPECT_EQ(std::to_string(std::filesystem::file_size(file)),
               OsXmlElement(first.text, "imagesize"));
-    std::ignore = session.device.ImageEnd(file);
+    session.device.Scan().ImageEnd(file);
     EXPECT_TRUE(WaitUntil([&] { return !std::filesystem::exists(file); }));
 }
 
@@ -116,7 +118,7 @@ TEST(DeviceSession, TheCacheFollowsTheSettings)
         ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
         DevOutput output;
         ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
-        session.device.ScanEnd();
+        session.device.Scan().End();
         const std::string log = session.Log();
         EXPECT_EQ(OsXmlElement(log.substr(log.rfind("<imagebuffercount>")), "imagebuffercount"),
                   count);
@@ -135,7 +137,7 @@ TEST(DeviceSession, ClosingInMidScanLeavesNothingBehind)
         ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
         DevOutput output;
         ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
-        session.device.ScanEnd();
+        session.device.Scan().End();
         session.device.ResourceEnd();
         session.device.SessionEnd();
         log = session.Log();
@@ -169,14 +171,14 @@ TEST(DeviceSession, TellsWhyAScanEnded)
         SCOPED_TRACE(test.line);
         DeviceSession session({test.line});
         ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-        session.device.AllowNotifyImageAvailable(true);
+        session.device.Events().AllowImages(true);
         ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
         std::vector<ScannedImage> images;
         EXPECT_EQ(session.Finish(&images), test.status);
         EXPECT_EQ(images.size(), test.images);
-        session.device.ScanEnd();
+        session.device.Scan().End();
         EXPECT_EQ(session.Events(), test.event);
-        EXPECT_EQ(session.device.GetLastErrorText(), test.error);
+        EXPECT_EQ(session.device.Messages().GetLastError(), test.error);
     }
 }
 
@@ -184,12 +186,12 @@ TEST(DeviceSession, AStopDeliversWhatIsScanned)
 {
     DeviceSession session({"sheets 500"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    EXPECT_EQ(session.device.ScanRequestStop(DEV_STOPACTION_DEVICE), DEV_STS_CANCEL);
+    EXPECT_EQ(session.device.Scan().RequestStop(DEV_STOPACTION_DEVICE), DEV_STS_CANCEL);
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     DevOutput output;
     ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
-    EXPECT_EQ(session.device.ScanRequestStop(DEV_STOPACTION_DEVICE), DEV_STS_SUCCESS);
-    std::ignore = session.device.ImageEnd(OsXmlElement(output.text, "imagefilename"));
+    EXPECT_EQ(session.device.Scan().RequestStop(DEV_STOPACTION_DEVICE), DEV_STS_SUCCESS);
+    session.device.Scan().ImageEnd(OsXmlElement(output.text, "imagefilename"));
     std::vector<ScannedImage> images;
     EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size() % 2, 1u); // the sheets that were inside are whole
@@ -202,7 +204,7 @@ TEST(DeviceSession, WaitsForPaper)
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     DevOutput output;
-    EXPECT_EQ(session.device.GetOutput(&output), DEV_STS_NOIMAGEAVAILABLE);
+    EXPECT_EQ(session.device.Scan().GetOutput(&output), DEV_STS_NOIMAGEAVAILABLE);
     session.Control("sheets 1");
     std::vector<ScannedImage> images;
     EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
@@ -220,12 +222,12 @@ TEST(DeviceSession, AScannerThatGoesEndsTheScanAndMayComeBack)
     EXPECT_EQ(session.Finish(), DEV_STS_DISCONNECTED);
     session.device.ApplyNews();
     EXPECT_EQ(DbAt(DB_ID_DEVICEONLINE).Number(), DB_ID_DEVICEONLINE_ENUM_FALSE);
-    session.device.ScanEnd();
+    session.device.Scan().End();
     EXPECT_EQ(session.device.SetAttributes(false, false), DEV_STS_DISCONNECTED);
     EXPECT_EQ(session.Events(), "deviceoffline ");
 
     session.Control("online");
-    EXPECT_TRUE(WaitUntil([&] { return session.device.IsOnline(); }));
+    EXPECT_TRUE(WaitUntil([&] { return session.device.Events().IsOnline(); }));
     session.Control("sheets 1");
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
@@ -256,7 +258,7 @@ TEST(DeviceSession, OpensWhenTheScannerComesLater)
     session.Control("online");
     EXPECT_TRUE(WaitUntil([&] {
         session.device.ApplyNews();
-        return !session.device.GetReportInquiry().empty();
+        return !session.device.Events().GetInquiry().empty();
     }));
     EXPECT_EQ(session.Events(), "deviceonline opencomplete ");
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
@@ -269,11 +271,11 @@ TEST(DeviceSession, OpensWhenBothDevicesHaveCome)
     ASSERT_EQ(session.Open(), DEV_STS_NOTCOMPLETE);
     session.Control("online");
     session.device.ApplyNews();
-    EXPECT_EQ(session.device.GetReportInquiry(), "");
+    EXPECT_EQ(session.device.Events().GetInquiry(), "");
     session.Control("online", "tav900flatbed");
     EXPECT_TRUE(WaitUntil([&] {
         session.device.ApplyNews();
-        return !session.device.GetReportInquiry().empty();
+        return !session.device.Events().GetInquiry().empty();
     }));
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
@@ -299,11 +301,11 @@ TEST(DeviceSession, AFailedSessionCanBeTriedAgain)
 {
     DeviceSession session({"on sessionbegin 1 answer busy"});
     ASSERT_EQ(session.Open(), DEV_STS_BUSY);
-    const std::string event = session.device.GetDriverEventName();
+    const std::string event = session.device.Events().GetName();
     session.device.InterfaceClose();                               // as the driver does then
     ASSERT_EQ(session.device.SessionBegin(nullptr), DEV_STS_BUSY); // a new library, the same script
     ASSERT_EQ(session.device.SessionBegin(nullptr), DEV_STS_SUCCESS);
-    EXPECT_EQ(session.device.GetDriverEventName(), event);
+    EXPECT_EQ(session.device.Events().GetName(), event);
 }
 
 TEST(DeviceSession, BlankSidesAreLeftOut)
@@ -318,7 +320,7 @@ TEST(DeviceSession, BlankSidesAreLeftOut)
     std::vector<ScannedImage> images;
     EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size(), 5u);
-    EXPECT_TRUE(session.device.IsDiscardBlankImage());
+    EXPECT_TRUE(session.device.Scan().HasDiscardedBlank());
 }
 
 // What ends a sheet comes behind its last image, which a scanner may hold back until that image is
@@ -363,22 +365,22 @@ TEST(DeviceSession, EventsWaitForTheFrontEnd)
     session.Control("button 4");
     EXPECT_TRUE(WaitUntil([&] { return session.Events() == "devicebutton "; }));
 
-    session.device.SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE); // nobody wants to know
-    session.device.SkipSendingEvent(true);
-    session.device.SetDriverEvent(DEV_EVENT_PAPERJAM);
-    session.device.SkipSendingEvent(false);
+    session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE); // nobody wants to know
+    session.device.Events().SkipOthers(true);
+    session.device.Events().Set(DEV_EVENT_PAPERJAM);
+    session.device.Events().SkipOthers(false);
     EXPECT_EQ(session.Events(), "");
 
     for (int i = 0; i < 33; ++i) { // the oldest one goes
-        session.device.SetDriverEvent(i == 0 ? DEV_EVENT_UIBUTTON : DEV_EVENT_DEVICEBUTTON);
+        session.device.Events().Set(i == 0 ? DEV_EVENT_UIBUTTON : DEV_EVENT_DEVICEBUTTON);
     }
     const std::string events = session.Events();
     EXPECT_EQ(CountOf(events, "devicebutton"), 32);
     EXPECT_EQ(CountOf(events, "uibutton"), 0);
 
-    session.device.AllowNotifyImageAvailable(true); // an image of a lost scanner can't be had
-    session.device.SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE);
-    session.device.SetDriverEvent(DEV_EVENT_DEVICEOFFLINE);
+    session.device.Events().AllowImages(true); // an image of a lost scanner can't be had
+    session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE);
+    session.device.Events().Set(DEV_EVENT_DEVICEOFFLINE);
     EXPECT_EQ(session.Events(), "deviceoffline ");
 }
 

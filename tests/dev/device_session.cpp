@@ -3,6 +3,8 @@
 #include <dlfcn.h>
 #include <filesystem>
 
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevscan.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
@@ -51,14 +53,14 @@ EDEVSTS DeviceSession::Begin()
     if (status == DEV_STS_SUCCESS) {
         status = device.SetAttributes(false, false);
     }
-    return status == DEV_STS_SUCCESS ? device.ScanBegin() : status;
+    return status == DEV_STS_SUCCESS ? device.Scan().Begin() : status;
 }
 
 EDEVSTS DeviceSession::Next(DevOutput* a_output)
 {
     EDEVSTS status = DEV_STS_NOIMAGEAVAILABLE;
     WaitUntil([&] {
-        status = device.GetOutput(a_output);
+        status = device.Scan().GetOutput(a_output);
         return status != DEV_STS_NOIMAGEAVAILABLE;
     });
     return status;
@@ -70,13 +72,13 @@ EDEVSTS DeviceSession::Finish(std::vector<ScannedImage>* a_images)
         DevOutput output;
         const EDEVSTS status = Next(&output);
         if (status == DEV_STS_SUCCESS) {
-            std::ignore = device.ImageEnd(OsXmlElement(output.text, "imagefilename"));
+            device.Scan().ImageEnd(OsXmlElement(output.text, "imagefilename"));
             if (a_images != nullptr) {
                 a_images->push_back({output.text, output.sheetCount});
             }
         } else if (status == DEV_STS_USERINPUT) {
             assistant.Bounce();
-            std::ignore = device.UserInput(output.text.c_str());
+            std::ignore = device.Scan().PushInput(output.text.c_str());
         } else if (status != DEV_STS_ENDOFSHEET) {
             return status;
         }
@@ -86,7 +88,7 @@ EDEVSTS DeviceSession::Finish(std::vector<ScannedImage>* a_images)
 std::string DeviceSession::Events()
 {
     COsXmlTask reply(nullptr, 0);
-    device.GetDriverEvent(&reply);
+    device.Events().Report(&reply);
     std::string words;
     for (OsXmlElements events(reply.GetTaskBuffer(), "event"); events.Next();) {
         words += std::string(events.Content()) + " ";

@@ -22,13 +22,9 @@ protected:
     Database() : LoadedDatabase("tav900") {}
 
     // How often the device would have been told a value.
-    struct Calls {
+    struct Calls final : DbDevice {
         int count = 0;
-        static EOSSTS Count(void* a_callback)
-        {
-            ++static_cast<Calls*>(static_cast<DbCallback*>(a_callback)->context)->count;
-            return OS_STS_SUCCESS;
-        }
+        void Exchange(CDbDatum&) override { ++count; }
     };
 
     std::vector<std::string> Marked(EDBNOTIFY a_kind)
@@ -47,7 +43,7 @@ TEST_F(Database, AValueIsCheckedStoredAndTold)
     const DbSetting batch = DbAt(DB_ID_BATCHCOUNTENABLED);
     ASSERT_TRUE(batch);
     Calls calls;
-    ASSERT_EQ(batch->RegisterCallback(DB_CALLBACK_SETLONG, Calls::Count, &calls), DB_STS_SUCCESS);
+    ASSERT_EQ(batch->RegisterCallback(DB_CALLBACK_SETLONG, &calls), DB_STS_SUCCESS);
 
     EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
@@ -308,20 +304,16 @@ TEST_F(Database, OneLivesAtATime)
 // Another thread's change reaches everybody, also while the first one waits for the device.
 TEST_F(Database, NobodyWaitsForAnothersDevice)
 {
-    struct Device {
-        CDatabase& db;
+    struct Device final : DbDevice {
         std::atomic<bool> isDone = false;
-        static EOSSTS Ask(void* a_callback)
+        void Exchange(CDbDatum&) override
         {
-            auto* const device =
-                static_cast<Device*>(static_cast<DbCallback*>(a_callback)->context);
-            std::thread([=] {
+            std::thread([this] {
                 std::ignore = DbAt(DB_ID_PAPERSOURCE).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED);
-                device->isDone = true;
+                isDone = true;
             }).join();
-            return OS_STS_SUCCESS;
         }
-    } device = {db};
+    } device;
     const DbSetting toggle = DbAt(DB_ID_TOGGLEPATCH);
     ASSERT_TRUE(toggle);
     static_cast<CDbEnum&>(*DbAt(DB_ID_PAPERSOURCE).Datum())
@@ -329,9 +321,9 @@ TEST_F(Database, NobodyWaitsForAnothersDevice)
     ASSERT_EQ(toggle.Set(DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES), DB_STS_SUCCESS);
 
     const DbSetting batch = DbAt(DB_ID_BATCHCOUNTENABLED);
-    ASSERT_EQ(db.RegisterCallback(DB_CALLBACK_SETLONG, DB_ID_BATCHCOUNTENABLED, DB_BIN_MACHINE,
-                                  Device::Ask, &device),
-              DB_STS_SUCCESS);
+    ASSERT_EQ(
+        db.RegisterCallback(DB_CALLBACK_SETLONG, DB_ID_BATCHCOUNTENABLED, DB_BIN_MACHINE, &device),
+        DB_STS_SUCCESS);
     EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     EXPECT_TRUE(device.isDone);
     EXPECT_EQ(toggle.Number(), DB_ID_TOGGLEPATCH_ENUM_NONE);

@@ -136,18 +136,15 @@ TEST_F(Model, MetersAreThoseThatTheDeviceLists)
 
 TEST_F(Model, TheFeederIsAskedEveryTwoSecondsAtMost)
 {
-    static int asked;
-    asked = 0;
-    ASSERT_EQ(DB_STS_SUCCESS, m_database.RegisterCallback(
-                                  DB_CALLBACK_GETLONG, DB_ID_FEEDERLOADED, DB_BIN_MACHINE,
-                                  [](void*) {
-                                      ++asked;
-                                      return OS_STS_SUCCESS;
-                                  },
-                                  nullptr));
+    struct Device final : DbDevice {
+        int asked = 0;
+        void Exchange(CDbDatum&) override { ++asked; }
+    } device;
+    ASSERT_EQ(DB_STS_SUCCESS, m_database.RegisterCallback(DB_CALLBACK_GETLONG, DB_ID_FEEDERLOADED,
+                                                          DB_BIN_MACHINE, &device));
     m_database.GetFeederLoaded();
     m_database.GetFeederLoaded();
-    EXPECT_EQ(1, asked);
+    EXPECT_EQ(1, device.asked);
 }
 
 } // namespace
