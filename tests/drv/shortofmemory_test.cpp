@@ -1,11 +1,12 @@
 // A host that runs short of memory while it starts, works or stops. Whichever request fails, it
 // gets an answer, and a true one.
 
-#include <csignal>
+#include <algorithm>
 #include <filesystem>
 #include <functional>
 #include <gtest/gtest.h>
 #include <map>
+#include <optional>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/wait.h>
@@ -26,78 +27,137 @@ namespace fs = std::filesystem;
 
 // The requests that fail: so many, after the good ones.
 struct Lack {
-    int good;
-    int bad;
+    int good = INT_MAX;
+    int bad = 0;
 };
-// Gives what went wrong, or nothing. a_hasFailed: there were so many requests.
-using Host = std::function<std::string(Lack a_lack, bool* a_hasFailed)>;
 
 constexpr int s_allFine = 0;
 constexpr int s_enough = 1; // memory, since nothing asked for so much
 constexpr int s_wrong = 2;
 
+// A host on its way, in a process of its own, since a driver opens once in the life of one. Where
+// it parts, others go on from there, with copies of its memory and its files: the way until there
+// is gone once.
+class Host {
+public:
+    // Gives what went wrong, or nothing.
+    using Way = std::function<std::string(Host& a_host)>;
+
+    explicit Host(int a_sparsely) : m_sparsely(a_sparsely) {}
+
+    // Gives the exit code.
+    int Go(const Way& a_way);
+    // Gives each of the others its lack, a later request each, the first ones all, until there was
+    // enough for everything; and none to this one, which goes on when they have ended.
+    Lack Part(const std::string& a_folder = "");
+
+    bool hasFailed = false; // a request
+
+private:
+    static void BeginOther(const std::string& a_folder);
+    void AwaitOther();
+
+    static constexpr size_t ms_others = 6; // at a time
+    const int m_sparsely;
+    Lack m_lack;
+    bool m_isOther = false;
+
+    std::map<pid_t, Lack> m_others;
+    bool m_areFine = true;
+    bool m_haveLacked = false; // one at least
+    bool m_isOver = false;
+};
+
 // Below /var lies other people's data, which no start may reach that can't read where its own is.
-bool HideVar()
+bool HideVar() { return mount("none", "/var", "tmpfs", 0, nullptr) == 0; }
+
+bool LeaveOthersMounts()
 {
     return unshare(CLONE_NEWNS) == 0 &&
-           mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-           mount("none", "/var", "tmpfs", 0, nullptr) == 0;
+           mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
 }
 
-int RunHost(const Host& a_host, Lack a_lack)
+int Host::Go(const Way& a_way)
 {
-    constexpr unsigned patience = 60; // seconds
-    alarm(patience);
-    if (!HideVar()) {
+    if (!LeaveOthersMounts() || !HideVar()) {
         std::fprintf(stderr, "no /var of its own\n");
         return s_wrong;
     }
-    bool hasFailed = false;
-    std::string wrong = a_host(a_lack, &hasFailed);
+    std::string wrong = a_way(*this);
     if (wrong.empty() && !fs::is_empty("/var")) {
         wrong = "it has written to /var";
     }
     if (!wrong.empty()) {
-        std::fprintf(stderr, "%s\n", wrong.c_str());
+        std::fprintf(stderr, "lacked %d after %d: %s\n", m_lack.bad, m_lack.good, wrong.c_str());
         return s_wrong;
     }
-    return hasFailed ? s_allFine : s_enough;
+    return !m_isOther ? (m_areFine ? s_allFine : s_wrong) : hasFailed ? s_allFine : s_enough;
 }
 
-// Hosts in processes of their own, since a driver opens once in the life of one. Each lacks a later
-// request, the first ones all, until there was enough for everything.
-void LackEachRequest(const Host& a_host, int a_sparsely)
+Lack Host::Part(const std::string& a_folder)
 {
-    constexpr size_t hosts = 6; // at a time
     for (const int bad : {1, INT_MAX}) {
-        std::map<pid_t, int> running;
-        bool isOver = false;
-        bool hasLacked = false;
-        const auto wait = [&] {
-            int status = 0;
-            const auto host = running.extract(::wait(&status));
-            ASSERT_FALSE(host.empty());
-            EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) != s_wrong)
-                << "lacked " << bad << " after " << host.mapped() << ": " << std::hex << status;
-            hasLacked = hasLacked || status == s_allFine;
-            isOver = isOver || (WIFEXITED(status) && WEXITSTATUS(status) == s_enough);
-        };
-        int good = 0;
-        for (; !isOver; good += 1 + good / a_sparsely) {
-            const pid_t host = fork();
-            if (host == 0) {
-                _exit(RunHost(a_host, {good, bad}));
+        m_haveLacked = m_isOver = false;
+        for (int good = 0; !m_isOver; good += 1 + good / m_sparsely) {
+            const pid_t other = fork();
+            if (other == 0) {
+                m_isOther = true;
+                m_lack = {good, bad};
+                BeginOther(a_folder);
+                return m_lack;
             }
-            running[host] = good;
-            if (running.size() == hosts) {
-                wait();
+            m_others[other] = {good, bad};
+            if (m_others.size() == ms_others) {
+                AwaitOther();
             }
         }
-        while (!running.empty()) {
-            wait();
+        while (!m_others.empty()) {
+            AwaitOther();
         }
-        EXPECT_TRUE(hasLacked);
+        m_areFine = m_areFine && m_haveLacked;
     }
+    return {};
+}
+
+void Host::BeginOther(const std::string& a_folder)
+{
+    constexpr unsigned patience = 100; // seconds
+    alarm(patience);
+    constexpr const char* own = "/var/own";
+    bool isAlone = LeaveOthersMounts();
+    if (!a_folder.empty()) {
+        fs::copy(a_folder, own, fs::copy_options::recursive | fs::copy_options::copy_symlinks);
+        isAlone = isAlone && mount(own, a_folder.c_str(), nullptr, MS_BIND, nullptr) == 0;
+    }
+    if (!isAlone || !HideVar()) {
+        std::fprintf(stderr, "no files of its own\n");
+        _exit(s_wrong);
+    }
+}
+
+void Host::AwaitOther()
+{
+    int status = 0;
+    const auto other = m_others.extract(::wait(&status));
+    const int code = WIFEXITED(status) ? WEXITSTATUS(status) : s_wrong;
+    if (code == s_wrong) {
+        std::fprintf(stderr, "lacked %d after %d: ended with %x\n", other.mapped().bad,
+                     other.mapped().good, status);
+        m_areFine = false;
+    }
+    m_haveLacked = m_haveLacked || code == s_allFine;
+    m_isOver = m_isOver || code == s_enough;
+}
+
+void LackEachRequest(const Host::Way& a_way, int a_sparsely)
+{
+    const pid_t host = fork();
+    if (host == 0) {
+        _exit(Host(a_sparsely).Go(a_way));
+    }
+    int status = 0;
+    ASSERT_EQ(host, waitpid(host, &status, 0));
+    EXPECT_EQ(s_allFine, status);
 }
 
 class ShortOfMemory : public testing::Test {
@@ -116,20 +176,21 @@ protected:
 // They run whole or not at all.
 TEST_F(ShortOfMemory, ServicesStartAndStop)
 {
-    const auto host = [](Lack a_lack, bool* a_hasFailed) -> std::string {
+    const auto way = [](Host& a_host) -> std::string {
+        const Lack lack = a_host.Part();
         const InstalledTree tree;
         bool isStarted = false;
         {
-            const ScarceMemory scarce(a_lack.good, a_lack.bad);
+            const ScarceMemory scarce(lack.good, lack.bad);
             isStarted = OsServicesTryStart(nullptr);
-            *a_hasFailed = ScarceMemory::HasFailed();
+            a_host.hasFailed = ScarceMemory::HasFailed();
         }
         const std::string root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
         if (root != (isStarted ? tree.Path("var/morva") : "")) {
             return "the root is <" + root + ">";
         }
         {
-            const ScarceMemory scarce(a_lack.good, a_lack.bad);
+            const ScarceMemory scarce(lack.good, lack.bad);
             OsServicesStop();
         }
         const bool isStopped = g_poscfg == nullptr && g_posmem == nullptr && g_poslog == nullptr;
@@ -138,13 +199,14 @@ TEST_F(ShortOfMemory, ServicesStartAndStop)
         OsServicesStop();
         return !isStopped ? "they still run" : !isWhole ? "they don't start again" : "";
     };
-    LackEachRequest(host, 20);
+    LackEachRequest(way, 20);
 }
 
 // The library's other functions.
 TEST_F(ShortOfMemory, EveryFunctionAnswers)
 {
-    const auto host = [](Lack a_lack, bool* a_hasFailed) -> std::string {
+    const auto way = [](Host& a_host) -> std::string {
+        const Lack lack = a_host.Part();
         const InstalledTree tree;
         struct Call {
             const char* (*function)(const char*);
@@ -165,9 +227,9 @@ TEST_F(ShortOfMemory, EveryFunctionAnswers)
         for (const auto& [function, task, isAlwaysDone] : s_calls) {
             const char* reply = nullptr;
             {
-                const ScarceMemory scarce(a_lack.good, a_lack.bad);
+                const ScarceMemory scarce(lack.good, lack.bad);
                 reply = function(task);
-                *a_hasFailed = *a_hasFailed || ScarceMemory::HasFailed();
+                a_host.hasFailed = a_host.hasFailed || ScarceMemory::HasFailed();
             }
             if (reply == nullptr || *reply == '\0') {
                 return std::string("no answer to ") + task;
@@ -178,12 +240,20 @@ TEST_F(ShortOfMemory, EveryFunctionAnswers)
         }
         return "";
     };
-    LackEachRequest(host, 10);
+    LackEachRequest(way, 10);
 }
 
 // The tasks of a front end, and what has to be true after each that says "success".
-class DriverShortOfMemory : public ShortOfMemory,
-                            public testing::WithParamInterface<const char*> {};
+class DriverShortOfMemory : public ShortOfMemory, public testing::WithParamInterface<const char*> {
+protected:
+    // Just before the task that falls short. A copy of a process has none of its threads, so what
+    // needs the scan's begins with a scan.
+    static std::string_view PartsAt()
+    {
+        constexpr std::string_view ofScan[] = {"getoutput", "imageend", "scanend"};
+        return std::ranges::find(ofScan, GetParam()) == std::end(ofScan) ? GetParam() : "scanbegin";
+    }
+};
 INSTANTIATE_TEST_SUITE_P(Driver, DriverShortOfMemory,
                          testing::Values("interfaceopen", "sessionbegin", "set", "get", "setmany",
                                          "scanbegin", "getoutput", "imageend", "scanend",
@@ -192,17 +262,21 @@ INSTANTIATE_TEST_SUITE_P(Driver, DriverShortOfMemory,
 
 TEST_P(DriverShortOfMemory, AnswersTruly)
 {
-    const auto host = [](Lack a_lack, bool* a_hasFailed) -> std::string {
+    const auto way = [](Host& a_host) -> std::string {
         const RunningDriver driver;
+        std::optional<Lack> lack;
         const auto answer = [&](const std::string& a_name, const std::string& a_content) {
             const std::string zeros(20, '0');
             const std::string task = "<task bytes='" + zeros + "' id='" + zeros + "' reply='" +
                                      zeros + "'><" + a_name + ">" + a_content + "</" + a_name +
                                      "></task>";
-            const bool isShort = a_name == GetParam() && !*a_hasFailed;
-            const ScarceMemory scarce(isShort ? a_lack.good : INT_MAX, a_lack.bad);
+            if (a_name == PartsAt() && !lack) {
+                lack = a_host.Part(driver.Tree().Root());
+            }
+            const bool isShort = a_name == GetParam() && !a_host.hasFailed;
+            const ScarceMemory scarce(isShort ? lack->good : INT_MAX, isShort ? lack->bad : 0);
             const char* const reply = DriverEntry(task.c_str());
-            *a_hasFailed = *a_hasFailed || ScarceMemory::HasFailed();
+            a_host.hasFailed = a_host.hasFailed || ScarceMemory::HasFailed();
             return reply;
         };
         const auto status = [&](const char* a_name, const char* a_content = "") {
@@ -266,7 +340,7 @@ TEST_P(DriverShortOfMemory, AnswersTruly)
             status("interfaceclose") == "success" || status("interfaceclose") == "success";
         return isClosed ? "" : "it stays open";
     };
-    LackEachRequest(host, 20);
+    LackEachRequest(way, 20);
 }
 
 } // namespace

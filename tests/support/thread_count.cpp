@@ -1,6 +1,9 @@
 #include "tests/support/thread_count.h"
 
 #include <filesystem>
+#include <fstream>
+#include <string>
+#include <unistd.h>
 
 #include "tests/support/wait_until.h"
 
@@ -8,6 +11,29 @@ int CountThreads()
 {
     return static_cast<int>(
         std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
+}
+
+// How often they have waited for something.
+static long CountRests()
+{
+    constexpr std::string_view mark = "voluntary_ctxt_switches:";
+    long all = 0;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::ifstream status(thread.path() / "status");
+        for (std::string line; std::getline(status, line);) {
+            if (line.starts_with(mark) && thread.path().filename() != std::to_string(gettid())) {
+                all += std::stol(line.substr(mark.size()));
+            }
+        }
+    }
+    return all;
+}
+
+bool HaveOthersLooked()
+{
+    constexpr int times = 10;
+    const long before = CountRests();
+    return WaitUntil([&] { return CountRests() >= before + times; });
 }
 
 bool AreThreadsDownTo(int a_count)

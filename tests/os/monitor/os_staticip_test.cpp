@@ -10,6 +10,7 @@
 #include "tests/support/net_scanner.h"
 #include "tests/support/own_network.h"
 #include "tests/support/running_services.h"
+#include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
 #include "tests/support/web_scanner.h"
 
@@ -125,7 +126,7 @@ TEST_F(StaticipTest, GivesWayToABetterConnection)
     m_connected.LinkCreate(&cable);
     ASSERT_TRUE(WaitUntil([&] { return Told() == "+127.0.0.1 - "; }));
     const size_t requests = m_web->Heard().size();
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    ASSERT_TRUE(HaveOthersLooked());
     EXPECT_EQ(requests, m_web->Heard().size()) << "it comes back only when the cable has gone";
     m_connected.LinkRemoveAll();
     EXPECT_TRUE(WaitUntil([&] { return Told() == "+127.0.0.1 - +127.0.0.1 "; }));

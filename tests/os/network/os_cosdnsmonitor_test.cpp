@@ -14,6 +14,7 @@
 #include "os/network/os_cosdnsnics.h"
 #include "tests/support/own_network.h"
 #include "tests/support/running_services.h"
+#include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
 
 namespace {
@@ -196,13 +197,12 @@ TEST_F(DnsMonitorTest, StartsTheBrowserAgain)
 {
     NameInterface("eth0");
     InstalledTree::Write(Tree().Path("browser"), "#!/bin/sh\necho >> " + Tree().Path("starts"));
+    const int threads = CountThreads();
     Start();
     EXPECT_TRUE(WaitUntil([&] { return InstalledTree::Read(Tree().Path("starts")).size() > 1; }));
     m_monitor.MonitorStop();
     EXPECT_EQ(nullptr, m_monitor.CacheGetSnapshot());
-    const std::string starts = InstalledTree::Read(Tree().Path("starts"));
-    std::this_thread::sleep_for(std::chrono::milliseconds(1200));
-    EXPECT_EQ(starts, InstalledTree::Read(Tree().Path("starts")));
+    EXPECT_TRUE(AreThreadsDownTo(threads)) << "nobody is left who could start it";
     EXPECT_FALSE(m_monitor.MonitorStart(",", nullptr));
     EXPECT_FALSE(m_monitor.MonitorStart(nullptr, nullptr));
 }

@@ -13,6 +13,7 @@
 #include "os/network/os_panelbuttons.h"
 #include "tests/os/monitor/fake_model.h"
 #include "tests/support/running_services.h"
+#include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
 #include "tests/support/web_scanner.h"
 
@@ -160,7 +161,7 @@ TEST_F(UsbHttp, RegistersAgain)
     client.MonitorUserChanged("false", "1", "");
     EXPECT_GT(scanner.Count("DELETE"), ends);
     const int posts = scanner.Count("POST");
-    std::this_thread::sleep_for(300ms);
+    ASSERT_TRUE(HaveOthersLooked());
     EXPECT_EQ(posts, scanner.Count("POST")) << "nobody is logged in";
     client.MonitorUserChanged("true", "2", "bob");
     EXPECT_TRUE(WaitUntil([&] { return scanner.Count("POST") > posts; }));
@@ -170,9 +171,9 @@ TEST_F(UsbHttp, RegistersAgain)
     const std::string gone = OsServiceFile("filters", "logout");
     InstalledTree::Write(gone, "");
     client.UpdateOcp(true);
-    std::this_thread::sleep_for(300ms);
+    ASSERT_TRUE(HaveOthersLooked());
     const int before = scanner.Count("POST");
-    std::this_thread::sleep_for(200ms);
+    ASSERT_TRUE(HaveOthersLooked());
     EXPECT_EQ(before, scanner.Count("POST"));
     ASSERT_EQ(0, std::remove(gone.c_str()));
     EXPECT_TRUE(WaitUntil([&] { return scanner.Count("POST") > before; }));

@@ -6,7 +6,6 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <thread>
 #include <tuple>
@@ -14,6 +13,7 @@
 
 #include "os/process/os_cossyncfile.h"
 #include "os/process/os_costhread.h"
+#include "tests/support/emulator.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/meeting_place.h"
 #include "tests/support/scarce_memory.h"
@@ -28,14 +28,6 @@ protected:
     InstalledTree m_tree;
     MeetingPlace m_place{m_tree.Path("common")};
 };
-
-// The kernel gives a lock back when its owner is killed. Emulators don't.
-bool HasRobustFutexes()
-{
-    void* list = nullptr;
-    size_t length = 0;
-    return syscall(SYS_get_robust_list, 0, &list, &length) == 0;
-}
 
 } // namespace
 
@@ -459,8 +451,8 @@ TEST_F(Sync, ReportsWhatItKnows)
 
 TEST_F(Sync, SurvivesAProcessKilledInsideTheLock)
 {
-    if (!HasRobustFutexes()) {
-        GTEST_SKIP() << "this system doesn't give back the locks of killed processes";
+    if (IsEmulated()) {
+        GTEST_SKIP() << "the emulator doesn't give back the locks of killed processes";
     }
     COsSync event;
     ASSERT_EQ(OS_STS_SUCCESS, event.EventCreate("ping"));
@@ -473,8 +465,8 @@ TEST_F(Sync, SurvivesAProcessKilledInsideTheLock)
 
 TEST_F(Sync, SurvivesProcessesKilledAtAnyMoment)
 {
-    if (!HasRobustFutexes()) {
-        GTEST_SKIP() << "this system doesn't give back the locks of killed processes";
+    if (IsEmulated()) {
+        GTEST_SKIP() << "the emulator doesn't give back the locks of killed processes";
     }
     COsSync event;
     COsSync mutex;
