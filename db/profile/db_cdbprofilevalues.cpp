@@ -117,20 +117,27 @@ private:
                                           ? child
                                           : nullptr;
         const std::string text(m_document.Text(a_element));
-        if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM) {
-            list == nullptr ? TakeWord(*datum, text)
-                            : TakeList(static_cast<CDbEnum&>(datum->Twin()), *list);
+        if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM && list == nullptr) {
+            TakeWord(*datum, text);
+        } else if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM) {
+            if (datum->GetWindow() == 0) { // the others have the same
+                TakeList(static_cast<CDbEnum&>(*datum), *list);
+            }
         } else if (list != nullptr || text.size() > DbTexts::ms_longest) {
             OS_LOG_ERROR("Discarding unsupported value from profile...%d", a_id);
         } else if (datum->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
             DbTakeProfileNumber(*datum, *DbProfileNumber(*datum, text));
         } else {
-            // The sounds of a user are in a folder of his own.
-            const bool isSound = a_id == DB_ID_MULTIFEEDSOUND && !text.empty();
-            datum->CopyCurrentString(isSound ? (m_folders.user + "/sounds/" + text).c_str()
-                                             : text.c_str());
+            datum->CopyCurrentString((a_id == DB_ID_MULTIFEEDSOUND ? SoundOf(text) : text).c_str());
             datum->UpdateProfile();
         }
+    }
+
+    // The sounds of a user are in a folder of his own, and nowhere else.
+    std::string SoundOf(const std::string& a_text) const
+    {
+        const std::string name = a_text.substr(a_text.find_last_of("/\\") + 1); // npos + 1 is 0
+        return name.empty() ? name : m_folders.user + "/sounds/" + name;
     }
 
     // ---- One of a list

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "db/core/db_cdatabase.h"
+#include "db/model/db_cfgtags.h"
 #include "db/profile/db_profilesettings.h"
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_values.h"
@@ -325,6 +326,40 @@ TEST_F(Profiles, HavePicturesOfTheirOwn)
     Open();
     EXPECT_EQ(Db().ProfileSetCurrent("Renamed"), DB_STS_SUCCESS);
     EXPECT_EQ(picture(), first);
+}
+
+TEST_F(Profiles, ObeyTheInstallation)
+{
+    ASSERT_EQ(Db().ProfileCreate("Mine", ""), DB_STS_SUCCESS);
+    const std::string package = m_services.Tree().Path("all.package");
+    ASSERT_EQ(Db().ProfileExport(package.c_str(), ""), DB_STS_SUCCESS);
+    const auto forbid = [](const char* a_bits) {
+        std::ignore =
+            g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_PROFILE_CONFIG, a_bits);
+    };
+    forbid("030"); // to change anything, and to export
+    SetContrast(3);
+    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS) << "nobody is bothered";
+    ASSERT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 0) << "but it wasn't saved";
+    EXPECT_EQ(Db().ProfileCreate("New", ""), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(Db().ProfileRename("New", ""), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(Db().ProfileDelete(""), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(Db().ProfileExport(package.c_str(), ""), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(Db().ProfileImport(package.c_str(), false, ""), DB_STS_NOTMODIFIABLE);
+
+    forbid("1"); // to use the built-in one
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Mine*"));
+    forbid("0");
+
+    const std::string elsewhere = m_services.Tree().Path("elsewhere");
+    std::ignore = COsCfg::SetEnv("TAV_PROFILESDIR", elsewhere.c_str());
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Default Settings*"));
+    ASSERT_EQ(Db().ProfileCreate("There", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().ProfileGetUserProfileDirectory(), elsewhere);
+    EXPECT_EQ(std::distance(fs::directory_iterator(elsewhere), {}), 1);
 }
 
 // ---- What can't be read
