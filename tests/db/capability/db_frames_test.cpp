@@ -1,6 +1,6 @@
 // Frames, and the paper sizes that stand for them.
 
-#include "db/profile/db_builtinvalues.h"
+#include "db/profile/db_profilesettings.h"
 #include "tests/support/model_settings.h"
 
 using testing::Each;
@@ -143,7 +143,7 @@ TEST_F(FrameSettings, AProfileKeepsItsOwn)
         At(DB_ID_IMAGESKEWANGLE, DB_BIN_COLOR_FRONT).Put(70000);
         At(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT).Put(5000);
         At(DB_ID_IMAGEFORMAT, DB_BIN_COLOR_FRONT, 2).Put(DB_ID_IMAGEFORMAT_ENUM_GRAY_8);
-        DbSettle();
+        DbFixCurrentAccessAll();
     }
     EXPECT_THAT(Values(DB_ID_IMAGESKEWANGLE), ElementsAre(0, 0, 70000, 0));
     EXPECT_THAT(Values(DB_ID_FRAMEWIDTH), ElementsAre(letterWidth, letterWidth, 5000, letterWidth));
