@@ -69,7 +69,8 @@ DB_CLASS(IMAGEEDGEFILL, {.follows = {{Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDE
                                       DB_ID_IMAGEEDGEFILL_ENUM_NONE, s_isAutomatic}}})
 DB_CLASS(IMAGEEDGEFILLALLSIDES, {.steps = {s_notFilled}})
 DB_CLASS(IMAGEEDGEFILLALLSIZE, {.steps = {s_notFilled},
-                                .follows = {{Changed(DB_ID_IMAGEEDGEFILLALLSIDES), g_dbItsValue}}})
+                                .follows = {{Changed(DB_ID_IMAGEEDGEFILLALLSIDES), g_dbItsValue}},
+                                .isResting = true})
 
 class CDbEdge final : public CDbFilled<CDbRange> {
 public:
