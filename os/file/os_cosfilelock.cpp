@@ -100,7 +100,7 @@ EOSSTS COsFileImpl::Unlock(uint32_t a_offset, uint32_t a_length)
 }
 
 // Opened once more: a process that was forked since the first time has that one, and would share
-// the locks to come.
+// the locks to come. Those that are held already would go.
 void COsFileImpl::KeepFromForks()
 {
     const std::string path = "/proc/self/fd/" + std::to_string(m_file.Get());

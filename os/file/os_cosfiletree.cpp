@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <sys/stat.h>
 
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
@@ -78,6 +79,7 @@ try {
         OS_LOG_ERROR("a_szDirectory is NULL...");
         return OS_STS_FAILED;
     }
+    OsRemoveForeignLinks(a_folder);
     if (OsIsThere(a_folder)) {
         TraceExisting(a_folder);
         return OS_STS_ALREADYEXISTS;

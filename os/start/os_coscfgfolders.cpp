@@ -7,7 +7,6 @@
 
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
-#include "os/base/os_openfile.h"
 #include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfgimpl.h"
@@ -243,7 +242,6 @@ std::string OsServiceFile(const char* a_folder, const std::string& a_name)
     const std::string folder =
         std::string(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED)) +
         "/vuscannerservice/" + a_folder;
-    OsRemoveForeignLinks(folder);
     std::ignore = COsFile::Create(folder.c_str()); // who opens the file will notice
     return folder + "/" + a_name;
 }
