@@ -79,30 +79,37 @@ protected:
         InstalledTree::Write(device / "serial", "42\n");
     }
     fs::path System() const { return m_services.Tree().Path("opt/morva"); }
-    std::vector<pid_t> Services() const
+    // The processes in whose command line, or environment, that text stands.
+    static std::vector<pid_t> Find(const char* a_file, const std::string& a_text)
     {
-        std::vector<pid_t> services;
+        std::vector<pid_t> found;
         for (const auto& process : fs::directory_iterator("/proc")) {
-            std::error_code isGone;
-            if (fs::read_symlink(process.path() / "exe", isGone) == m_program) {
-                services.push_back(std::stoi(process.path().filename()));
+            const pid_t id = std::atoi(process.path().filename().c_str()); // 0: no process
+            if (id != 0 &&
+                InstalledTree::Read(process.path() / a_file).find(a_text) != std::string::npos) {
+                found.push_back(id);
             }
         }
-        return services;
+        return found;
+    }
+    std::vector<pid_t> Services() const { return Find("cmdline", m_program); }
+    void KillService(int a_signal) const
+    {
+        std::vector<pid_t> services;
+        ASSERT_TRUE(WaitUntil([&] {
+            services = Services();
+            return services.size() == 1;
+        }));
+        kill(services.front(), a_signal);
     }
     // The programs of the system that a service listens to.
-    int Helpers() const
+    size_t Helpers() const
     {
-        int helpers = 0;
-        for (const auto& process : fs::directory_iterator("/proc")) {
-            const bool isHelper = InstalledTree::Read(process.path() / "cmdline").find("udevadm") !=
-                                  std::string::npos;
-            helpers +=
-                isHelper &&
-                InstalledTree::Read(process.path() / "environ").find(m_services.Tree().Root()) !=
-                    std::string::npos;
-        }
-        return helpers;
+        const std::vector<pid_t> ours = Find("environ", m_services.Tree().Root());
+        return static_cast<size_t>(
+            std::ranges::count_if(Find("cmdline", "udevadm"), [&](pid_t a_process) {
+                return std::ranges::count(ours, a_process) != 0;
+            }));
     }
     // A front end that scans a sheet; true when its pages arrive.
     std::unique_ptr<COsThread> Scan(const std::string& a_model, const char* a_sheets = "1")
@@ -135,7 +142,7 @@ TEST_F(Computer, ServesWhoeverComesGoesOrIsKilled)
     const auto second = Scan("tav900");
     EXPECT_TRUE(IsDone(*first));
     EXPECT_TRUE(IsDone(*second));
-    ASSERT_TRUE(WaitUntil([&] { return Services().size() == 1; }));
+    EXPECT_TRUE(WaitUntil([&] { return Services().size() == 1; }));
 
     // Somebody chooses the scanner on the cable, and the programs hear of it.
     {
@@ -149,7 +156,7 @@ TEST_F(Computer, ServesWhoeverComesGoesOrIsKilled)
     EXPECT_TRUE(WaitUntil([&] { return IsListed(); })) << List();
     SecondProcess client("ScannerClient");
     SecondProcess killed("ScannerClient");
-    EXPECT_EQ(1, Helpers());
+    EXPECT_EQ(1u, Helpers());
     for (SecondProcess* const each : {&client, &killed}) {
         EXPECT_EQ("connected", each->ReadLine());
         EXPECT_EQ("ready", each->ReadLine());
@@ -168,18 +175,16 @@ TEST_F(Computer, ServesWhoeverComesGoesOrIsKilled)
     const std::string page = m_services.Tree().Path("pages tav900/page0009.tif");
     ASSERT_TRUE(WaitUntil([&] { return fs::exists(page); }));
     killed.Kill();
-    ASSERT_EQ(1u, Services().size());
-    kill(Services().front(), SIGKILL);
+    KillService(SIGKILL);
     EXPECT_EQ("disconnected", client.ReadLine());
     EXPECT_TRUE(WaitUntil([&] { return Helpers() == 0; }));
     kill(static_cast<pid_t>(batch->SpawnProcessId()), SIGKILL);
     EXPECT_TRUE(IsDone(*Scan("tav100"))) << "the next driver starts the service again";
     EXPECT_EQ("connected", client.ReadLine());
     EXPECT_TRUE(IsListed()) << List();
-    ASSERT_EQ(1u, Services().size());
 
     // The end of the service is the end of its lists.
-    kill(Services().front(), SIGTERM);
+    KillService(SIGTERM);
     EXPECT_EQ("disconnected", client.ReadLine());
     EXPECT_TRUE(WaitUntil([&] { return Services().empty(); }));
     std::vector<std::string> left;

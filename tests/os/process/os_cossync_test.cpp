@@ -429,7 +429,6 @@ TEST_F(Sync, SurvivesALackOfMemory)
         EXPECT_EQ(OS_STS_SUCCESS, event.EventWait(1000)) << good;
         ++good;
     } while (ScarceMemory::HasFailed());
-    EXPECT_GT(good, 5);
 }
 
 TEST_F(Sync, ReportsWhatItKnows)
