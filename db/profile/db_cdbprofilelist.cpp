@@ -273,8 +273,9 @@ void CDbProfileList::Apply(const CDbProfileDocument* a_document, const DbProfile
     if (!a_group.isPart) {
         DbResetToBuiltInValues(false);
     }
+    DbTakenNumbers numbers;
     if (a_document != nullptr) {
-        DbTakeProfileValues(*a_document, *m_current, m_folders);
+        numbers = DbTakeProfileValues(*a_document, *m_current, m_folders);
         if (a_group.sorting != 0) {
             const OsXmlAtom* const element = a_document->Sorting();
             const std::string rules(element == nullptr ? "" : a_document->Text(*element));
@@ -285,6 +286,7 @@ void CDbProfileList::Apply(const CDbProfileDocument* a_document, const DbProfile
     m_share.Apply();
     DbSetProfileContainer();
     DbFixCurrentAccessAll();
+    DbSetAgain(numbers);
 }
 
 EDBSTS CDbProfileList::Reset(bool a_isAll)

@@ -8,6 +8,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/profile/db_cdbprofiledocument.h"
+#include "db/profile/db_cdbprofileshare.h"
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_cdbrange.h"
 #include "db/values/db_cdbtable.h"
@@ -62,7 +63,7 @@ public:
     {
     }
 
-    void Run()
+    DbTakenNumbers Run()
     {
         for (const OsXmlAtom* element = m_document.Values()->FirstChild(); element != nullptr;
              element = element->Sibling()) {
@@ -75,9 +76,19 @@ public:
         if (m_isResponseMissing) {
             ReplaceResponse();
         }
+        return std::move(m_taken);
     }
 
 private:
+    bool Take(CDbDatum& a_datum, int a_value)
+    {
+        const bool isTaken = DbTakeProfileNumber(a_datum, a_value);
+        if (isTaken) {
+            m_taken.emplace_back(&a_datum, a_datum.GetCurrentLongNoCallback());
+        }
+        return isTaken;
+    }
+
     // "m" is the machine; "fc01" is the front color camera of window 1.
     CDbDatum* Find(EDBID a_id, std::string_view a_name) const
     {
@@ -126,7 +137,7 @@ private:
         } else if (list != nullptr || text.size() > DbTexts::ms_longest) {
             OS_LOG_ERROR("Discarding unsupported value from profile...%d", a_id);
         } else if (datum->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
-            DbTakeProfileNumber(*datum, *DbProfileNumber(*datum, text));
+            Take(*datum, *DbProfileNumber(*datum, text));
         } else {
             datum->CopyCurrentString((a_id == DB_ID_MULTIFEEDSOUND ? SoundOf(text) : text).c_str());
             datum->UpdateProfile();
@@ -146,7 +157,7 @@ private:
     {
         const EDBID id = a_datum.GetId();
         const std::optional<int> value = DbProfileNumber(a_datum, a_word);
-        if (value && DbTakeProfileNumber(a_datum, *value)) {
+        if (value && Take(a_datum, *value)) {
             return;
         }
         if (id == DB_ID_STAMPGRAPHICFILENAME) {
@@ -156,9 +167,8 @@ private:
         } else if (!value) {
             OS_LOG_SEVERE("LookupLexiconEnum failed...edbid=%d <%s>", id, a_word.c_str());
         } else {
-            const bool isStopping =
-                id == DB_ID_MULTIFEEDRESPONSE &&
-                DbTakeProfileNumber(a_datum, DB_ID_MULTIFEEDRESPONSE_ENUM_STOPFEEDER);
+            const bool isStopping = id == DB_ID_MULTIFEEDRESPONSE &&
+                                    Take(a_datum, DB_ID_MULTIFEEDRESPONSE_ENUM_STOPFEEDER);
             m_isResponseMissing = m_isResponseMissing || id == DB_ID_TRANSPORTTIMEOUTRESPONSE;
             OS_LOG_DEBUG("Discarding unsupported value from profile%s...%d %d <%s>",
                          isStopping ? " (using 'Pause')" : "", id, *value, a_word.c_str());
@@ -169,13 +179,13 @@ private:
     void TakeStamp(CDbDatum& a_datum, const std::string& a_word)
     {
         const std::optional<int> value = DbProfileNumber(a_datum, m_folders.FindStamp(a_word));
-        if (!value || !DbTakeProfileNumber(a_datum, *value)) {
+        if (!value || !Take(a_datum, *value)) {
             OS_LOG_DEBUG("Changed STAMPGRAPHICFILENAME from %s to 'undefined'", a_word.c_str());
             DbPutProfileNumber(a_datum, 0);
         }
     }
 
-    static bool TakeOldDropout(CDbDatum& a_datum, std::string_view a_word)
+    bool TakeOldDropout(CDbDatum& a_datum, std::string_view a_word)
     {
         static constexpr std::pair<std::string_view, const char*> s_words[] = {
             {"128", "McdoMorvaSingleColor"}, {"129", "McdoMorvaMultiColor"}, {"0", "RedDefault"},
@@ -185,7 +195,7 @@ private:
             std::ranges::find(s_words, a_word, &std::pair<std::string_view, const char*>::first);
         const std::optional<int> value =
             word == std::end(s_words) ? std::nullopt : DbProfileNumber(a_datum, word->second);
-        return value && DbTakeProfileNumber(a_datum, *value);
+        return value && Take(a_datum, *value);
     }
 
     // Without its own response, a profile that came with the driver has that of all others.
@@ -251,11 +261,24 @@ private:
     const CDbProfileDocument& m_document;
     const CDbProfileItem& m_profile;
     const DbProfileFolders& m_folders;
+    DbTakenNumbers m_taken;
     bool m_isResponseMissing = false;
 };
 
-void DbTakeProfileValues(const CDbProfileDocument& a_document, const CDbProfileItem& a_profile,
-                         const DbProfileFolders& a_folders)
+DbTakenNumbers DbTakeProfileValues(const CDbProfileDocument& a_document,
+                                   const CDbProfileItem& a_profile,
+                                   const DbProfileFolders& a_folders)
 {
-    ProfileReader(a_document, a_profile, a_folders).Run();
+    return ProfileReader(a_document, a_profile, a_folders).Run();
+}
+
+void DbSetAgain(const DbTakenNumbers& a_numbers)
+{
+    for (const auto& [datum, value] : a_numbers) {
+        if (datum->GetCurrentLongNoCallback() != value &&
+            !CDbProfileShare::IsShared(datum->GetId())) {
+            std::ignore = DbSetting(datum).Set(value); // unless it can't be chosen any more
+        }
+    }
+    Db().FixAccessAll();
 }

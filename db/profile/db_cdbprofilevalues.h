@@ -5,15 +5,23 @@
 
 #include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "db/profile/db_cdbprofileitem.h"
 
 class CDbDatum;
 class CDbProfileDocument;
 
-// All that the document has; what the scanner doesn't know or offer is left out.
-void DbTakeProfileValues(const CDbProfileDocument& a_document, const CDbProfileItem& a_profile,
-                         const DbProfileFolders& a_folders);
+using DbTakenNumbers = std::vector<std::pair<CDbDatum*, int>>;
+
+// All that the document has; what the scanner doesn't know or offer is left out. Gives the numbers.
+DbTakenNumbers DbTakeProfileValues(const CDbProfileDocument& a_document,
+                                   const CDbProfileItem& a_profile,
+                                   const DbProfileFolders& a_folders);
+// Once the settings have reached each other: what was changed last counts, and that can't be told
+// from a file. Sets those again that others have changed, as their user did.
+void DbSetAgain(const DbTakenNumbers& a_numbers);
 
 // Of an enumeration or a range. Nothing for an unknown word.
 std::optional<int> DbProfileNumber(const CDbDatum& a_datum, const std::string& a_text);

@@ -179,15 +179,8 @@ TEST_F(Profiles, KeepAllSettings)
         ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
         EXPECT_THAT(differences(defaults, Read()), IsEmpty());
 
-        // Rules have their say about what doesn't go together, but only once.
         ASSERT_EQ(Db().ProfileSetCurrent(model), DB_STS_SUCCESS);
-        const Values settled = Read();
-        EXPECT_LT(differences(changed, settled).size(), 5u)
-            << testing::PrintToString(differences(changed, settled));
-        ASSERT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
-        ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
-        ASSERT_EQ(Db().ProfileSetCurrent(model), DB_STS_SUCCESS);
-        EXPECT_THAT(differences(settled, Read()), IsEmpty());
+        EXPECT_THAT(differences(changed, Read()), IsEmpty());
         EXPECT_THAT(List(), testing::Contains(std::string(model) + "*"));
     }
 }
