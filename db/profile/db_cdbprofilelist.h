@@ -86,7 +86,6 @@ private:
     bool IsTaken(const std::string& a_name, bool a_isRenaming) const;
     bool IsNewGraphic(const std::string& a_graphic) const;
     bool IsOnlyShareChanged() const;
-    EDBSTS SaveShare();
     EDBSTS SaveInstalled(const std::string& a_graphic);
     EDBSTS SaveNew(const std::string& a_name, const std::string& a_graphic);
     EDBSTS SaveCopy(const std::string& a_name, const std::string& a_graphic, bool a_isHidden);

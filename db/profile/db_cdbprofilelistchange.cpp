@@ -82,7 +82,7 @@ EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_mayReplace)
     }
     std::ignore = COsFile::Create(m_folders.user.c_str()); // what follows fails
     a_profile.graphic = m_folders.KeepGraphic(a_profile.graphic);
-    if (const EDBSTS status = SaveShare(); status != DB_STS_SUCCESS) {
+    if (const EDBSTS status = m_share.Save(BuiltIn().id); status != DB_STS_SUCCESS) {
         return status;
     }
     const std::string text = DbWriteProfile(g_dbProfileSave, a_profile);
@@ -94,12 +94,6 @@ EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_mayReplace)
     std::ignore = Db().SorterSaveProfile(); // the rules are in the file
     m_isCovered = false;
     return DB_STS_SUCCESS;
-}
-
-EDBSTS CDbProfileList::SaveShare()
-{
-    m_share.TakeCurrent();
-    return m_share.Save(BuiltIn().id);
 }
 
 // Made before it is written: what is in a file is in the list, too, however short memory is.
@@ -217,7 +211,7 @@ EDBSTS CDbProfileList::SaveInstalled(const std::string& a_graphic)
             return DB_STS_SUCCESS;
         }
         if (IsOnlyShareChanged()) {
-            const EDBSTS status = SaveShare();
+            const EDBSTS status = m_share.Save(BuiltIn().id);
             if (status == DB_STS_SUCCESS) {
                 DbResetAllProfileNotifications();
             }

@@ -55,10 +55,18 @@ bool CDbProfileShare::IsMissingInFiles(EDBID a_id)
 void CDbProfileShare::Load(const std::string& a_folder)
 {
     m_file = a_folder + "/profile.share";
-    m_values.clear();
+    m_values = Read().value_or(Values());
+}
+
+std::optional<CDbProfileShare::Values> CDbProfileShare::Read() const
+{
+    Values values;
     CDbProfileDocument document;
-    if (!IsThere() || !document.Read(m_file)) {
-        return;
+    if (!IsThere()) {
+        return values;
+    }
+    if (!document.Read(m_file)) {
+        return {};
     }
     for (const OsXmlAtom* element = document.Values()->FirstChild(); element != nullptr;
          element = element->Sibling()) {
@@ -74,10 +82,11 @@ void CDbProfileShare::Load(const std::string& a_folder)
         if (const DbSetting setting = DbAt(lookup->id)) {
             if (const std::optional<int> number =
                     DbProfileNumber(*setting, std::string(document.Text(*value)))) {
-                m_values[lookup->id] = *number;
+                values[lookup->id] = *number;
             }
         }
     }
+    return values;
 }
 
 bool CDbProfileShare::IsThere() const { return OsIsThere(m_file); }
@@ -90,35 +99,43 @@ void CDbProfileShare::Remove()
     }
 }
 
-void CDbProfileShare::TakeCurrent()
+EDBSTS CDbProfileShare::Save(const std::string& a_profileId)
 {
+    // Another process may have saved its own: what isn't changed here stays as it is there.
+    const Values there = Read().value_or(m_values);
+    Values values = there;
     for (const DbSharedSetting& shared : Settings()) {
         const DbSetting setting = DbAt(shared.id);
         if (!setting || !IsSharedNow(shared)) {
             continue;
         }
-        if (setting.Number() == setting.Number(DbOf::DEFAULT)) {
-            m_values.erase(shared.id);
-        } else {
-            m_values[shared.id] = setting.Number();
+        const int value = setting.Number();
+        const int standard = setting.Number(DbOf::DEFAULT);
+        const auto before = m_values.find(shared.id);
+        if (value == (before == m_values.end() ? standard : before->second)) {
+            continue;
+        }
+        values.erase(shared.id);
+        if (value != standard) {
+            values[shared.id] = value;
         }
     }
-}
-
-EDBSTS CDbProfileShare::Save(const std::string& a_profileId) const
-{
-    if (m_values.empty()) {
-        return !IsThere() || COsFile::Delete(m_file.c_str(), OS_FILETYPE_FILE) == OS_STS_SUCCESS
-                   ? DB_STS_SUCCESS
-                   : DB_STS_FAILED;
-    }
-    const std::string text = DbWriteProfileShare(a_profileId, m_values);
-    if (text.empty() ||
-        COsFile::ReplaceFile(m_file.c_str(), text.data(), text.size()) != OS_STS_SUCCESS) {
+    if (values != there && !Write(values, a_profileId)) {
         OS_LOG_ERROR("Write failed...<%s>", m_file.c_str());
         return DB_STS_FAILED;
     }
+    m_values = values;
     return DB_STS_SUCCESS;
+}
+
+bool CDbProfileShare::Write(const Values& a_values, const std::string& a_profileId) const
+{
+    if (a_values.empty()) {
+        return !IsThere() || COsFile::Delete(m_file.c_str(), OS_FILETYPE_FILE) == OS_STS_SUCCESS;
+    }
+    const std::string text = DbWriteProfileShare(a_profileId, a_values);
+    return !text.empty() &&
+           COsFile::ReplaceFile(m_file.c_str(), text.data(), text.size()) == OS_STS_SUCCESS;
 }
 
 // ---- The settings

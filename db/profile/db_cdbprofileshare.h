@@ -4,6 +4,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -27,15 +28,18 @@ public:
     bool IsThere() const; // something was saved
     void Remove();        // and everything has its default again
 
-    // Takes what is set now. The file is there only while something isn't the default.
-    void TakeCurrent();
-    EDBSTS Save(const std::string& a_profileId) const;
+    // What is set now. The file is there only while something isn't the default.
+    EDBSTS Save(const std::string& a_profileId);
 
     // Lays them over the settings, where they are shared.
     void Apply() const;
     void ApplyTo(EDBID a_id) const; // of one, if it can be chosen
 
 private:
+    using Values = std::map<EDBID, int>; // that aren't the default
+    std::optional<Values> Read() const;  // nothing when the file can't be read
+    bool Write(const Values& a_values, const std::string& a_profileId) const;
+
     std::string m_file;
-    std::map<EDBID, int> m_values; // that aren't the default
+    Values m_values;
 };

@@ -14,6 +14,7 @@
 #include "db/values/db_values.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
+#include "tests/support/damage.h"
 #include "tests/support/disk_faults.h"
 #include "tests/support/loaded_database.h"
 #include "tests/support/second_process.h"
@@ -382,6 +383,33 @@ TEST_F(Profiles, ThatCantBeReadHideNoOtherAndStay)
     EXPECT_THAT(List(), testing::Contains("One*"));
 }
 
+TEST_F(Profiles, TakeNoHarmFromDamagedFiles)
+{
+    ChangeAll();
+    ASSERT_EQ(Db().ProfileCreate("Mine", ""), DB_STS_SUCCESS);
+    const std::string package = m_services.Tree().Path("all.package");
+    ASSERT_EQ(Db().ProfileExport(package.c_str(), ""), DB_STS_SUCCESS);
+    const std::string packed = InstalledTree::Read(package);
+    const std::string texts[] = {
+        InstalledTree::Read(Files()[0]),
+        "[Header]\nl_en_usa=Old\n[ICAP_CONTRAST]\na=1\nb=2\n[ICAP_FRAMES]\na=1 2 3 4\n"};
+    const std::string file = m_services.Tree().Path("damaged");
+    std::minstd_rand random(1);
+    for (int i = 0; i < 50; ++i) {
+        for (const std::string& text : texts) {
+            InstalledTree::Write(file, Damage(text, random));
+            std::ignore = Db().ProfileSetCurrent("profileall", file.c_str(), 1'000'000);
+            const DbLimits limits = DbAt(DB_ID_CONTRAST).Limits();
+            EXPECT_GE(Contrast(), limits.min);
+            EXPECT_LE(Contrast(), limits.max);
+        }
+        InstalledTree::Write(package, Damage(packed, random));
+        ASSERT_EQ(Db().ProfileSetCurrent(""), DB_STS_SUCCESS);
+        std::ignore = Db().ProfileImport(package.c_str(), false, "");
+        EXPECT_THAT(List(), testing::Contains(testing::StartsWith("Default Settings")));
+    }
+}
+
 // ---- Files that lie over a profile
 
 TEST_F(Profiles, TakeSettingsFromFiles)
@@ -444,6 +472,19 @@ TEST_F(Profiles, ShareWhatTheyWantTo)
     }
     Open();
     EXPECT_EQ(timeout(), common) << "also at the next start";
+
+    // What another process has saved meanwhile stays.
+    const std::string share = InstalledTree::Read(Folder() / "profile.share");
+    ASSERT_EQ(DbAt(DB_ID_TRANSPORTTIMEOUT).Reset(), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    EXPECT_FALSE(fs::exists(Folder() / "profile.share")) << "all have their defaults";
+    InstalledTree::Write(Folder() / "profile.share", share);
+    ASSERT_EQ(DbAt(DB_ID_TRANSPORTAUTOSTART).Set(DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE),
+              DB_STS_SUCCESS);
+    ASSERT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    Open();
+    EXPECT_EQ(timeout(), common);
+    EXPECT_EQ(DbAt(DB_ID_TRANSPORTAUTOSTART).Number(), DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE);
 
     // One that wants its own keeps it.
     ASSERT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS);
