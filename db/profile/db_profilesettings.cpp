@@ -18,10 +18,10 @@ void DbResetAllProfileNotifications()
     DbVisitSettings([](CDbDatum& a_datum) {
         if (DbIsInGroup(a_datum, g_dbProfileGroups)) {
             a_datum.UpdateProfile();
-            g_dbTable.notify.Reset(DB_NOTIFY_PROFILES, &a_datum);
         }
     });
     DbSetProfileContainer();
+    Db().NotifyResetProfiles(); // also of what can't be changed any more
 }
 
 void DbSetProfileContainer()

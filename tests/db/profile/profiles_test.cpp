@@ -177,6 +177,7 @@ TEST_F(Profiles, KeepAllSettings)
         EXPECT_GT(differences(defaults, changed).size(), defaults.size() / 3);
         ASSERT_EQ(Db().ProfileCreate(model, ""), DB_STS_SUCCESS);
         EXPECT_THAT(differences(changed, Read()), IsEmpty()) << "saving changes nothing";
+        EXPECT_THAT(List(), testing::Contains(std::string(model) + "*"));
         ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
         EXPECT_THAT(differences(defaults, Read()), IsEmpty());
 
