@@ -2,52 +2,94 @@
 
 #include "db/profile/db_cdbprofiledocument.h"
 
+#include <algorithm>
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include "db/core/db_cdatabase.h"
 #include "db/profile/db_cdbprofileini.h"
 #include "db/values/db_cdbtable.h"
-#include "os/base/memory/os_mappedfile.h"
 #include "os/base/os_coslog.h"
+#include "os/base/os_fd.h"
 #include "os/base/text/os_utf8.h"
+#include "os/file/os_fileio.h"
 
-bool CDbProfileDocument::Read(const std::string& a_path, size_t a_most)
+bool CDbProfileDocument::Open(const std::string& a_path, size_t a_most)
 {
-    const OsMappedFile file(a_path.c_str(), true);
-    if (!file) {
+    const OsFd file(open(a_path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    struct stat state = {};
+    if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
         OS_LOG_ERROR("Failed to open profile...<%s>", a_path.c_str());
         return false;
     }
-    const std::string_view text = file.GetContent().substr(0, a_most);
-    const bool isIni = DbIsProfileIni(text);
-    m_converted = isIni ? DbConvertProfileIni(text) : "";
-    const bool isRead = Load(isIni ? m_converted : text);
-    if (!isRead) {
-        OS_LOG_SEVERE("Load failed...<%s>", a_path.c_str());
+    m_text.resize(std::min(static_cast<size_t>(state.st_size), a_most));
+    size_t length = 0;
+    if (!OsReadAll(file.Get(), m_text.data(), m_text.size(), &length)) {
+        OS_LOG_ERROR("Failed to open profile...<%s>", a_path.c_str());
+        return false;
     }
-    return isRead;
+    m_text.resize(length);
+    return true;
 }
 
-bool CDbProfileDocument::Load(std::string_view a_text)
+bool CDbProfileDocument::Read(const std::string& a_path, size_t a_most)
+{
+    if (!Open(a_path, a_most)) {
+        return false;
+    }
+    const bool isIni = DbIsProfileIni(m_text);
+    m_converted = isIni ? DbConvertProfileIni(m_text) : "";
+    const bool isRead = Parse(isIni ? m_converted : m_text);
+    if (isRead && Values() != nullptr) {
+        return true;
+    }
+    if (isRead) {
+        OS_LOG_SEVERE(m_document.Root()->FirstChild() == nullptr ? "empty profile..."
+                                                                 : "database tag not found...");
+    }
+    OS_LOG_SEVERE("Load failed...<%s>", a_path.c_str());
+    return false;
+}
+
+// Of all the rest only the end is looked at, which a file that was cut doesn't have.
+bool CDbProfileDocument::ReadHeader(const std::string& a_path)
+{
+    static constexpr std::string_view s_headerEnd = "</header>";
+    static constexpr std::string_view s_end = "</profile>";
+    if (!Open(a_path, SIZE_MAX)) {
+        return false;
+    }
+    const size_t header = m_text.find(s_headerEnd);
+    const size_t last = m_text.find_last_not_of(std::string_view(" \t\r\n\0", 5));
+    if (header != m_text.npos && last != m_text.npos &&
+        std::string_view(m_text).substr(0, last + 1).ends_with(s_end)) {
+        m_converted.clear();
+        m_text.replace(header + s_headerEnd.size(), std::string::npos, s_end);
+        if (Parse(m_text) && Header() != nullptr) {
+            return true;
+        }
+    }
+    return Read(a_path) && Header() != nullptr; // which says what is wrong
+}
+
+bool CDbProfileDocument::Parse(std::string_view a_text)
 {
     const std::string_view text = OsUtf8SkipMark(a_text);
     if (m_document.Load(text.data(), text.size()) != OS_STS_SUCCESS) {
         return false;
     }
-    if (m_document.Root() == nullptr || m_document.Name(*m_document.Root()) != "profile") {
+    const bool isProfile =
+        m_document.Root() != nullptr && m_document.Name(*m_document.Root()) == "profile";
+    if (!isProfile) {
         OS_LOG_SEVERE("profile tag not found...");
-        return false;
     }
-    if (Values() == nullptr) {
-        OS_LOG_SEVERE(m_document.Root()->FirstChild() == nullptr ? "empty profile..."
-                                                                 : "database tag not found...");
-        return false;
-    }
-    return true;
+    return isProfile;
 }
 
 const OsXmlAtom* CDbProfileDocument::Header() const
 {
     const OsXmlAtom* const first = m_document.Root()->FirstChild();
-    return m_document.Name(*first) == "header" ? first : nullptr;
+    return first != nullptr && m_document.Name(*first) == "header" ? first : nullptr;
 }
 
 const OsXmlAtom* CDbProfileDocument::Find(std::string_view a_name) const
@@ -69,5 +111,5 @@ const DbLookup2* CDbProfileDocument::SettingOf(const OsXmlAtom& a_element) const
         OS_LOG_SEVERE("missing id...");
         return nullptr;
     }
-    return Db().LookupDriverLexicon(std::string(m_document.Data(*word)).c_str());
+    return Db().GetDbLookup()->FindDriverLexicon(m_document.Data(*word));
 }

@@ -8,7 +8,6 @@
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
 #include "db/profile/db_builtinvalues.h"
-#include "db/profile/db_cdbprofiledocument.h"
 #include "db/profile/db_cdbprofileini.h"
 #include "db/profile/db_cdbprofilevalues.h"
 #include "db/profile/db_cdbprofilewriter.h"
@@ -131,25 +130,19 @@ static void KeepConverted(const std::string& a_file, const std::string& a_text)
 
 CDbProfileItem* CDbProfileList::LoadFile(const std::string& a_file, bool a_isUser)
 {
-    CDbProfileDocument document;
-    if (!document.Read(a_file)) {
+    if (!m_document.ReadHeader(a_file)) {
         return nullptr;
     }
-    if (!document.Converted().empty()) {
+    if (!m_document.Converted().empty()) {
         if (!a_isUser) {
             OS_LOG_SEVERE("profile: not a standard profile...<%s>", a_file.c_str());
             return nullptr;
         }
-        KeepConverted(a_file, document.Converted());
-    }
-    const OsXmlAtom* const header = document.Header();
-    if (header == nullptr) {
-        OS_LOG_SEVERE("header tag not found...<%s>", a_file.c_str());
-        return nullptr;
+        KeepConverted(a_file, m_document.Converted());
     }
     Profile profile = OS_NEED(CDbProfileItem);
     profile->file = a_file;
-    profile->LoadHeader(document.Xml(), *header, m_folders);
+    profile->LoadHeader(m_document.Xml(), *m_document.Header(), m_folders);
     m_profiles.push_back(std::move(profile));
     return m_profiles.back().get();
 }
@@ -223,15 +216,14 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_name)
 
 EDBSTS CDbProfileList::Select(CDbProfileItem& a_profile)
 {
-    CDbProfileDocument document;
-    if (!a_profile.IsBuiltIn() && !document.Read(a_profile.file)) {
+    if (!a_profile.IsBuiltIn() && !m_document.Read(a_profile.file)) {
         OS_LOG_SEVERE("SetCurrent failed...<%s>", a_profile.name.c_str());
         return DB_STS_FAILED;
     }
     m_current = &a_profile;
     m_stage = Stage::SELECTED;
     m_isCovered = true; // until all of it is there
-    Apply(a_profile.IsBuiltIn() ? nullptr : &document, g_dbProfileSave);
+    Apply(g_dbProfileSave, !a_profile.IsBuiltIn());
     Finish();
     DbResetAllProfileNotifications(); // what has followed belongs to it
     m_isCovered = false;
@@ -252,14 +244,13 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_group, const char* a_file, int a
 {
     const DbProfileGroup* const found = DbFindProfileGroup(OsStrOr(a_group));
     const DbProfileGroup& group = found == nullptr ? g_dbProfileAll : *found;
-    CDbProfileDocument document;
     // Callers tell the size of the file, and may be wrong.
-    if (!document.Read(OsStrOr(a_file), static_cast<unsigned>(a_size))) {
+    if (!m_document.Read(OsStrOr(a_file), static_cast<unsigned>(a_size))) {
         OS_LOG_SEVERE("SetCurrent failed...<%s>", OsStrOr(a_file));
         return DB_STS_FAILED;
     }
     m_isCovered = true;
-    Apply(&document, group);
+    Apply(group, true);
     if (!group.isPart) {
         DbResetAllProfileNotifications();
     }
@@ -267,18 +258,18 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_group, const char* a_file, int a
 }
 
 // Nothing here can fail: what could be wrong was read before.
-void CDbProfileList::Apply(const CDbProfileDocument* a_document, const DbProfileGroup& a_group)
+void CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
 {
     const DbProfileState state;
     if (!a_group.isPart) {
         DbResetToBuiltInValues(false);
     }
     DbTakenNumbers numbers;
-    if (a_document != nullptr) {
-        numbers = DbTakeProfileValues(*a_document, *m_current, m_folders);
+    if (a_hasDocument) {
+        numbers = DbTakeProfileValues(m_document, *m_current, m_folders);
         if (a_group.sorting != 0) {
-            const OsXmlAtom* const element = a_document->Sorting();
-            const std::string rules(element == nullptr ? "" : a_document->Text(*element));
+            const OsXmlAtom* const element = m_document.Sorting();
+            const std::string rules(element == nullptr ? "" : m_document.Text(*element));
             Db().SorterResetXml(a_group.sorting);
             Db().SorterSetXml(a_group.sorting, rules.empty() ? nullptr : rules.c_str(), true);
         }

@@ -6,11 +6,11 @@
 #include <string>
 #include <vector>
 
+#include "db/profile/db_cdbprofiledocument.h"
 #include "db/profile/db_cdbprofileitem.h"
 #include "db/profile/db_cdbprofileshare.h"
 #include "os/base/os_object.h"
 
-class CDbProfileDocument;
 struct DbProfileGroup;
 
 // Profiles that came with the driver are never written to: who changes, renames or deletes one gets
@@ -75,7 +75,7 @@ private:
     CDbProfileItem* FindVisible(std::string_view a_name) const;
     EDBSTS Select(CDbProfileItem& a_profile);
     EDBSTS SelectOrBuiltIn(CDbProfileItem& a_profile); // when it can't be read, which is a failure
-    void Apply(const CDbProfileDocument* a_document, const DbProfileGroup& a_group);
+    void Apply(const DbProfileGroup& a_group, bool a_hasDocument);
     bool IsProfileModified() const;
     bool IsChanged() const { return m_isCovered || IsProfileModified(); }
     const char* StateOf(const CDbProfileItem& a_profile) const;
@@ -101,6 +101,7 @@ private:
     std::vector<Profile> m_profiles; // the built-in one first
     CDbProfileItem* m_current;
     CDbProfileShare m_share;
+    CDbProfileDocument m_document; // the one that is being read
     std::set<std::string, std::less<>> m_filteredTypes;
     // The settings are those of the current profile, and what the user has changed, once one was
     // selected. A name that comes too early is refused once.

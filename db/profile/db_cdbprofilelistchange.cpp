@@ -6,7 +6,6 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/print/db_cdbstamps.h"
-#include "db/profile/db_cdbprofiledocument.h"
 #include "db/profile/db_cdbprofilelist.h"
 #include "db/profile/db_cdbprofilepackage.h"
 #include "db/profile/db_cdbprofilewriter.h"
@@ -151,7 +150,7 @@ std::string CDbProfileList::FileForCopy(const std::string& a_id) const
     }
     CDbProfileDocument there;
     CDbProfileItem other;
-    if (OsIsThere(file) && there.Read(file) && there.Header() != nullptr) {
+    if (OsIsThere(file) && there.ReadHeader(file)) {
         other.LoadHeader(there.Xml(), *there.Header(), m_folders);
     }
     return !OsIsThere(file) || other.id == a_id

@@ -81,7 +81,7 @@ std::optional<CDbProfileShare::Values> CDbProfileShare::Read() const
         }
         if (const DbSetting setting = DbAt(lookup->id)) {
             if (const std::optional<int> number =
-                    DbProfileNumber(*setting, std::string(document.Text(*value)))) {
+                    DbProfileNumber(*setting, document.Text(*value))) {
                 values[lookup->id] = *number;
             }
         }

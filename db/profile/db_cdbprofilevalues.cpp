@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdlib>
 
 #include "db/core/db_cdatabase.h"
 #include "db/profile/db_cdbprofiledocument.h"
@@ -16,11 +15,12 @@
 
 // ---- Numbers
 
-std::optional<int> DbProfileNumber(const CDbDatum& a_datum, const std::string& a_text)
+std::optional<int> DbProfileNumber(const CDbDatum& a_datum, std::string_view a_text)
 {
     if (a_datum.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
-        return std::clamp(std::strtol(a_text.c_str(), nullptr, 10), long{INT32_MIN},
-                          long{INT32_MAX});
+        int64_t number = 0; // also of a text that is none
+        std::from_chars(a_text.data(), a_text.data() + a_text.size(), number);
+        return static_cast<int>(std::clamp(number, int64_t{INT32_MIN}, int64_t{INT32_MAX}));
     }
     const DbLookupEnum* const word = CDbLookup::FindLexiconEnum(a_datum.GetLookup(), a_text);
     return word == nullptr ? std::nullopt : std::optional(word->value);
@@ -127,7 +127,7 @@ private:
                                       : child != nullptr && m_document.Name(*child) == "enum"
                                           ? child
                                           : nullptr;
-        const std::string text(m_document.Text(a_element));
+        const std::string_view text = m_document.Text(a_element);
         if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM && list == nullptr) {
             TakeWord(*datum, text);
         } else if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM) {
@@ -139,39 +139,46 @@ private:
         } else if (datum->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
             Take(*datum, *DbProfileNumber(*datum, text));
         } else {
-            datum->CopyCurrentString((a_id == DB_ID_MULTIFEEDSOUND ? SoundOf(text) : text).c_str());
+            const std::string value =
+                a_id == DB_ID_MULTIFEEDSOUND ? SoundOf(text) : std::string(text);
+            datum->CopyCurrentString(value.c_str());
             datum->UpdateProfile();
         }
     }
 
     // The sounds of a user are in a folder of his own, and nowhere else.
-    std::string SoundOf(const std::string& a_text) const
+    std::string SoundOf(std::string_view a_text) const
     {
-        const std::string name = a_text.substr(a_text.find_last_of("/\\") + 1); // npos + 1 is 0
+        const std::string name(a_text.substr(a_text.find_last_of("/\\") + 1)); // npos + 1 is 0
         return name.empty() ? name : m_folders.user + "/sounds/" + name;
     }
 
     // ---- One of a list
 
-    void TakeWord(CDbDatum& a_datum, const std::string& a_word)
+    void TakeWord(CDbDatum& a_datum, std::string_view a_text)
+    {
+        const std::optional<int> value = DbProfileNumber(a_datum, a_text);
+        if (!value || !Take(a_datum, *value)) {
+            Replace(a_datum, std::string(a_text), value);
+        }
+    }
+
+    // An unknown word, or a value that isn't offered.
+    void Replace(CDbDatum& a_datum, const std::string& a_word, const std::optional<int>& a_value)
     {
         const EDBID id = a_datum.GetId();
-        const std::optional<int> value = DbProfileNumber(a_datum, a_word);
-        if (value && Take(a_datum, *value)) {
-            return;
-        }
         if (id == DB_ID_STAMPGRAPHICFILENAME) {
             TakeStamp(a_datum, a_word);
         } else if (id == DB_ID_ECDO && TakeOldDropout(a_datum, a_word)) {
             OS_LOG_DEBUG("Changed ECDO from %s", a_word.c_str());
-        } else if (!value) {
+        } else if (!a_value) {
             OS_LOG_SEVERE("LookupLexiconEnum failed...edbid=%d <%s>", id, a_word.c_str());
         } else {
             const bool isStopping = id == DB_ID_MULTIFEEDRESPONSE &&
                                     Take(a_datum, DB_ID_MULTIFEEDRESPONSE_ENUM_STOPFEEDER);
             m_isResponseMissing = m_isResponseMissing || id == DB_ID_TRANSPORTTIMEOUTRESPONSE;
             OS_LOG_DEBUG("Discarding unsupported value from profile%s...%d %d <%s>",
-                         isStopping ? " (using 'Pause')" : "", id, *value, a_word.c_str());
+                         isStopping ? " (using 'Pause')" : "", id, *a_value, a_word.c_str());
         }
     }
 

@@ -4,7 +4,7 @@
 #pragma once
 
 #include <optional>
-#include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -24,7 +24,7 @@ DbTakenNumbers DbTakeProfileValues(const CDbProfileDocument& a_document,
 void DbSetAgain(const DbTakenNumbers& a_numbers);
 
 // Of an enumeration or a range. Nothing for an unknown word.
-std::optional<int> DbProfileNumber(const CDbDatum& a_datum, const std::string& a_text);
+std::optional<int> DbProfileNumber(const CDbDatum& a_datum, std::string_view a_text);
 // A range takes the nearest that it can; false for a value that isn't offered.
 bool DbTakeProfileNumber(CDbDatum& a_datum, int a_value);
 void DbPutProfileNumber(CDbDatum& a_datum, int a_value); // whatever it is

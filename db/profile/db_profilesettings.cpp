@@ -4,11 +4,17 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbenum.h"
+#include "db/values/db_values.h"
 
 void DbFixCurrentAccessAll()
 {
     const OsGuard guard(g_dbLock);
-    DbVisitSettings([](CDbDatum& a_datum) { g_dbTable.FixCurrentAll(&a_datum); });
+    DbVisitSettings([](CDbDatum& a_datum) {
+        // What a window has for a camera that is off there matters to nobody.
+        if (a_datum.GetWindow() == 0 || DbIsCameraOn(a_datum.GetWindow(), a_datum.GetBin())) {
+            g_dbTable.FixCurrentAll(&a_datum);
+        }
+    });
     Db().FixAccessAll();
 }
 
