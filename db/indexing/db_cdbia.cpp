@@ -3,6 +3,7 @@
 #include "db/indexing/db_cdbia.h"
 
 #include <algorithm>
+#include <array>
 
 #include "db/core/db_cdatabase.h"
 #include "db/indexing/db_cdbiareact.h"
@@ -129,14 +130,20 @@ static constexpr Rule s_rules[] = {
     {DB_ID_PRINTERWRITESEQUENCESTRING, AccessAsItIs, DbReactPrintSequence, Rests::FOR_PROFILES},
 };
 
+// By id: these rules are asked at every change.
+static constexpr auto s_ruleOf = [] {
+    std::array<const Rule*, DB_ID_LAST> rules = {};
+    for (const Rule& rule : s_rules) {
+        std::fill(&rules[rule.id], &rules[rule.last] + 1, &rule);
+    }
+    return rules;
+}();
+
 static const Rule* RuleOf(const CDbDatum& a_datum)
 {
-    const int id = a_datum.GetId();
-    const Rule* const rule = std::ranges::find_if(
-        s_rules, [=](const Rule& a_rule) { return a_rule.id <= id && id <= a_rule.last; });
-    if (rule == std::end(s_rules)) {
-        OS_LOG_ERROR("Unrecognized edbid...%d", id);
-        return nullptr;
+    const Rule* const rule = s_ruleOf[a_datum.GetId()];
+    if (rule == nullptr) {
+        OS_LOG_ERROR("Unrecognized edbid...%d", a_datum.GetId());
     }
     return rule;
 }
@@ -182,7 +189,8 @@ void CDbIa::React(CDbDatum& a_datum, const CDbDatum& a_changed)
     if (rule->react != nullptr && !isResting) {
         rule->react(a_datum, a_changed);
     }
-    if (IsAddressing() || IsOfAddresses(a_changed.GetId())) {
+    // While a profile is applied all accesses follow at its end.
+    if (!isProfile && (IsAddressing() || IsOfAddresses(a_changed.GetId()))) {
         a_datum.SetAccess(rule->access(a_datum));
     }
 }

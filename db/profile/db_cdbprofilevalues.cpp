@@ -281,11 +281,15 @@ DbTakenNumbers DbTakeProfileValues(const CDbProfileDocument& a_document,
 
 void DbSetAgain(const DbTakenNumbers& a_numbers)
 {
+    bool isAny = false;
     for (const auto& [datum, value] : a_numbers) {
         if (datum->GetCurrentLongNoCallback() != value &&
             !CDbProfileShare::IsShared(datum->GetId())) {
             std::ignore = DbSetting(datum).Set(value); // unless it can't be chosen any more
+            isAny = true;
         }
     }
-    Db().FixAccessAll();
+    if (isAny) {
+        Db().FixAccessAll();
+    }
 }
