@@ -5,6 +5,18 @@
 static constexpr std::string_view s_textBegin = "<![CDATA[";
 static constexpr std::string_view s_textEnd = "]]>";
 
+// A wrapped text may hold anything, also the tag.
+static size_t FindOutsideTexts(std::string_view a_text, std::string_view a_tag)
+{
+    size_t from = 0;
+    size_t tag = a_text.find(a_tag);
+    for (size_t text; (text = a_text.find(s_textBegin, from)) < tag;) {
+        from = a_text.find(s_textEnd, text);
+        tag = a_text.find(a_tag, from);
+    }
+    return tag;
+}
+
 // Reads the element that begins at the start of the text, and moves the text behind it. False when
 // it never ends.
 static bool Take(std::string_view* a_text, Element* a_element)
@@ -19,21 +31,15 @@ static bool Take(std::string_view* a_text, Element* a_element)
     if (tag.ends_with('/')) {
         return true;
     }
-    size_t from = 0;
-    if (a_text->starts_with(s_textBegin)) {
-        from = a_text->find(s_textEnd);
-        if (from == a_text->npos) {
-            return false;
-        }
-        a_element->content = a_text->substr(s_textBegin.size(), from - s_textBegin.size());
-    }
     const std::string endTag = "</" + std::string(a_element->name) + ">";
-    const size_t end = a_text->find(endTag, from);
+    const size_t end = FindOutsideTexts(*a_text, endTag);
     if (end == a_text->npos) {
         return false;
     }
-    if (from == 0) {
-        a_element->content = a_text->substr(0, end);
+    a_element->content = a_text->substr(0, end);
+    if (a_element->content.starts_with(s_textBegin)) {
+        a_element->content.remove_prefix(s_textBegin.size());
+        a_element->content = a_element->content.substr(0, a_element->content.find(s_textEnd));
     }
     a_text->remove_prefix(end + endTag.size());
     return true;

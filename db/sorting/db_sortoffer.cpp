@@ -54,13 +54,13 @@ EOSSTS CDbSortOffer::Load()
 
 std::string CDbSortOffer::Inquiry(std::string_view a_feature) const
 {
-    const CDbConfig& model = *m_database.GetDbConfig();
-    return model.Exists(a_feature, s_common) ? model.GetString(a_feature, s_common) : "";
+    const CDbConfig& model = m_database.Config();
+    return model.Exists(a_feature) ? model.GetString(a_feature) : "";
 }
 
 const CDbConfig* CDbSortOffer::Store(const DbSortSetting& a_setting) const
 {
-    return a_setting.isOfModel ? m_database.GetDbConfig() : m_config.get();
+    return a_setting.isOfModel ? &m_database.Config() : m_config.get();
 }
 
 static std::string_view KeyOf(const DbSortSetting& a_setting)
