@@ -275,64 +275,56 @@ TEST_F(Sorter, AnswersWhateverItIsToldAndStaysWhole)
     }
     ASSERT_EQ("success", KeepAndLoad());
 
-    // Tasks out of all their elements, in any order.
-    const char* const words[] = {"sortmgrset",
-                                 "sortmgraddbegin",
-                                 "sortmgraddend",
-                                 "sortmgrchangebegin",
-                                 "sortmgrchangeend",
-                                 "sortmgrdelete",
-                                 "sortmgrmoveup",
-                                 "sortmgrmovedown",
-                                 "sortmgrsettingchanged",
-                                 "cancel"};
-    const char* const lists[] = {"sortbarcodeconfig", "sortmultifeedconfig", "sortpatchconfig",
-                                 "sortsizeconfig"};
-    const char* const rules[] = {"sortbarcoderulegroup", "sortpatchrule", "sortsizerule"};
-    const char* const settings[] = {"sortmgrid",          "sortbarcodetype",
-                                    "sortbarcodelength1", "sortbarcodelengthmode",
-                                    "sortpatchtype",      "sortpatchfollowingmode",
-                                    "sortsizelengthmode", "sortsizelength1",
-                                    "sortsizelength2",    "sortsizepaperdestination",
-                                    "sortsizeenable",     "sortpatchenable"};
-    const char* const values[] = {"",
-                                  "0",
-                                  "1",
-                                  "7",
-                                  "99999999999999999999",
-                                  "-1",
-                                  "true",
-                                  "all",
-                                  "between",
-                                  "lessthan",
-                                  "greaterthan",
-                                  "some",
-                                  "patchtype1",
-                                  "nonedetected",
-                                  "rearexit",
-                                  "ean8"};
-    std::minstd_rand random(19);
-    const auto pick = [&](const auto& a_list) {
-        return std::string(a_list[random() % std::size(a_list)]);
+    // Tasks of all that they can consist of, in any order.
+    const struct {
+        const char* begin;
+        std::vector<const char*> settings;
+        const char* end;
+    } lists[] = {
+        {"<sortpatchconfig><sortpatchrule>",
+         {"<sortpatchtype>all</sortpatchtype>", "<sortpatchtype>patchtype1</sortpatchtype>",
+          "<sortpatchtype>none</sortpatchtype>",
+          "<sortpatchfollowingmode>some</sortpatchfollowingmode>",
+          "<sortpatchfollowingcount>8</sortpatchfollowingcount>",
+          "<sortpatchfollowingcount>99999999999999999999</sortpatchfollowingcount>"},
+         "</sortpatchrule></sortpatchconfig>"},
+        {"<sortsizeconfig><sortsizerule>",
+         {"<sortsizelengthmode>between</sortsizelengthmode>",
+          "<sortsizelengthmode>lessthan</sortsizelengthmode>",
+          "<sortsizelengthmode>greaterthan</sortsizelengthmode>",
+          "<sortsizelength1>0</sortsizelength1>", "<sortsizelength1>9000</sortsizelength1>",
+          "<sortsizelength2>8000</sortsizelength2>", "<sortsizelength2>-1</sortsizelength2>",
+          "<sortsizelength2>99999999999999999999</sortsizelength2>",
+          "<sortsizepaperdestination>rearexit</sortsizepaperdestination>"},
+         "</sortsizerule></sortsizeconfig>"},
+        {"<sortbarcodeconfig><sortbarcoderulegroup>",
+         {"<sortbarcodefollowingcount>3</sortbarcodefollowingcount>", "<sortbarcoderule/>",
+          "<sortbarcoderule><sortmgrid>1</sortmgrid><sortbarcodetype>nonedetected</sortbarcodetype>"
+          "</sortbarcoderule>",
+          "<sortbarcoderule><sortbarcodelengthmode>between</sortbarcodelengthmode>"
+          "<sortbarcodelength2>3</sortbarcodelength2></sortbarcoderule>"},
+         "</sortbarcoderulegroup></sortbarcodeconfig>"},
     };
-    for (int i = 0; i < 20'000; ++i) {
-        std::string rule;
-        for (size_t count = random() % 4; count > 0; --count) {
-            rule += Element(pick(settings), pick(values));
+    const char* const words[] = {
+        "set",    "addbegin", "addend",   "changebegin",    "changeend",
+        "delete", "moveup",   "movedown", "settingchanged", "settingchanged"};
+    std::minstd_rand random(19);
+    const auto pick = [&](const auto& a_list) { return a_list[random() % std::size(a_list)]; };
+    int done = 0;
+    for (int i = 0; i < 2000; ++i) {
+        const auto& [begin, settings, end] = lists[random() % std::size(lists)];
+        std::string rule = random() % 4 == 0 ? "" : Id(random() % 3);
+        for (size_t count = random() % 3; count > 0; --count) {
+            rule += pick(settings);
         }
-        if (random() % 3 == 0) {
-            rule += Element("sortbarcoderule", Element(pick(settings), pick(values)));
-        }
-        const std::string task =
-            Element(pick(words), Element(pick(lists), Element(pick(rules), rule)) +
-                                     (random() % 4 == 0 ? "<cancel>true</cancel>" : ""));
+        const char* const cancel = random() % 4 == 0 ? "<cancel>true</cancel>" : "";
         const std::string before = Rules();
-        const DbSorterReply reply = sorter.ProcessSortmgrSend(task);
-        if (!reply.isDone) {
-            ASSERT_EQ(before, Rules()) << "a failure changes nothing: " << task;
-        }
-        ASSERT_EQ("success", KeepAndLoad()) << task;
+        const DbSorterReply reply = Send(pick(words), begin + rule + end + cancel);
+        done += reply.isDone && !reply.isBadValue ? 1 : 0;
+        ASSERT_TRUE(reply.isDone || before == Rules()) << "a failure changes nothing: " << rule;
+        ASSERT_EQ("success", KeepAndLoad()) << rule;
     }
+    EXPECT_GT(done, 500);
 }
 
 // ---- The rules of each way to sort
