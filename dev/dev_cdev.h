@@ -85,8 +85,10 @@ public:
     // dev_cdevservice.cpp: single tasks of the device library. What they call XML are elements of
     // the device's own, which go there as they are.
     std::string ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task); // any; gives the reply
-    EDEVSTS GetConfig(EDBID_FIRMWARE a_part, EDBID a_id);                // into the database
-    EDEVSTS GetCartridgeDetected();                                      // the same
+    std::string MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task);     // to the imaging component
+    std::string PassThroughMirel(const char* a_xml);      // the same, of the current device
+    EDEVSTS GetConfig(EDBID_FIRMWARE a_part, EDBID a_id); // into the database
+    EDEVSTS GetCartridgeDetected();                       // the same
     EDEVSTS SetupBegin(bool a_isForScan);
     void SetupEnd(bool a_isCancelled);
     EDEVSTS Sortappconfig(const char* a_xml);
@@ -114,16 +116,20 @@ private:
     EDEVSTS OpenPart(EDBID_FIRMWARE a_part);
     void ClosePart(EDBID_FIRMWARE a_part);
     void DropFlatbed();
+    EDEVSTS OpenMirel();
     EDEVSTS LockForSession();
     EDEVSTS BeginSessions();
     EDEVSTS CompleteOpen();
     EDEVSTS RegisterCallbacks();
+    void RelayMessages(EDBID_FIRMWARE a_part, bool a_hasMirel);
     void SelectProfile();
     void UpdateScanner();
 
     EDEVSTS ChooseSource();
+    EDBID_FIRMWARE SetupPart();
     EDEVSTS SendAttributes(bool a_isConfigOnly, bool a_isFlatbed);
     static EOSSTS SendToDevice(void* a_device);
+    static EOSSTS SendToMirel(void* a_device);
 
     CDatabase& m_database;
     const DevDriver m_driver;

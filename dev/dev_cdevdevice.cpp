@@ -167,24 +167,12 @@ EDEVSTS CDevDevice::Dispatch(EDBID_FIRMWARE a_part, const std::string& a_reply, 
     return CDispatch(m_database, a_part, a_isOpening).Process(a_reply);
 }
 
-static void WriteTask(COsXmlTask* a_task, const char* a_command,
-                      const CDevDevice::Elements& a_elements)
-{
-    a_task->StartTask(0, 0, nullptr);
-    a_task->StartCommand(a_command, 1);
-    if (a_elements) {
-        a_elements(*a_task);
-    }
-    a_task->FinalizeCommand(a_command);
-    a_task->FinalizeTask();
-}
-
 EDEVSTS CDevDevice::Do(EDBID_FIRMWARE a_part, const char* a_command, const Elements& a_elements)
 {
     constexpr size_t size = 0x10000;
     OS_LOG(OS_LOGFLAG_TRACE, ">>> CDevDevice::%s(%d)", a_command, a_part);
     COsXmlTask task(nullptr, size);
-    WriteTask(&task, a_command, a_elements);
+    DevWriteTask(&task, a_command, a_elements);
     if (task.IsError(true)) {
         OS_LOG_ERROR("<%s> can't be written...", a_command);
         return DEV_STS_FAIL;
@@ -295,19 +283,24 @@ void CDevDevice::SetAllowResourceLock(bool a_isAllowed)
 EDEVSTS CDevDevice::ResourceBegin(bool a_isKeptWhenDisconnected)
 {
     OS_LOG_DEBUG("ResourceBegin...");
+    if (m_resource == DevHeld::YES) {
+        return DEV_STS_SUCCESS;
+    }
+    ResourceEnd();
+    m_resource = DevHeld::UNSURE;
     const EDEVSTS status = ToAll("resourcebegin", "resourceend", [&](COsXmlTask& a_task) {
         if (a_isKeptWhenDisconnected) {
             a_task.AddArgument("disconnectwontunlock", "true");
         }
     });
-    m_hasResource = m_hasResource || status == DEV_STS_SUCCESS;
+    m_resource = status == DEV_STS_SUCCESS ? DevHeld::YES : DevHeld::NO;
     return status;
 }
 
 void CDevDevice::ResourceEnd()
 {
     OS_LOG_DEBUG("ResourceEnd...");
-    if (m_hasResource.exchange(false)) {
-        ToAllBackwards("resourceend");
+    if (m_resource != DevHeld::NO) {
+        m_resource = ToAllBackwards("resourceend") ? DevHeld::NO : DevHeld::UNSURE;
     }
 }

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "db/model/db_types.h"
+#include "dev/dev_task.h"
 #include "dev/dev_types.h"
 #include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
@@ -22,7 +23,7 @@ class COsXmlTask;
 // database's lock is let go of meanwhile: what a reply reports is stored when the library is free.
 class CDevDevice {
 public:
-    using Elements = std::function<void(COsXmlTask& a_task)>; // writes what stands in a task
+    using Elements = DevElements;
     using Procedure = void (*)(void* a_text, void* a_record);
 
     CDevDevice(CDatabase& a_database, CDevEvents& a_events)
@@ -119,7 +120,7 @@ private:
     std::atomic<int> m_taskId = 0;
     std::atomic<int> m_locks = 0;
     std::atomic<bool> m_isLockAllowed = false;
-    std::atomic<bool> m_hasResource = false;
+    std::atomic<DevHeld> m_resource = DevHeld::NO;
     std::atomic<bool> m_isScanning = false;
     std::atomic<bool> m_isWatching = false; // whether a scan meets trouble
     std::atomic<bool> m_hasTrouble = false;

@@ -9,21 +9,6 @@
 #include "os/base/text/os_strgive.h"
 #include "os/document/os_cosxmltask.h"
 
-static std::string TextOf(CDatabase& a_database, const char* a_key,
-                          EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON)
-{
-    return a_database.Config().Exists(a_key, a_target)
-               ? OsStrOr(a_database.Config().GetString(a_key, a_target))
-               : "";
-}
-
-static void AddKnown(COsXmlTask* a_task, const char* a_element, const std::string& a_value)
-{
-    if (!a_value.empty()) {
-        a_task->AddArgumentCheck(a_element, a_value.c_str());
-    }
-}
-
 // What the caller chose of a scanner in software.
 static void WriteSimulation(COsXmlTask* a_task, const DbSimulation& a_choice, bool a_isFlatbed)
 {
@@ -49,10 +34,10 @@ EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone)
     const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
     const std::string& images = m_database.GetDebugSettings()->imagesFromScanner;
     const EDEVSTS status = Do(a_part, "interfaceopen", [&](COsXmlTask& a_task) {
-        AddKnown(&a_task, "callername", TextOf(m_database, "callername"));
-        AddKnown(&a_task, "versioncallername", m_database.GetDbVersion()->GetVersionCaller());
+        DevAddKnown(&a_task, "callername", DevTextOf(m_database, "callername"));
+        DevAddKnown(&a_task, "versioncallername", m_database.GetDbVersion()->GetVersionCaller());
         if (!isFlatbed || a_isAlone) {
-            const std::string file = TextOf(m_database, "devicefilename");
+            const std::string file = DevTextOf(m_database, "devicefilename");
             if (!file.empty()) {
                 a_task.AddArgumentSafe("devicefilename", file.c_str());
             }
@@ -69,15 +54,16 @@ EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone)
 // The main device is told which flatbed stands beside it.
 static void WriteFlatbed(COsXmlTask* a_task, CDatabase& a_database)
 {
-    const std::string model = TextOf(a_database, "model", DB_CONFIGTARGET_FLATBED);
+    const std::string model = DevTextOf(a_database, "model", DB_CONFIGTARGET_FLATBED);
     if (model.empty() || !a_database.Config().Exists("devicetypeflatbed") ||
         !a_database.Config().Exists("devicefilenameflatbed")) {
         return;
     }
     a_task->StartCommand("resource", 2);
     a_task->AddArgumentCheck("model", model.c_str());
-    a_task->AddArgumentCheck("devicetype", TextOf(a_database, "devicetypeflatbed").c_str());
-    a_task->AddArgumentSafe("devicefilename", TextOf(a_database, "devicefilenameflatbed").c_str());
+    a_task->AddArgumentCheck("devicetype", DevTextOf(a_database, "devicetypeflatbed").c_str());
+    a_task->AddArgumentSafe("devicefilename",
+                            DevTextOf(a_database, "devicefilenameflatbed").c_str());
     a_task->FinalizeCommand("resource");
 }
 
@@ -89,6 +75,7 @@ EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
     const bool isMonitored = m_database.Config().Exists("monitorbuttonevents") &&
                              m_database.GetSimulation()->simulation != "true";
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
+    m_libraries[a_part].hasSession = true; // perhaps, should memory get short on the way
     const EDEVSTS status = Do(a_part, "sessionbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("monitorbuttonevents", isMonitored ? "true" : "false");
         a_task.AddArgument("eolmode", OsStrOr(mode, "none"));
@@ -126,7 +113,7 @@ void CDevDevice::SessionEnd(EDBID_FIRMWARE a_part)
 
 void CDevDevice::NotifyOnline(EDBID_FIRMWARE a_part, bool a_isOnline)
 {
-    const std::string file = TextOf(m_database, "devicefilename");
+    const std::string file = DevTextOf(m_database, "devicefilename");
     std::ignore = Do(a_part, "notifydevicestatus", [&](COsXmlTask& a_task) { // it will call back
         a_task.AddArgument("deviceonline", a_isOnline ? "true" : "false");
         if (a_part == DB_ID_FIRMWARE_ENUM_ADF && !file.empty()) {
@@ -209,7 +196,7 @@ EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
         return DEV_STS_FAIL;
     }
     if (!m_database.Config().EnumExists("flatbedtype", "velbrook") &&
-        !(HasFlatbed() && TextOf(m_database, "model", DB_CONFIGTARGET_FLATBED) == "Velbrook")) {
+        !(HasFlatbed() && DevTextOf(m_database, "model", DB_CONFIGTARGET_FLATBED) == "Velbrook")) {
         OS_LOG_DEBUG("Velbrook Flatbed Not Detected");
         std::ignore = m_database.FilterProfilesByType("velbrook"); // there may be none
     }

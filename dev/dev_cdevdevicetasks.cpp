@@ -14,16 +14,17 @@
 EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE a_part, int a_images)
 {
     const std::string messages = m_database.GetData(true);
+    m_isScanning = true; // perhaps, should memory get short on the way
     const EDEVSTS status = Do(a_part, "scanbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("imagebuffercount", a_images);
         if (!messages.empty()) {
             a_task.AddPassThrough(messages.c_str(), messages.size(), 0);
         }
     });
-    if (status == DEV_STS_SUCCESS || status == DEV_STS_LAMPSWARMINGUP) {
+    m_isScanning = status == DEV_STS_SUCCESS || status == DEV_STS_LAMPSWARMINGUP;
+    if (m_isScanning) {
         m_isWatching = true;
         m_hasTrouble = false;
-        m_isScanning = true;
     }
     return status;
 }
@@ -43,10 +44,7 @@ EDEVSTS CDevDevice::ScanBeginOfOther(EDBID_FIRMWARE a_part)
 EDEVSTS CDevDevice::GetOutput(EDBID_FIRMWARE a_part, std::string* a_report)
 {
     COsXmlTask task(nullptr, 0);
-    task.StartTask(0, 0, nullptr);
-    task.StartCommand("getoutput", 1);
-    task.FinalizeCommand("getoutput");
-    task.FinalizeTask();
+    DevWriteTask(&task, "getoutput");
     const std::string text = ScannerEntry(a_part, &task);
     const OsXmlReply reply(text);
     a_report->assign(reply.body);

@@ -1,13 +1,88 @@
 // CDevMirel: the link to the imaging component, which works on a scan's images before the caller
-// sees them. There is none yet, so every scan goes without; the link will stand here.
+// sees them. Each device may have one beside its library; scans of others go on without.
 
 #pragma once
 
-#include "db/model/db_types.h"
+#include <array>
+#include <atomic>
+#include <string>
+#include <string_view>
 
+#include "db/model/db_types.h"
+#include "dev/dev_mirelroad.h"
+#include "dev/dev_task.h"
+#include "dev/dev_types.h"
+
+class CDatabase;
+
+// Any thread may send a task, and waits for those that others have sent to the same component. A
+// device without a component answers "success" to everything.
 class CDevMirel {
 public:
-    bool HaveAdf() const { return false; }
-    bool HaveFlatbed() const { return false; }
-    bool IsUsedToScan() const { return false; }
+    explicit CDevMirel(CDatabase& a_database);
+    ~CDevMirel();
+
+    // Which device has one, and whether that of the scanning device takes part in the next scan.
+    void CheckForMirelInterfaceOpen();
+    void CheckForMirelSetupScan(EDBID_FIRMWARE a_part, bool a_isConfigOnly);
+    bool HaveAdf() const { return m_components[DB_ID_FIRMWARE_ENUM_ADF].isPresent; }
+    bool HaveFlatbed() const { return m_components[DB_ID_FIRMWARE_ENUM_FLATBED].isPresent; }
+    bool IsUsedToScan() const { return m_isUsedToScan; }
+
+    EDEVSTS Load(EDBID_FIRMWARE a_part);
+    void Unload(EDBID_FIRMWARE a_part); // ends what is open in it
+    // Once a thread that may wait for a component has been stopped: one that still hasn't answered
+    // hangs. The next session or scan gets a new one, or does without.
+    void EndHanging();
+
+    // Any task, and what stands in one. The reply says "fail" where the component gives none.
+    std::string MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task);
+    std::string MirPassThrough(EDBID_FIRMWARE a_part, std::string_view a_xml);
+
+    // dev_cdevmireltasks.cpp: the opening, and the session.
+    EDEVSTS InterfaceOpen(EDBID_FIRMWARE a_part);
+    EDEVSTS SessionBegin(EDBID_FIRMWARE a_part);
+    void SessionEnd(EDBID_FIRMWARE a_part);
+    EDEVSTS ResourceBegin(EDBID_FIRMWARE a_part);
+    void ResourceEnd(EDBID_FIRMWARE a_part);
+    void GetVersion();
+    EDEVSTS MessageRelay(EDBID_FIRMWARE a_part, const std::string& a_messages);
+
+    // A scan. It gets the report of each image, and then gives any number of images for it, up to
+    // DEV_STS_ENDOFOUTPUT.
+    EDEVSTS SetupBegin(EDBID_FIRMWARE a_part, bool a_isForScan);
+    EDEVSTS SetupEnd(EDBID_FIRMWARE a_part, bool a_isCancelled);
+    EDEVSTS ScanBegin(EDBID_FIRMWARE a_part, int a_images);
+    EDEVSTS SetInput(EDBID_FIRMWARE a_part, const std::string& a_report);
+    EDEVSTS GetOutput(EDBID_FIRMWARE a_part, std::string* a_report);
+    void ImageEnd(EDBID_FIRMWARE a_part, const std::string& a_file);
+    EDEVSTS SetToggle(EDBID_FIRMWARE a_part, const std::string& a_report);
+    EDEVSTS SetBaffle(EDBID_FIRMWARE a_part, const std::string& a_report);
+    void ScanEnd(EDBID_FIRMWARE a_part, bool a_isForced);
+
+private:
+    struct Component {
+        std::atomic<bool> isPresent = false;
+        std::string library;
+        // Changed between scans only.
+        OsPtr<DevMirelRoad> road;
+        bool isOpen = false;
+        bool hasSession = false;
+        DevHeld resource = DevHeld::NO;
+        std::atomic<bool> isScanning = false;
+    };
+
+    std::string Folder(EDBID_FIRMWARE a_part);
+    void Find(EDBID_FIRMWARE a_part, const char* a_name);
+    bool IsLost(EDBID_FIRMWARE a_part); // it ended, or was ended, since it was loaded
+
+    EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const DevElements& a_elements = {});
+    EDEVSTS DoWithImage(EDBID_FIRMWARE a_part, const char* a_command, const std::string& a_report);
+    EDEVSTS Read(const std::string& a_reply);
+    std::string AskVersion(EDBID_FIRMWARE a_part, const char* a_command);
+
+    CDatabase& m_database;
+    std::array<Component, 3> m_components; // by EDBID_FIRMWARE
+    std::atomic<int> m_taskId = 0;
+    std::atomic<bool> m_isUsedToScan = false;
 };

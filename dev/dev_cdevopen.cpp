@@ -7,6 +7,7 @@
 #include "dev/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevmirel.h"
 #include "dev/dev_ecdo.h"
 #include "dev/dev_messages.h"
 #include "dev/dev_reportinquiry.h"
@@ -60,6 +61,7 @@ EDEVSTS CDev::OpenPart(EDBID_FIRMWARE a_part)
 
 void CDev::ClosePart(EDBID_FIRMWARE a_part)
 {
+    m_mirel->Unload(a_part);
     m_data->DestroyOnlineFile(a_part);
     m_device->Unload(a_part);
 }
@@ -86,7 +88,30 @@ EDEVSTS CDev::InterfaceOpen(EDEVDRIVER a_kind)
         OS_LOG_ERROR("***Running without flatbed...");
         DropFlatbed();
     }
+    if (const EDEVSTS result = OpenMirel(); result != DEV_STS_SUCCESS) {
+        return result;
+    }
     return m_events->Open() == OS_STS_SUCCESS ? DEV_STS_SUCCESS : DEV_STS_FAIL;
+}
+
+// The feeder's has to work where there is one; a flatbed is given up with its own.
+EDEVSTS CDev::OpenMirel()
+{
+    m_mirel->CheckForMirelInterfaceOpen();
+    const auto open = [this](EDBID_FIRMWARE a_part) {
+        const EDEVSTS status = m_mirel->Load(a_part);
+        return status == DEV_STS_SUCCESS ? m_mirel->InterfaceOpen(a_part) : status;
+    };
+    if (const EDEVSTS status = open(m_main); status != DEV_STS_SUCCESS) {
+        OS_LOG_ERROR("Failed to open mirel %d...%d", m_main, status);
+        InterfaceClose();
+        return status;
+    }
+    if (m_main == s_feeder && m_device->IsLoaded(s_flatbed) && open(s_flatbed) != DEV_STS_SUCCESS) {
+        OS_LOG_ERROR("***Running without flatbed...");
+        DropFlatbed();
+    }
+    return DEV_STS_SUCCESS;
 }
 
 void CDev::InterfaceClose()
@@ -118,14 +143,19 @@ EDEVSTS CDev::BeginSessions()
     const auto hasBegun = [](EDEVSTS a_status) {
         return a_status == DEV_STS_SUCCESS || a_status == DEV_STS_NOTCOMPLETE;
     };
+    const auto begin = [&](EDBID_FIRMWARE a_part) {
+        const EDEVSTS status = m_device->SessionBegin(a_part);
+        const EDEVSTS mirel = hasBegun(status) ? m_mirel->SessionBegin(a_part) : DEV_STS_SUCCESS;
+        return mirel == DEV_STS_SUCCESS ? status : mirel;
+    };
     if (m_main == s_feeder && m_device->IsLoaded(s_flatbed)) {
-        const EDEVSTS status = m_device->SessionBegin(s_flatbed);
+        const EDEVSTS status = begin(s_flatbed);
         if (!hasBegun(status)) {
             OS_LOG_ERROR("SessionBegin failed for the flatbed...%d", status);
             DropFlatbed();
         }
     }
-    const EDEVSTS status = m_device->SessionBegin(m_main);
+    const EDEVSTS status = begin(m_main);
     if (!hasBegun(status)) {
         OS_LOG_ERROR("Failed to begin session %d...%d", m_main, status);
     }
@@ -235,6 +265,42 @@ EDEVSTS CDev::RegisterCallbacks()
     return DEV_STS_SUCCESS;
 }
 
+// Device library and imaging component have things to tell each other before they work together,
+// and each answers the other until both are silent.
+void CDev::RelayMessages(EDBID_FIRMWARE a_part, bool a_hasMirel)
+{
+    constexpr int most = 100; // rounds, should they never come to an end
+    if (!a_hasMirel) {
+        OS_LOG_DEBUG("Skip message relay - no mirel %d", a_part);
+        return;
+    }
+    EDEVSTS device = DEV_STS_SUCCESS;
+    EDEVSTS mirel = DEV_STS_SUCCESS;
+    const auto relay = [&](EDEVSTS* a_side, bool a_isFromMirel, const auto& a_tell) {
+        const std::string messages = m_database.GetData(a_isFromMirel);
+        if (*a_side == DEV_STS_SUCCESS || !messages.empty()) {
+            m_database.SetData(nullptr, a_isFromMirel);
+            *a_side = a_tell(messages);
+        }
+        if (*a_side == DEV_STS_SUCCESS && m_database.GetData(!a_isFromMirel).empty()) {
+            *a_side = DEV_STS_ENDOFMESSAGES;
+        }
+    };
+    for (int round = 0; round < most; ++round) {
+        relay(&device, true, [&](const std::string& a_messages) {
+            return m_device->MessageRelay(a_part, a_messages);
+        });
+        relay(&mirel, false, [&](const std::string& a_messages) {
+            return m_mirel->MessageRelay(a_part, a_messages);
+        });
+        if (device != DEV_STS_SUCCESS && mirel != DEV_STS_SUCCESS &&
+            m_database.GetData(true).empty() && m_database.GetData(false).empty()) {
+            return;
+        }
+    }
+    OS_LOG_ERROR("messagerelay never ended...%d", a_part);
+}
+
 // The caller's choice, else the usual one, else none.
 void CDev::SelectProfile()
 {
@@ -262,6 +328,9 @@ EDEVSTS CDev::CompleteOpen()
         return status;
     }
     DevLoadEcdo(Parts());
+    m_mirel->GetVersion();
+    RelayMessages(s_feeder, m_mirel->HaveAdf());
+    RelayMessages(s_flatbed, m_mirel->HaveFlatbed());
     {
         const DpFromScanner exchange; // the scanner gets them with the next scan
         if (m_kind == DEV_DRIVER_STI) {

@@ -2,8 +2,11 @@
 
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevmirel.h"
 #include "os/base/os_coslog.h"
 #include "os/document/os_cosxmltask.h"
+
+static constexpr EDBID_FIRMWARE s_parts[] = {DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_FIRMWARE_ENUM_ADF};
 
 EDEVSTS CDev::ResourceLock() { return m_device->ResourceLock(); }
 void CDev::ResourceUnlock() { m_device->ResourceUnlock(); }
@@ -16,6 +19,15 @@ EDEVSTS CDev::ResourceBegin(bool a_isKeptWhenDisconnected)
         OS_LOG_ERROR("ResourceBegin(devman) failed...%d", status);
         return status;
     }
+    for (const EDBID_FIRMWARE part : s_parts) {
+        const EDEVSTS mirel =
+            m_device->IsLoaded(part) ? m_mirel->ResourceBegin(part) : DEV_STS_SUCCESS;
+        if (mirel != DEV_STS_SUCCESS) {
+            OS_LOG_ERROR("ResourceBegin(mirel,%d) failed...%d", part, mirel);
+            ResourceEnd();
+            return mirel;
+        }
+    }
     m_device->SetAllowResourceLock(false);
     return status;
 }
@@ -24,11 +36,15 @@ void CDev::ResourceEnd()
 {
     m_device->SetAllowResourceLock(true);
     m_device->ResourceEnd();
+    for (const EDBID_FIRMWARE part : s_parts) {
+        m_mirel->ScanEnd(part, false);
+        m_mirel->ResourceEnd(part);
+    }
 }
 
 void CDev::NotifyDeviceStatusDeviceOnline(bool a_isOnline)
 {
-    for (const EDBID_FIRMWARE part : {DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_FIRMWARE_ENUM_ADF}) {
+    for (const EDBID_FIRMWARE part : s_parts) {
         if (m_device->IsLoaded(part)) {
             m_device->NotifyOnline(part, a_isOnline);
         }

@@ -89,7 +89,8 @@ private:
         bool isPreview = false;
         bool isPreviewOfLast = false; // made from what was scanned before
         bool isToggling = false;
-        bool isOnDemand = false; // each sheet waits for the caller
+        bool isOnDemand = false;  // each sheet waits for the caller
+        bool isWithMirel = false; // the imaging component works on the images
         bool tellsEndOfSheet = true;
         int cache = 1;                       // how many images the scanner may hold for us
         std::array<BlankRule, 6> blank = {}; // by EDBBIN
@@ -105,6 +106,7 @@ private:
     struct Progress {
         Sheet sheet;
         unsigned multifeeds = 0;
+        int images = 0; // from the scanner; the caller may get more or fewer
         bool isStopPassedOn = false;
     };
 
@@ -125,7 +127,8 @@ private:
     // dev_cdevscanimage.cpp
     bool TakeOutput(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
     bool TakeImage(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
-    void DeliverImage(EDEVSTS a_status, const std::string& a_report);
+    void DeliverImage(EDEVSTS a_status, const std::string& a_image, const std::string& a_report,
+                      Progress* a_progress);
     bool EndSheet(Progress* a_progress);
     void EndJob();
     void Count(const std::string& a_report, Progress* a_progress);
@@ -141,6 +144,12 @@ private:
     void Push(const DevRecord& a_record);
     void TellImage() const;
     void StorePrinterIndex();
+
+    // dev_cdevscanmirel.cpp: with an imaging component
+    bool PassImage(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
+    EDEVSTS PassOutput(EDEVSTS a_status, const std::string& a_report, Progress* a_progress,
+                       bool* a_isKept);
+    bool IsCallerSlow();
 
     // dev_cdevscanoutput.cpp
     DevSheet CheckSheet();

@@ -6,7 +6,9 @@
 #include "db/model/db_cfgtags.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevmirel.h"
 #include "dev/dev_cdevscan.h"
+#include "os/base/memory/os_cosmem.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
@@ -54,6 +56,9 @@ EDEVSTS CDevScan::Begin()
     m_lastPushed.store(DEV_STS_SUCCESS);
     m_parts.events.ForgetImages();
     PrepareSavedImages();
+    if (OsLogWants(OS_LOGFLAG_DEBUG)) {
+        g_posmem->DumpSystem("TavMemStartScan.txt");
+    }
 
     m_isScanning = true;
     if (m_thread.Start("ScanThread", OsThreadMethod<&CDevScan::Run>, this) == OS_STS_SUCCESS) {
@@ -78,6 +83,7 @@ void CDevScan::MakePlan()
     plan.isFromFlatbed = database.NeedScanFromFlatbed(false);
     plan.part = plan.isFromFlatbed && has("modeldirectoryflatbed") ? DB_ID_FIRMWARE_ENUM_FLATBED
                                                                    : DB_ID_FIRMWARE_ENUM_ADF;
+    plan.isWithMirel = m_parts.mirel.IsUsedToScan();
     database.SetScanSource(plan.isFromFlatbed ? DB_SCANSOURCE_FLATBED : DB_SCANSOURCE_ADF);
     plan.tellsEndOfSheet =
         !has("useendofsheet") || database.Config().GetNumber("useendofsheet") != 0;

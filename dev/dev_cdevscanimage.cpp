@@ -27,7 +27,7 @@ bool CDevScan::TakeOutput(EDEVSTS a_status, const std::string& a_report, Progres
         }
         if (a_status == DEV_STS_USERACTION) {
             a_progress->sheet.hasQuestion = true;
-            DeliverImage(a_status, a_report);
+            DeliverImage(a_status, a_report, a_report, a_progress);
             return true;
         }
         break;
@@ -86,6 +86,9 @@ bool CDevScan::TakeImage(EDEVSTS a_status, const std::string& a_report, Progress
 {
     a_progress->sheet.hasQuestion = a_status == DEV_STS_USERACTION;
     Count(a_report, a_progress);
+    if (m_plan.isWithMirel) {
+        return PassImage(a_status, a_report, a_progress);
+    }
     const auto element = [&](const char* a_name) { return OsXmlElement(a_report, a_name); };
     const bool isBaffle = element("imagetype") == "bafflebackground";
     const bool isToggle = m_plan.isToggling && element("patchdetected") == "true" &&
@@ -103,29 +106,34 @@ bool CDevScan::TakeImage(EDEVSTS a_status, const std::string& a_report, Progress
         std::ignore = m_parts.device.ImageEnd(m_plan.part, element("imagefilename"));
         return true;
     }
-    DeliverImage(a_status, a_report);
+    a_progress->images += m_plan.isPreview || isQuestion ? 0 : 1;
+    DeliverImage(a_status, a_report, a_report, a_progress);
+    return true;
+}
+
+// The image is the scanner's own, or one that the imaging component has made of it. The record of
+// what was delivered comes first: a quick caller releases the image at once.
+void CDevScan::DeliverImage(EDEVSTS a_status, const std::string& a_image,
+                            const std::string& a_report, Progress* a_progress)
+{
+    const bool isQuestion =
+        a_status == DEV_STS_USERACTION || a_report.find("<useraction>") != a_report.npos;
+    if (!isQuestion) {
+        DevRecord release;
+        release.text = OsXmlElement(a_image, "imagefilename");
+        release.isOfMirel = release.text != OsXmlElement(a_report, "imagefilename");
+        std::ignore = m_delivered.Push(release); // else the image goes with the scan
+    }
+    m_hasImage = true;
+    std::ignore = Push({a_status, a_image, isQuestion ? a_report : "", m_counts.image,
+                        m_counts.page, m_counts.pageImage, m_counts.pageSide}); // there is room
+    OS_LOG_DEBUG("ScanThread: image end (success)...");
     if (!m_plan.isPreview && !isQuestion) {
         ++m_counts.image;
         ++m_counts.pageImage;
         a_progress->sheet.hasImage = true;
         TellImage();
     }
-    return true;
-}
-
-// The record of what was delivered comes first: a quick caller releases the image at once.
-void CDevScan::DeliverImage(EDEVSTS a_status, const std::string& a_report)
-{
-    DevRecord record;
-    if (a_report.find("<useraction>") == a_report.npos) {
-        record.text = OsXmlElement(a_report, "imagefilename");
-        std::ignore = m_delivered.Push(record); // else the image goes with the scan
-    }
-    record = {a_status,           a_report,         {}, m_counts.image, m_counts.page,
-              m_counts.pageImage, m_counts.pageSide};
-    m_hasImage = true;
-    Push(record);
-    OS_LOG_DEBUG("ScanThread: image end (success)...");
 }
 
 // Both images of a sheet tell of the same multifeed.

@@ -6,6 +6,7 @@
 #include "dev/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevmirel.h"
 #include "dev/dev_cdevscan.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
@@ -192,7 +193,9 @@ EDEVSTS CDevScan::PushForCaller(EDEVSTS a_status, const char* a_text)
 
 EDEVSTS CDevScan::PushForScanner(EDEVSTS a_status, const char* a_text)
 {
-    const EDEVSTS result = m_released.Push(RecordOf(a_status, a_text));
+    DevRecord record = RecordOf(a_status, a_text);
+    record.isOfMirel = m_plan.isWithMirel && a_status == DEV_STS_SUCCESS;
+    const EDEVSTS result = m_released.Push(record);
     Wake();
     m_parts.events.Set(DEV_EVENT_IMAGEAVAILABLE);
     return result;
@@ -234,10 +237,14 @@ void CDevScan::End()
     const bool hasRun = m_isScanning;
     if (hasRun) {
         m_thread.End(longest);
+        m_parts.mirel.EndHanging();
         TellOther(false);
     }
     m_isScanning = false;
     std::ignore = m_parts.device.ScanEnd(m_plan.part, hasRun); // it is over in any case
+    if (m_plan.isWithMirel) {
+        m_parts.mirel.ScanEnd(m_plan.part, hasRun);
+    }
     m_remaining = 0;
     for (CImgQueue* const queue : {&m_images, &m_delivered, &m_released, &m_inputs}) {
         queue->ResetAll();

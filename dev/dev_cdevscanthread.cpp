@@ -6,6 +6,7 @@
 #include "dev/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevmirel.h"
 #include "dev/dev_cdevscan.h"
 #include "dev/dev_messages.h"
 #include "os/base/os_coslog.h"
@@ -120,6 +121,12 @@ bool CDevScan::BeginDevice(EDEVSTS* a_status)
     if (*a_status == DEV_STS_LAMPSWARMINGUP) {
         *a_status = AwaitLamps();
     }
+    if (*a_status == DEV_STS_SUCCESS && m_plan.isWithMirel) {
+        *a_status = m_parts.mirel.ScanBegin(m_plan.part, m_plan.cache);
+        if (*a_status != DEV_STS_SUCCESS) {
+            std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop"); // it is over anyway
+        }
+    }
     if (*a_status != DEV_STS_SUCCESS) {
         OS_LOG_ERROR("ScanThread: ScanBegin failed %d...", *a_status);
         Push(*a_status);
@@ -171,7 +178,6 @@ EDEVSTS CDevScan::AwaitLamps()
 // Gives the status with which the scan ended.
 EDEVSTS CDevScan::FetchImages(Progress* a_progress)
 {
-    constexpr size_t most = 80; // records that wait, so that there is always room for an end
     constexpr int whileFull = 100;
     constexpr int forever = -1;
     const auto stop = [&](EDEVSTS a_status) {
@@ -181,12 +187,14 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
         return a_status;
     };
     std::string report;
+    EDEVSTS last = DEV_STS_SUCCESS; // of the scanner's own words
     while (true) {
         if (!m_parts.events.IsOnline()) {
             return stop(DEV_STS_DISCONNECTED);
         }
         if (m_thread.GetCommand() != OS_THREADCMD_RUN) {
-            return stop(m_stopReason);
+            std::ignore = stop(m_stopReason); // which the caller gets
+            return last;                      // nothing was wrong with the scanner
         }
         if (m_isStopRequested && !a_progress->isStopPassedOn) {
             a_progress->isStopPassedOn = true;
@@ -202,7 +210,7 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
             m_thread.Rest(forever); // the loop looks what it was
             continue;
         }
-        if (m_images.Count() >= most) {
+        if (IsCallerSlow()) {
             m_thread.Rest(whileFull); // the caller is slow
             continue;
         }
@@ -214,6 +222,7 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
         if (!TakeOutput(status, report, a_progress)) {
             return m_lastPushed;
         }
+        last = status == DEV_STS_ENDOFSHEET ? DEV_STS_SUCCESS : status;
     }
 }
 
@@ -222,7 +231,11 @@ bool CDevScan::DoRequests()
 {
     CDevDevice& device = m_parts.device;
     for (DevRecord record; m_released.Pop(&record);) {
-        std::ignore = device.ImageEnd(m_plan.part, record.text); // else it goes with the scan
+        if (record.isOfMirel) {
+            m_parts.mirel.ImageEnd(m_plan.part, record.text);
+        } else {
+            std::ignore = device.ImageEnd(m_plan.part, record.text); // else it goes with the scan
+        }
     }
     for (DevRecord record; m_inputs.Pop(&record);) {
         if (device.DoXml(DB_ID_FIRMWARE_ENUM_ADF, record.text) != DEV_STS_SUCCESS) {
@@ -283,7 +296,10 @@ void CDevScan::Finish(EDEVSTS a_status, const Progress& a_progress, const DevCou
     const EDEVSTS status = m_parts.events.IsOnline() ? a_status : DEV_STS_DISCONNECTED;
     OS_LOG(OS_LOGFLAG_DATA, "Exiting thread... edevsts=%d", status);
     TellEnd(status);
-    m_printerIndex += m_counts.image > a_before.image ? 1 : 0;
+    if (m_plan.isWithMirel) {
+        TellImage();
+    }
+    m_printerIndex += a_progress.images > 0 ? 1 : 0;
     StorePrinterIndex();
 
     CDatabase& database = m_parts.database;
@@ -294,5 +310,5 @@ void CDevScan::Finish(EDEVSTS a_status, const Progress& a_progress, const DevCou
     m_parts.data.IncrementAccumulators(m_plan.part, multifeeds, status == DEV_STS_PAPERJAM,
                                        IsOtherError(status), &database);
     m_parts.data.CreateScanHistory(m_plan.part, &database, status, a_start, multifeeds,
-                                   m_counts.image - a_before.image, m_counts.page - a_before.page);
+                                   a_progress.images, m_counts.page - a_before.page);
 }

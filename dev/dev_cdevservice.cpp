@@ -3,6 +3,7 @@
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevmirel.h"
 #include "dev/dev_messages.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
@@ -15,6 +16,16 @@ static constexpr EDBID_FIRMWARE s_flatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
 std::string CDev::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
 {
     return m_device->ScannerEntry(a_part, a_task);
+}
+
+std::string CDev::MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
+{
+    return m_mirel->MirEntry(a_part, a_task);
+}
+
+std::string CDev::PassThroughMirel(const char* a_xml)
+{
+    return m_mirel->MirPassThrough(m_database.GetFirmware(), OsStrOr(a_xml));
 }
 
 EDEVSTS CDev::GetConfig(EDBID_FIRMWARE a_part, EDBID a_id)
@@ -95,10 +106,7 @@ int CDev::GetOcpButton()
 std::string CDev::GetConsumableMeters()
 {
     COsXmlTask task(nullptr, 0);
-    task.StartTask(0, 0, nullptr);
-    task.StartCommand("getconsumablemeters", 1);
-    task.FinalizeCommand("getconsumablemeters");
-    task.FinalizeTask();
+    DevWriteTask(&task, "getconsumablemeters");
     return m_events->IsOnline()
                ? OsXmlElement(ScannerEntry(s_feeder, &task), "reportconsumablemeters")
                : "";

@@ -3,6 +3,7 @@
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevmirel.h"
 #include "dev/dev_cdevscan.h"
 #include "os/base/os_coslog.h"
 #include "os/document/os_cosxmltask.h"
@@ -86,30 +87,42 @@ EDEVSTS CDev::SendAttributes(bool a_isConfigOnly, bool a_isFlatbed)
     if (a_isFlatbed) {
         ScanFromFlatbed(true);
     }
-    const EDBID_FIRMWARE part = a_isFlatbed || m_database.NeedScanFromFlatbed(false)
-                                    ? DB_ID_FIRMWARE_ENUM_FLATBED
-                                    : DB_ID_FIRMWARE_ENUM_ADF;
+    const EDBID_FIRMWARE part = a_isFlatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : SetupPart();
+    m_mirel->CheckForMirelSetupScan(part, a_isConfigOnly);
+    const bool isWithMirel = m_mirel->IsUsedToScan();
     const EDEVSTS status =
         m_device->Do(part, "setupbegin", "setupscan", a_isConfigOnly ? "false" : "true");
     if (status != DEV_STS_SUCCESS) {
         return status;
     }
-    const EOSSTS result = m_database.MakeXmlAll(nullptr, SendToDevice, this);
-    const EDEVSTS end =
-        m_device->Do(part, "setupend", "cancel", result == OS_STS_SUCCESS ? "false" : "true");
-    if (result != OS_STS_SUCCESS) {
-        return result == OS_STS_OFFLINE ? DEV_STS_DISCONNECTED : DEV_STS_FAIL;
+    // What has begun is ended, too.
+    const EDEVSTS mirel = isWithMirel ? m_mirel->SetupBegin(part, true) : DEV_STS_SUCCESS;
+    const EOSSTS result =
+        mirel == DEV_STS_SUCCESS
+            ? m_database.MakeXmlAll(isWithMirel ? SendToMirel : nullptr, SendToDevice, this)
+            : OS_STS_FAILED;
+    const bool isCancelled = result != OS_STS_SUCCESS;
+    const EDEVSTS end = m_device->Do(part, "setupend", "cancel", isCancelled ? "true" : "false");
+    const EDEVSTS mirelEnd = isWithMirel ? m_mirel->SetupEnd(part, isCancelled) : DEV_STS_SUCCESS;
+    if (isCancelled) {
+        return result == OS_STS_OFFLINE   ? DEV_STS_DISCONNECTED
+               : mirel != DEV_STS_SUCCESS ? mirel
+                                          : DEV_STS_FAIL;
     }
-    return end;
+    return end == DEV_STS_SUCCESS ? mirelEnd : end;
+}
+
+EDBID_FIRMWARE CDev::SetupPart()
+{
+    return m_database.NeedScanFromFlatbed(false) ? DB_ID_FIRMWARE_ENUM_FLATBED
+                                                 : DB_ID_FIRMWARE_ENUM_ADF;
 }
 
 // The database calls it for each document that it has written.
 EOSSTS CDev::SendToDevice(void* a_device)
 {
     CDev& self = *static_cast<CDev*>(a_device);
-    const EDBID_FIRMWARE part = self.m_database.NeedScanFromFlatbed(false)
-                                    ? DB_ID_FIRMWARE_ENUM_FLATBED
-                                    : DB_ID_FIRMWARE_ENUM_ADF;
+    const EDBID_FIRMWARE part = self.SetupPart();
     const std::string reply = self.m_device->ScannerEntry(part, self.m_database.GetDbMakeXml());
     switch (self.m_device->Dispatch(part, reply)) {
     case DEV_STS_SUCCESS:
@@ -119,4 +132,12 @@ EOSSTS CDev::SendToDevice(void* a_device)
     default:
         return OS_STS_FAILED;
     }
+}
+
+EOSSTS CDev::SendToMirel(void* a_device)
+{
+    CDev& self = *static_cast<CDev*>(a_device);
+    const EDBID_FIRMWARE part = self.SetupPart();
+    const std::string reply = self.m_mirel->MirEntry(part, self.m_database.GetDbMakeXml());
+    return self.m_device->Dispatch(part, reply) == DEV_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
 }

@@ -51,6 +51,16 @@ size_t CImgQueue::Count()
     return m_count;
 }
 
+size_t CImgQueue::CountImages()
+{
+    const OsGuard guard(m_lock);
+    size_t count = 0;
+    for (size_t i = 0; i < m_count; ++i) {
+        count += At(i).status == DEV_STS_ENDOFSHEET ? 0 : 1;
+    }
+    return count;
+}
+
 DevSheet CImgQueue::CheckEndOfSheet(bool a_isFeederAsked, bool a_isFlatbedAsked)
 {
     const auto isOfSheet = [](const DevRecord& a_record) {

@@ -19,6 +19,7 @@ struct DevRecord {
     int pageCount = 0;
     int pageImageCount = 0;
     int pageSideCount = 0;
+    bool isOfMirel = false; // an image that the imaging component has made, and deletes
 };
 
 enum class DevSheet { GOESON, ENDS, UNDECIDED, EMPTY };
@@ -34,6 +35,7 @@ public:
     bool Await(std::chrono::milliseconds a_limit); // a record
     void ResetAll();
     size_t Count();
+    size_t CountImages(); // without the ends of sheets
 
     // Whether the first record is the last image of its sheet, as far as the records behind it
     // tell. a_isAsked says for which cameras that counts at all.

@@ -2,13 +2,14 @@
 
 #pragma once
 
-#include <cstdint>
 #include <deque>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "simulator/part.h"
 #include "simulator/scan.h"
 
 // A procedure of the driver, as it was registered.
@@ -22,26 +23,13 @@ struct Call {
     std::string text;
 };
 
-// A line that the script wants done at a task: at the count-th one, or at each when that is 0.
-struct Rule {
-    std::string task;
-    int count = 0;
-    std::string line;
-    int seen = 0;
-};
-
-// What the script makes of the task at hand.
-struct Wish {
-    std::string status; // instead of the task's work
-    std::string reply;
-    std::chrono::milliseconds delay{0};
-};
-
-struct Device {
+struct Device : Part {
     std::string model;
     bool isOpen = false;
     std::string folder; // for images and logs, while it is open
     bool isOnline = true;
+    std::chrono::steady_clock::time_point back = std::chrono::steady_clock::time_point::max();
+    std::chrono::steady_clock::time_point takenUntil; // by another program
     bool hasFlatbed = false;
     int locks = 0;
     int button = 0; // pressed, and nobody asked yet
@@ -55,14 +43,15 @@ struct Device {
     std::chrono::steady_clock::time_point warm;
 
     std::map<std::string, Callback, std::less<>> callbacks;
-    std::deque<Call> calls; // that the library's thread makes
-    std::vector<Rule> rules;
-    Wish* wish = nullptr; // only while the lines of a task are done
-    int log = -1;
+    std::deque<Call> calls;                            // that the library's thread makes
+    std::multiset<std::string, std::less<>> lostCalls; // which it forgets once
 
     // The flatbed has a library of its own, which is this one in another folder.
     bool IsFlatbed() const { return model.ends_with("flatbed"); }
     // Calls the driver back, when it asked for that.
     void Notify(std::string_view a_name, std::string_view a_elements);
-    void Log(std::string_view a_line) const;
+
+    bool DoLine(std::string_view a_word, std::string_view a_rest) override;
+    bool Counts(std::string_view a_task) const override;
+    std::string State() const override { return "locks=" + std::to_string(locks) + " "; }
 };

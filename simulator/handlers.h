@@ -25,6 +25,7 @@ Handler GetOutput;
 Handler ImageEnd;
 Handler ScanRequestStop;
 Handler ScanEnd;
+Handler UserInput;
 
 // service.cpp
 Handler GetConfig;

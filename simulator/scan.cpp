@@ -1,6 +1,9 @@
 #include "simulator/scan.h"
 
 #include <unistd.h>
+#include <utility>
+
+#include "simulator/xml.h"
 
 using Clock = std::chrono::steady_clock;
 
@@ -11,7 +14,7 @@ void Scan::Begin(Order a_order)
     End();
     m_order = std::move(a_order);
     m_isFeeding = true;
-    m_isStopping = m_isToggled = m_isParked = false;
+    m_isStopping = m_isToggled = m_isParked = m_isAsking = false;
 }
 
 void Scan::End()
@@ -40,7 +43,13 @@ bool Scan::TakeSheet(Feeder* a_feeder)
         m_isFeeding = false;
         return false;
     }
-    if (m_isParked || Clock::now() < m_nextSheet) {
+    if (m_isParked || m_isAsking || Clock::now() < m_nextSheet) {
+        return false;
+    }
+    const auto next = a_feeder->special.find(a_feeder->number);
+    if (next != a_feeder->special.end() && std::exchange(next->second.isJammed, false)) {
+        m_outputs.push_back({"paperjam", {}, {}});
+        m_isFeeding = false; // somebody puts the sheet back
         return false;
     }
     m_nextSheet = Clock::now() + a_feeder->pace;
@@ -72,6 +81,10 @@ bool Scan::Next(Feeder* a_feeder, Shot* a_shot)
         if (m_windows.empty() || isEnough) {
             m_outputs.push_back({"endofsheet", {}, {}});
             m_isInside = false;
+            if (!m_sheet.question.empty()) {
+                m_outputs.push_back({"useraction", Tag("useraction", m_sheet.question), {}});
+                m_isAsking = true;
+            }
         } else if (m_held >= m_order.buffer) {
             return false;
         } else {
@@ -87,7 +100,7 @@ bool Scan::Next(Feeder* a_feeder, Shot* a_shot)
 
 Clock::time_point Scan::Due() const
 {
-    const bool isPaced = m_isFeeding && !m_isInside && !m_isParked;
+    const bool isPaced = m_isFeeding && !m_isInside && !m_isParked && !m_isAsking;
     return isPaced ? m_nextSheet : Clock::time_point::max();
 }
 

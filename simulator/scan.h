@@ -16,6 +16,8 @@ struct Sheet {
     int width = Page().width;
     int height = Page().height;
     std::set<std::string, std::less<>> blankSides;
+    std::string question; // that the scanner asks behind it
+    bool isJammed = false;
     std::string barcodeType;
     std::string barcode;
     // What the reports of its images say beside.
@@ -72,6 +74,7 @@ public:
     std::chrono::steady_clock::time_point Due() const;
     void Add(const Shot& a_shot, Output a_output);
     void MoveParkedSheet() { m_isParked = false; }
+    void TakeAnswer() { m_isAsking = false; }
 
     bool HasOutput() const;
     Output Take(); // "noimageready" without one: the driver then waits for a call
@@ -96,6 +99,7 @@ private:
     bool m_isWaiting = false;
     bool m_isToggled = false;
     bool m_isParked = false; // the sheet waits inside until it is told where to go
+    bool m_isAsking = false; // no sheet comes until somebody answers
     std::chrono::steady_clock::time_point m_nextSheet;
     Counts m_counts;
 

@@ -139,6 +139,12 @@ Reply ScanRequestStop(Device* a_device, std::string_view)
     return {};
 }
 
+Reply UserInput(Device* a_device, std::string_view)
+{
+    a_device->scan.TakeAnswer();
+    return {};
+}
+
 Reply ScanEnd(Device* a_device, std::string_view)
 {
     const Scan::Counts& counts = a_device->scan.Counted();

@@ -59,6 +59,9 @@ Reply InterfaceClose(Device* a_device, std::string_view)
 
 Reply ResourceLock(Device* a_device, std::string_view)
 {
+    if (std::chrono::steady_clock::now() < a_device->takenUntil) {
+        return {"busy", {}};
+    }
     ++a_device->locks;
     return {};
 }

@@ -25,6 +25,7 @@ static constexpr TaskRow s_tasks[] = {
     {"imageend", ImageEnd, true},
     {"scanrequeststop", ScanRequestStop},
     {"scanend", ScanEnd, true},
+    {"userinput", UserInput},
     {"getconfig", GetConfig},
     {"setconfig", SetConfig},
     {"getlog", GetLog},
@@ -71,9 +72,6 @@ static auto Find(const Table& a_table, std::string_view a_task)
 
 Reply DoTask(Device* a_device, std::string_view a_task, std::string_view a_content)
 {
-    if (!a_device->isOpen && a_task != "interfaceopen") {
-        return {"invalidstate", {}};
-    }
     const TaskRow* task = Find(s_tasks, a_task);
     if (!a_device->isOnline) {
         if (task != nullptr && task->isForLost) {

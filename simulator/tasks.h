@@ -7,10 +7,5 @@
 
 #include "simulator/device.h"
 
-struct Reply {
-    std::string status = "success";
-    std::string reports;
-};
-
 // A task that nothing is known of succeeds. a_content are the elements in the task's own.
 Reply DoTask(Device* a_device, std::string_view a_task, std::string_view a_content);

@@ -1,14 +1,18 @@
 // A batch of color pages through the driver, beside the simulated scanner called directly. Each
-// page has 25 MB, and both take and release it in its file.
+// page has 25 MB, and both take and release it in its file. With SIMULATOR_MIREL in the environment
+// the imaging component takes part on both sides.
 
 #include <benchmark/benchmark.h>
 
+#include <cstdlib>
+#include <dlfcn.h>
 #include <functional>
 
 #include "tests/simulator/device_library.h"
 #include "tests/support/running_driver.h"
 
 static const std::string s_sheets = "sheets 50";
+static const bool s_isWithMirel = getenv("SIMULATOR_MIREL") != nullptr;
 
 static void Measure(benchmark::State& a_state, const std::function<size_t()>& a_scan)
 {
@@ -22,7 +26,7 @@ static void Measure(benchmark::State& a_state, const std::function<size_t()>& a_
 // A process has one driver in its life.
 static RunningDriver& Driver()
 {
-    static RunningDriver driver;
+    static RunningDriver driver({}, s_isWithMirel ? "" : nullptr);
     static const bool isOpen = [] {
         driver.Open();
         driver.Do("<set><id>windowenabledlist</id><list><value>frontcolor_00</value>"
@@ -46,10 +50,44 @@ BENCHMARK(Batch_Driver)
     ->Iterations(1)
     ->Repetitions(9);
 
+// The imaging component, as a driver that does nothing else would call it.
+class DirectMirel {
+public:
+    DirectMirel()
+    {
+        const std::string device = DeviceLibrary::Path("tav900");
+        const std::string path = device.substr(0, device.rfind('/')) + "/mirel.so";
+        m_entry = reinterpret_cast<decltype(m_entry)>(
+            dlsym(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL), "MirEntry"));
+        for (const char* const task : {"interfaceopen", "sessionbegin", "resourcebegin"}) {
+            Do(task);
+        }
+    }
+    std::string Do(const std::string& a_task, const std::string& a_elements = "")
+    {
+        return m_entry(
+            ("<task id='7'><" + a_task + ">" + a_elements + "</" + a_task + "></task>").c_str());
+    }
+    // Hands an image over, and releases what has come of it.
+    void Pass(const DeviceReply& a_image)
+    {
+        Do("setinput", a_image["reportimage"]);
+        for (std::string output = Do("getoutput"); Content(output, "status") == "success";
+             output = Do("getoutput")) {
+            Do("imageend",
+               "<imagefilename>" + Content(output, "imagefilename") + "</imagefilename>");
+        }
+    }
+
+private:
+    const char* (*m_entry)(const char*);
+};
+
 // The larger model's library, since the driver has the other one open.
 static void Batch_Simulator(benchmark::State& a_state)
 {
     static DeviceLibrary library("tav900"); // it draws a page only once, as the driver's does
+    static DirectMirel mirel;
     library.Control(s_sheets);
     const auto window = [](const std::string& a_side) {
         return "<cameraid>" + a_side +
@@ -58,10 +96,18 @@ static void Batch_Simulator(benchmark::State& a_state)
     };
     Measure(a_state, [&] {
         library.Begin({window("front"), window("rear")});
+        mirel.Do("scanbegin");
         size_t pages = 0;
-        for (const DeviceReply& reply : library.Finish()) {
-            pages += reply.status == "success" ? 1 : 0;
+        for (DeviceReply reply; reply.status != "endofoutput"; reply = library.Next()) {
+            if (reply.status == "success") {
+                if (s_isWithMirel) {
+                    mirel.Pass(reply);
+                }
+                library.Release(reply);
+                ++pages;
+            }
         }
+        mirel.Do("scanend");
         return pages;
     });
 }

@@ -11,6 +11,7 @@
 #include "os/document/os_xmlelement.h"
 #include "os/file/resource/os_cosresource.h"
 #include "tests/simulator/device_library.h"
+#include "tests/simulator/mirel_script.h"
 #include "tests/support/wait_until.h"
 
 std::string ScannedImage::operator[](const char* a_element) const
@@ -18,7 +19,8 @@ std::string ScannedImage::operator[](const char* a_element) const
     return OsXmlElement(report, a_element);
 }
 
-DeviceSession::DeviceSession(const std::vector<std::string>& a_lines, const char* a_model)
+DeviceSession::DeviceSession(const std::vector<std::string>& a_lines, const char* a_model,
+                             const char* a_mirelScript)
     : device(&database,
              {.offerRecord = [this](auto... a_record) { return assistant.Offer(a_record...); }}),
       assistant(device), m_log(Tree().Path("simulator.log"))
@@ -28,8 +30,16 @@ DeviceSession::DeviceSession(const std::vector<std::string>& a_lines, const char
     const std::string opt = Tree().Path("opt");
     std::filesystem::remove_all(opt);
     std::filesystem::create_directory_symlink(stage.parent_path().parent_path().parent_path(), opt);
+    std::filesystem::create_directory(Tree().Path("tmp"));
+    setenv("TMPDIR", Tree().Path("tmp").c_str(), 1);
 
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODEL_DIRECTORY_REAL, a_model);
+
+    std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MIREL_OFF,
+                                a_mirelScript == nullptr ? "1" : "0");
+    if (a_mirelScript != nullptr) {
+        ScriptMirel(Tree(), m_log, a_mirelScript);
+    }
 
     std::ignore = database.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal);
     std::vector<DbSimulation::Inquiry>& flags = database.GetSimulation()->inquiries;
@@ -49,6 +59,7 @@ EDEVSTS DeviceSession::Open()
 
 EDEVSTS DeviceSession::Begin()
 {
+    device.ResourceEnd(); // of the last one
     EDEVSTS status = device.ResourceBegin(false);
     if (status == DEV_STS_SUCCESS) {
         status = device.SetAttributes(false, false);

@@ -20,9 +20,10 @@ struct ScannedImage {
 
 class DeviceSession : public RunningServices {
 public:
-    // Each line is one for the simulator (simulator/README.md).
+    // Each line is one for the simulator (simulator/README.md). Without a script for its imaging
+    // component, which may be an empty one, scans go without.
     explicit DeviceSession(const std::vector<std::string>& a_lines = {},
-                           const char* a_model = "tav100");
+                           const char* a_model = "tav100", const char* a_mirelScript = nullptr);
 
     EDEVSTS Open();  // and begins the session
     EDEVSTS Begin(); // sends the settings, and begins a scan

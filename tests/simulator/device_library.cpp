@@ -51,6 +51,8 @@ DeviceLibrary::DeviceLibrary(const std::string& a_model, const std::vector<std::
         throw std::runtime_error("interfaceopen: " + reply.status);
     }
     Register("imageavailable", ImageAvailable, this);
+    Do("sessionbegin");
+    Do("resourcebegin");
 }
 
 DeviceLibrary::~DeviceLibrary()
@@ -90,6 +92,7 @@ void DeviceLibrary::ImageAvailable(void* a_text, void*)
 
 DeviceReply DeviceLibrary::Begin(const std::vector<std::string>& a_windows, int a_buffer)
 {
+    Do("scanend"); // of the last one, if it goes on
     Do("setupbegin", "<setupscan>true</setupscan>");
     std::string order;
     for (size_t index = 0; index < a_windows.size(); ++index) {

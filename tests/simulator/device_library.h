@@ -19,7 +19,7 @@ struct DeviceReply {
 
 class DeviceLibrary {
 public:
-    // Loads the library of the model and opens its interface; each line of the script is a flag.
+    // Loads the library of the model and opens it for scans; each line of the script is a flag.
     explicit DeviceLibrary(const std::string& a_model,
                            const std::vector<std::string>& a_lines = {});
     ~DeviceLibrary(); // closes what is open and unloads it

@@ -7,6 +7,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "tests/simulator/device_library.h"
+#include "tests/simulator/mirel_script.h"
 #include "tests/support/wait_until.h"
 
 namespace fs = std::filesystem;
@@ -16,7 +17,7 @@ std::string DriverReply::operator[](const std::string& a_element) const
     return OsXmlElement(text, a_element);
 }
 
-RunningDriver::RunningDriver(const std::vector<std::string>& a_lines)
+RunningDriver::RunningDriver(const std::vector<std::string>& a_lines, const char* a_mirelScript)
 {
     const fs::path library =
         DeviceLibrary::Path("tav100"); // <stage>/opt/morva/tav100/lib/device.so
@@ -25,6 +26,14 @@ RunningDriver::RunningDriver(const std::vector<std::string>& a_lines)
     fs::create_directory(m_tree.Path("tmp"));
     setenv("TMPDIR", m_tree.Path("tmp").c_str(), 1);
 
+    if (a_mirelScript != nullptr) {
+        ScriptMirel(m_tree, m_tree.Path("simulator.log"), a_mirelScript);
+    } else {
+        for (const std::string model : {"tav100", "tav900"}) {
+            InstalledTree::Write(m_tree.Path("var/morva/" + model + "/driver/const.ini"),
+                                 "[dsIdentity]\nForceMirelOff=1\n");
+        }
+    }
     const auto addFlag = [this](const std::string& a_line) {
         const size_t blank = a_line.find(' ');
         m_flags += "<simflag><id>" + a_line.substr(0, blank) + "</id><value>" +

@@ -18,8 +18,10 @@ struct DriverReply {
 
 class RunningDriver {
 public:
-    // Each line is one for the simulator (simulator/README.md).
-    explicit RunningDriver(const std::vector<std::string>& a_lines = {});
+    // Each line is one for the simulator (simulator/README.md). Without a script for its imaging
+    // component, which may be an empty one, scans go without.
+    explicit RunningDriver(const std::vector<std::string>& a_lines = {},
+                           const char* a_mirelScript = nullptr);
     ~RunningDriver(); // closes what is open
 
     DriverReply Do(const std::string& a_commands); // "<sessionend/>"

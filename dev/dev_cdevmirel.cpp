@@ -1,0 +1,193 @@
+// Imaging components: finding and loading them, and the road of every task.
+
+#include "dev/dev_cdevmirel.h"
+
+#include "db/core/db_cdatabase.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/file/os_cosfile.h"
+
+static constexpr EDBID_FIRMWARE s_parts[] = {DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_FIRMWARE_ENUM_ADF};
+
+CDevMirel::CDevMirel(CDatabase& a_database) : m_database(a_database) {}
+
+CDevMirel::~CDevMirel()
+{
+    for (const EDBID_FIRMWARE part : s_parts) {
+        Unload(part);
+    }
+}
+
+// ---- Who has a component
+
+std::string CDevMirel::Folder(EDBID_FIRMWARE a_part)
+{
+    const std::string folder = a_part == DB_ID_FIRMWARE_ENUM_FLATBED
+                                   ? DevTextOf(m_database, "modeldirectoryflatbed")
+                                   : COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    return folder.empty()
+               ? ""
+               : std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" + folder + "/lib/";
+}
+
+void CDevMirel::Find(EDBID_FIRMWARE a_part, const char* a_name)
+{
+    Component& component = m_components[a_part];
+    const std::string folder = Folder(a_part);
+    component.library = folder + "mirel";
+    component.isPresent =
+        !folder.empty() && COsFile::SharedLibraryExists(component.library.c_str());
+    OS_LOG_DEBUG(component.isPresent ? "Have %s mirel" : "***No %s mirel found", a_name);
+}
+
+void CDevMirel::CheckForMirelInterfaceOpen()
+{
+    for (Component& component : m_components) {
+        component.isPresent = false;
+    }
+    if (OsIsScannerService()) {
+        OS_LOG_DEBUG("***we're running inside of vuscannerservice...");
+    } else if (COsCfg::GetLong(OS_CFGTAG_FORCE_MIREL_OFF, 0) != 0) {
+        OS_LOG_DEBUG("***ForceMirelOff is set");
+    } else if (DevMirelLibrary::HasOneHung()) {
+        OS_LOG_ERROR("***A mirel still hangs in this process, so we go on without");
+    } else {
+        Find(DB_ID_FIRMWARE_ENUM_ADF, "ADF");
+        Find(DB_ID_FIRMWARE_ENUM_FLATBED, "Flatbed");
+    }
+}
+
+void CDevMirel::CheckForMirelSetupScan(EDBID_FIRMWARE a_part, bool a_isConfigOnly)
+{
+    m_isUsedToScan = false;
+    if (a_isConfigOnly) {
+        OS_LOG_DEBUG("downloadonly, so no mirel");
+    } else if (DbAt(DB_ID_COUNTONLYMODE).Number() == DB_ID_COUNTONLYMODE_ENUM_TRUE) {
+        OS_LOG_DEBUG("countonlymode, so no mirel");
+    } else {
+        m_isUsedToScan = m_components[a_part].isPresent.load();
+    }
+}
+
+// ---- Loading
+
+// Where it writes its own log.
+static void TellLogFolder()
+{
+    constexpr std::string_view last = "/driver";
+    std::string folder = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
+    if (folder.ends_with(last)) {
+        folder.resize(folder.size() - last.size());
+    }
+    folder += "/mirel";
+    std::ignore = COsFile::Create(folder.c_str()); // it logs, and the component does without
+    std::ignore = COsCfg::SetEnv("MIREL_LOGPATH", folder.c_str());
+    std::ignore = COsCfg::SetEnv("MIREL_LOGDEBUG", COsCfg::GetText(OS_CFGTAG_DEBUG));
+}
+
+EDEVSTS CDevMirel::Load(EDBID_FIRMWARE a_part)
+{
+    enum Call { USUAL = 0, INPROCESS = 1, HOSTED = 2, HOSTEDTOO = 3 };
+    Component& component = m_components[a_part];
+    if (!component.isPresent) {
+        return DEV_STS_SUCCESS;
+    }
+    if (component.road != nullptr) {
+        OS_LOG_SEVERE("The library is already in use...");
+        return DEV_STS_SUCCESS;
+    }
+    const long call = COsCfg::GetLong(OS_CFGTAG_FORCE_MIREL_CALL, USUAL);
+    if (call < USUAL || call > HOSTEDTOO) {
+        OS_LOG_SEVERE("unrecognized edevmirelcall...%ld", call);
+        return DEV_STS_FAIL;
+    }
+    TellLogFolder();
+    const std::string program = Folder(a_part) + "ravexe";
+    const bool isHosted = call != INPROCESS && OsIsThere(program);
+    if (call != INPROCESS && !isHosted) {
+        OS_LOG_DEBUG("Ravexe not found, running in-process... <%s>", program.c_str());
+        OS_LOG_DEBUG("(depending on the mirel version and OS we may abort soon)");
+    }
+    component.road = isHosted ? DevRavexe::Open(program, component.library)
+                              : DevMirelLibrary::Open(component.library);
+    return component.road == nullptr ? DEV_STS_FAIL : DEV_STS_SUCCESS;
+}
+
+void CDevMirel::Unload(EDBID_FIRMWARE a_part)
+{
+    Component& component = m_components[a_part];
+    if (component.road == nullptr) {
+        return;
+    }
+    SessionEnd(a_part);
+    component.resource = DevHeld::NO;
+    component.isScanning = false;
+    if (std::exchange(component.isOpen, false)) {
+        std::ignore = Do(a_part, "interfaceclose"); // it goes in any case
+    }
+    component.road.reset();
+}
+
+bool CDevMirel::IsLost(EDBID_FIRMWARE a_part)
+{
+    const Component& component = m_components[a_part];
+    return component.isPresent && (component.road == nullptr || !component.road->IsReady());
+}
+
+void CDevMirel::EndHanging()
+{
+    for (const EDBID_FIRMWARE part : s_parts) {
+        Component& component = m_components[part];
+        if (component.road == nullptr || component.road->IsReady() || component.road->Kill()) {
+            continue;
+        }
+        OS_LOG_SEVERE("mirel hangs, so we go on without...%d", part);
+        component.isPresent = false;
+        std::ignore = component.road.release(); // somebody may still be in there
+    }
+}
+
+// ---- Tasks
+
+std::string CDevMirel::MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
+{
+    if (a_part != DB_ID_FIRMWARE_ENUM_ADF && a_part != DB_ID_FIRMWARE_ENUM_FLATBED) {
+        OS_LOG_ERROR("Unrecognize a_edbidfirmware %d...", a_part);
+        return COsXmlTask::ReportStatusFail();
+    }
+    Component& component = m_components[a_part];
+    if (!component.isPresent) {
+        return COsXmlTask::ReportStatusSuccess();
+    }
+    const char* const beside = a_part == DB_ID_FIRMWARE_ENUM_FLATBED ? "FLATBED" : "";
+    a_task->SetId(++m_taskId);
+    const char* const task = a_task->GetTaskBuffer();
+    OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2MIR%s>%s</DRV2MIR%s>", beside, task, beside);
+    std::string reply;
+    DevMirelRoad* const road = component.road.get();
+    if (road != nullptr) {
+        const OsGuard guard(road->lock);
+        if (!road->IsReady()) {
+            OS_LOG_SEVERE("ravexe is gone...");
+        } else if (!road->Ask(task, &reply)) {
+            OS_LOG_ERROR("MIREL problem...firmware=%d task=<%s>", a_part, task);
+            reply.clear();
+        }
+    }
+    if (reply.empty()) {
+        reply = COsXmlTask::ReportStatusFail();
+    }
+    OS_LOG(OS_LOGFLAG_EXCHANGE, "<MIR%s2DRV>%s</MIR%s2DRV>", beside, reply.c_str(), beside);
+    return reply;
+}
+
+std::string CDevMirel::MirPassThrough(EDBID_FIRMWARE a_part, std::string_view a_xml)
+{
+    COsXmlTask task(nullptr, a_xml.size());
+    task.StartTask(0, 0, nullptr);
+    task.AddPassThrough(a_xml.data(), a_xml.size(), 0);
+    task.FinalizeTask();
+    return MirEntry(a_part, &task);
+}

@@ -1,0 +1,190 @@
+#include "dev/dev_mirelroad.h"
+
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+#include <unistd.h>
+
+#include "os/base/os_coslog.h"
+#include "os/base/os_costime.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+
+// ---- In this process
+
+OsPtr<DevMirelRoad> DevMirelLibrary::Open(const std::string& a_library)
+{
+    OsPtr<DevMirelLibrary> road = OS_NEW(DevMirelLibrary);
+    if (road == nullptr) {
+        return nullptr;
+    }
+    if (road->m_file.SharedLibraryLoad(a_library.c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("MIREL LoadLibrary <%s>, could not find or load DLL file...",
+                     a_library.c_str());
+        return nullptr;
+    }
+    OS_LOG_DEBUG("Loaded MIREL <%s>...", a_library.c_str());
+    road->m_entry =
+        reinterpret_cast<decltype(m_entry)>(road->m_file.SharedLibraryGetProc("MirEntry"));
+    if (road->m_entry == nullptr) {
+        OS_LOG_ERROR("Unabled to load the MirEntry for the library");
+        road->m_file.SharedLibraryFree();
+        return nullptr;
+    }
+    return road;
+}
+
+bool DevMirelLibrary::Ask(const char* a_task, std::string* a_reply)
+{
+    m_isInside = true;
+    const bool isAnswered = OsCatch(
+        [&] {
+            const OsMayCancel foreign;
+            const char* const reply = m_entry(a_task);
+            OsCancelPoint(); // nobody waits any more for one that has hung
+            *a_reply = OsStrOr(reply);
+            return true;
+        },
+        false);
+    m_isInside = false;
+    if (!isAnswered) {
+        OS_LOG_ERROR("MIREL crashed...");
+    }
+    return isAnswered && !a_reply->empty();
+}
+
+// ---- In a program of its own
+
+DevRavexe::~DevRavexe()
+{
+    constexpr int patience = 1'000;
+    m_socket.Close(true);
+    if (m_process.SpawnIsRunning() && m_process.SpawnWait(patience) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("SpawnWait failed (so we'll try to kill it)...");
+        m_process.SpawnStop(patience);
+    }
+}
+
+OsPtr<DevMirelRoad> DevRavexe::Open(const std::string& a_program, const std::string& a_library)
+{
+    constexpr int attempts = 3;
+    constexpr int pause = 1'000;
+    for (int attempt = 1; attempt <= attempts; ++attempt) {
+        if (attempt > 1) {
+            COsTime::Sleep(pause);
+        }
+        OsPtr<DevRavexe> road = OS_NEW(DevRavexe);
+        if (road == nullptr) {
+            break;
+        }
+        if (road->Start(a_program, a_library)) {
+            return road;
+        }
+        OS_LOG_ERROR("Accept failed...(attempt %d of %d)", attempt, attempts);
+    }
+    return nullptr;
+}
+
+// Anybody on this computer can connect to a port of it. The system's lists name the port at the
+// other end, in hexadecimal digits, and who owns the socket.
+static bool HasForeignPeer(const char* a_port)
+{
+    constexpr std::string_view connected = "01";
+    std::array<char, 8> end;
+    std::snprintf(end.data(), end.size(), ":%04X", std::atoi(a_port));
+    for (const char* const list : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+        std::ifstream sockets(list);
+        for (std::string line; std::getline(sockets, line);) {
+            std::istringstream fields(line);
+            std::string number, here, there, state, queues, timer, tries;
+            uid_t user = 0;
+            fields >> number >> here >> there >> state >> queues >> timer >> tries >> user;
+            if (fields && state == connected && there.ends_with(end.data()) && user != geteuid()) {
+                OS_LOG_ERROR("a process of another user wants to be ravexe...%u", user);
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
+// The program connects to us, so that nobody else has to know of a port.
+bool DevRavexe::Start(const std::string& a_program, const std::string& a_library)
+{
+    constexpr unsigned patience = 30'000; // for a program that hangs; one that ends is seen at once
+    std::array<char, 64> address;
+    std::array<char, 16> port;
+    if (m_socket.Create(nullptr, "0", OS_SOCKETTYPE_TCP, "RavexeMirel") != OS_STS_SUCCESS ||
+        m_socket.GetAddress(address.data(), address.size(), port.data(), port.size()) !=
+            OS_STS_SUCCESS ||
+        m_socket.Listen(1) != OS_STS_SUCCESS) {
+        OS_LOG_SEVERE("Create failed...");
+        return false;
+    }
+    OS_LOG_DEBUG("spawning %s...", a_program.c_str());
+    const std::string arguments[] = {
+        "dll:" + a_library,
+        std::string("addr:") + address.data(),
+        std::string("port:") + port.data(),
+        "pid:" + std::to_string(COsThread::GetProcessId()),
+        std::string("maxmemory:") + COsCfg::GetText(OS_CFGTAG_FORCE_RAVEXE_MAX_MEMORY),
+    };
+    const EOSSTS status =
+        m_process.Spawn(OS_SPAWNFLAGS_ALTSEARCH, a_program.c_str(), a_program.c_str(),
+                        arguments[0].c_str(), "entry:MirEntry", arguments[1].c_str(),
+                        arguments[2].c_str(), arguments[3].c_str(), arguments[4].c_str(), nullptr);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_SEVERE("Spawn failed...%d", status);
+        return false;
+    }
+    if (m_socket.Accept(patience, &m_process, nullptr) != OS_STS_SUCCESS ||
+        HasForeignPeer(port.data())) {
+        return false;
+    }
+    m_socket.MonitorChildProcess(m_process.SpawnProcessId()); // its death ends our reads
+    return true;
+}
+
+bool DevRavexe::Kill()
+{
+    constexpr int patience = 1'000;
+    m_process.SpawnStop(patience);
+    return true;
+}
+
+// A reply that comes too late would be taken for the answer to the next task.
+bool DevRavexe::Ask(const char* a_task, std::string* a_reply)
+{
+    m_isInStep = false;
+    if (m_socket.WriteString(a_task, nullptr) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("MIREL problem...");
+        return false;
+    }
+    m_isInStep = Read(a_reply);
+    return m_isInStep;
+}
+
+bool DevRavexe::Read(std::string* a_reply)
+{
+    constexpr unsigned patience = 600'000; // an image may take its time
+    constexpr std::string_view end = "</task>";
+    std::array<char, 0x10000> piece;
+    a_reply->clear();
+    while (true) {
+        unsigned size = 0;
+        const EOSSTS status = m_socket.Read(reinterpret_cast<unsigned char*>(piece.data()),
+                                            piece.size(), &size, patience);
+        if (status != OS_STS_SUCCESS || size == 0) {
+            OS_LOG_ERROR("MIREL problem...eossts=%d offset=%zu reply=<%s>", status, a_reply->size(),
+                         a_reply->c_str());
+            return false;
+        }
+        const size_t known = a_reply->size() < end.size() ? 0 : a_reply->size() - end.size();
+        a_reply->append(piece.data(), size);
+        if (a_reply->find(end, known) != a_reply->npos) {
+            return true;
+        }
+    }
+}

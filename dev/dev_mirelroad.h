@@ -1,0 +1,71 @@
+// The two ways to an imaging component: as a library in this process, or hosted by a program of its
+// own.
+
+#pragma once
+
+#include <atomic>
+#include <string>
+
+#include "os/base/os_mutex.h"
+#include "os/base/os_object.h"
+#include "os/channel/os_cossocket.h"
+#include "os/file/os_cosfile.h"
+#include "os/process/os_costhread.h"
+
+class DevMirelRoad {
+public:
+    virtual ~DevMirelRoad() = default;
+
+    // False when the component gives no answer. Whoever asks holds the lock; it stands here since
+    // somebody may outlive the link in a component that hangs.
+    virtual bool Ask(const char* a_task, std::string* a_reply) OS_REQUIRES(lock) = 0;
+    OsMutex lock;
+
+    // From any thread. False while it works on a task, and for good when whoever asked was
+    // cancelled, or when it has ended.
+    virtual bool IsReady() = 0;
+    // Ends one that hangs. False when that can't be: its code still runs in this process, so nobody
+    // may call or unload it any more.
+    virtual bool Kill() = 0;
+};
+
+class DevMirelLibrary : public DevMirelRoad {
+public:
+    static OsPtr<DevMirelRoad> Open(const std::string& a_library); // null, with a line in the log
+    static bool HasOneHung() { return ms_hasOneHung; }             // in the life of this process
+
+    bool Ask(const char* a_task, std::string* a_reply) override;
+    bool IsReady() override { return !m_isInside; }
+    bool Kill() override
+    {
+        ms_hasOneHung = true;
+        return false;
+    }
+
+private:
+    static inline std::atomic<bool> ms_hasOneHung = false;
+
+    COsFile m_file;
+    const char* (*m_entry)(const char*) = nullptr;
+    std::atomic<bool> m_isInside = false;
+};
+
+// Program and driver talk over a local connection. A message has no frame but its own last tag.
+class DevRavexe : public DevMirelRoad {
+public:
+    ~DevRavexe() override; // waits a moment for the program to end by itself
+
+    static OsPtr<DevMirelRoad> Open(const std::string& a_program, const std::string& a_library);
+
+    bool Ask(const char* a_task, std::string* a_reply) override;
+    bool IsReady() override { return m_isInStep && m_process.SpawnIsRunning(); }
+    bool Kill() override;
+
+private:
+    bool Start(const std::string& a_program, const std::string& a_library);
+    bool Read(std::string* a_reply);
+
+    COsThread m_process;
+    COsSocket m_socket;
+    std::atomic<bool> m_isInStep = true;
+};

@@ -1,0 +1,154 @@
+// The exports of the imaging component, and what it does at each task.
+
+#include <algorithm>
+#include <cstdlib>
+#include <dlfcn.h>
+#include <filesystem>
+#include <unistd.h>
+#include <utility>
+
+#include "simulator/library.h"
+#include "simulator/mirel/component.h"
+#include "simulator/mirel/images.h"
+#include "simulator/script.h"
+#include "simulator/xml.h"
+
+#define SIMULATOR_EXPORT extern "C" __attribute__((visibility("default")))
+
+namespace fs = std::filesystem;
+
+static Reply InterfaceOpen(Component* a_component, std::string_view)
+{
+    std::error_code fault;
+    std::string folder = fs::temp_directory_path(fault) / "mirel-XXXXXX";
+    if (a_component->folder.empty()) {
+        a_component->folder = mkdtemp(folder.data()) == nullptr ? "" : folder;
+    }
+    return {a_component->folder.empty() ? "fail" : "success", {}};
+}
+
+static Reply InterfaceClose(Component* a_component, std::string_view)
+{
+    a_component->DropImages();
+    std::error_code ignored; // perhaps somebody has cleaned up
+    fs::remove_all(std::exchange(a_component->folder, {}), ignored);
+    return {};
+}
+
+static Reply SetInput(Component* a_component, std::string_view a_content)
+{
+    return {TakeImage(a_component, a_content) ? "success" : "fail", {}};
+}
+
+static Reply GetOutput(Component* a_component, std::string_view)
+{
+    if (a_component->outputs.empty()) {
+        return {"endofoutput", {}};
+    }
+    Reply reply = {"success", std::move(a_component->outputs.front())};
+    a_component->outputs.pop_front();
+    return reply;
+}
+
+static Reply ImageEnd(Component* a_component, std::string_view a_content)
+{
+    const std::string file(Content(a_content, "imagefilename"));
+    unlink(file.c_str()); // perhaps the driver has moved it away
+    return {a_component->files.erase(file) == 0 ? "fail" : "success", {}};
+}
+
+static Reply ScanEnd(Component* a_component, std::string_view)
+{
+    a_component->DropImages();
+    return {};
+}
+
+// How people script a component in a program of its own.
+static Reply Control(Component* a_component, std::string_view a_content)
+{
+    const std::string fault = DoLines(a_component, a_content);
+    return {fault.empty() ? "success" : "fail", {}};
+}
+
+struct Row {
+    std::string_view task;
+    Reply (*handler)(Component* a_component, std::string_view a_content) = nullptr;
+    std::string_view reports = {}; // of a task that always has the same answer
+    std::string_view status = "success";
+};
+
+static constexpr Row s_rows[] = {
+    {"interfaceopen", InterfaceOpen},
+    {"interfaceclose", InterfaceClose},
+    {"setinput", SetInput},
+    {"getoutput", GetOutput},
+    {"imageend", ImageEnd},
+    {"scanend", ScanEnd},
+    {"simulatorcontrol", Control},
+    {"querysupport", nullptr,
+     "<reportinquiry><enum><id>language</id><value>en_usa</value><value>de_deu</value></enum>"
+     "</reportinquiry>"},
+    {"getversion", nullptr,
+     "<reportversion><versionnumber>6100000</versionnumber></reportversion>"},
+    {"getversionuser", nullptr,
+     "<reportversionuser><versionmirel>6.10</versionmirel></reportversionuser>"},
+    {"messagerelay", nullptr, {}, "endofmessages"},
+    {"passthroughravexe", nullptr,
+     "<reportfreememory><freememory>1800000000</freememory></reportfreememory>"},
+};
+
+class Mirel : public Library {
+public:
+    Mirel()
+    {
+        Dl_info info = {};
+        dladdr(reinterpret_cast<void*>(&InterfaceOpen), &info);
+        const fs::path model = fs::absolute(info.dli_fname).parent_path().parent_path().filename();
+        const OsGuard guard(m_lock);
+        m_component.name = model.string() + "-mirel";
+        std::string lines;
+        const char* const script = getenv("SIMULATOR_MIREL");
+        if (script != nullptr && ReadFile(script, &lines)) {
+            DoLines(&m_component, lines);
+        }
+    }
+    ~Mirel() override
+    {
+        const OsGuard guard(m_lock);
+        InterfaceClose(&m_component, {});
+        if (m_component.log >= 0) {
+            close(m_component.log);
+        }
+    }
+
+private:
+    Part& ThePart() override { return m_component; }
+    Reply Work(std::string_view a_task, std::string_view a_content) override
+    {
+        const auto* const row = std::ranges::find(s_rows, a_task, &Row::task);
+        if (row == std::end(s_rows)) {
+            return {};
+        }
+        return row->handler != nullptr ? row->handler(&m_component, a_content)
+                                       : Reply{std::string(row->status), std::string(row->reports)};
+    }
+
+    Component m_component OS_GUARDED_BY(m_lock);
+};
+
+static Mirel& TheMirel()
+{
+    static Mirel mirel;
+    return mirel;
+}
+
+// Its script may have something to say about the loading itself.
+[[maybe_unused]] static const Mirel& s_mirel = TheMirel();
+
+SIMULATOR_EXPORT const char* MirEntry(const char* a_task) { return TheMirel().Do(a_task); }
+
+// Lines of a script in, the first fault out, or an empty text. It may be called at any time.
+SIMULATOR_EXPORT const char* SimulatorControl(const char* a_lines)
+{
+    return TheMirel().Control(a_lines);
+}

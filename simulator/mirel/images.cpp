@@ -1,0 +1,123 @@
+#include "simulator/mirel/images.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <fstream>
+#include <unistd.h>
+#include <utility>
+
+#include "simulator/script.h"
+#include "simulator/xml.h"
+
+// A report with another value for one of its elements.
+static std::string With(std::string_view a_report, std::string_view a_name,
+                        std::string_view a_value)
+{
+    const std::string_view before = Content(a_report, a_name);
+    std::string report(a_report);
+    if (before.data() != nullptr) {
+        report.replace(static_cast<size_t>(before.data() - a_report.data()), before.size(),
+                       a_value);
+    }
+    return report;
+}
+
+static int Value(std::string_view a_report, std::string_view a_name)
+{
+    return atoi(std::string(Content(a_report, a_name)).c_str()); // 200_dpi is 200
+}
+
+// The driver releases the scanner's image as soon as it has all that came of it, so each output has
+// a file of its own.
+static std::string NextFile(Component* a_component, std::string_view a_file)
+{
+    const size_t dot = a_file.rfind('.');
+    const std::string file = a_component->folder + "/" + std::to_string(++a_component->images) +
+                             std::string(dot == a_file.npos ? "" : a_file.substr(dot));
+    a_component->files.insert(file);
+    return file;
+}
+
+static void Give(Component* a_component, std::string_view a_report, const std::string& a_file)
+{
+    std::string report = With(a_report, "imagefilename", a_file);
+    if (a_component->blank > 0) {
+        --a_component->blank;
+        report = With(report, "blankimagecontent", "0");
+    }
+    a_component->outputs.push_back(Tag("reportimage", report));
+}
+
+static bool GiveWhole(Component* a_component, const Picked& a_image)
+{
+    const std::string file = NextFile(a_component, a_image.file);
+    if (link(a_image.file.c_str(), file.c_str()) != 0) {
+        return false;
+    }
+    Give(a_component, a_image.report, file);
+    return true;
+}
+
+// An uncompressed image that differs in its rows. a_top is where they begin, in 1/1200 inch as
+// well.
+static bool GiveRows(Component* a_component, const Picked& a_image, std::string_view a_rows,
+                     int a_top, int a_height)
+{
+    const std::string file = NextFile(a_component, a_image.file);
+    std::ofstream(file, std::ios::binary) << a_rows;
+    std::string report = With(a_image.report, "imageheight", std::to_string(a_height));
+    report =
+        With(report, "imageoffsety", std::to_string(Value(a_image.report, "imageoffsety") + a_top));
+    Give(a_component, With(report, "imagesize", std::to_string(a_rows.size())), file);
+    return true;
+}
+
+static bool GiveParts(Component* a_component, const Picked& a_image)
+{
+    std::string bytes;
+    const int dpi = Value(a_image.report, "imageresolutionx");
+    const int height = Value(a_image.report, "imageheight");
+    const int rows = static_cast<int>(int64_t{height} * dpi / 1200);
+    if (!ReadFile(a_image.file, &bytes) || rows == 0) {
+        return false;
+    }
+    const int part = rows / a_component->split;
+    const size_t size = static_cast<size_t>(part) * (bytes.size() / static_cast<size_t>(rows));
+    for (int i = 0; i < a_component->split; ++i) {
+        GiveRows(a_component, a_image,
+                 std::string_view(bytes).substr(static_cast<size_t>(i) * size, size),
+                 i * part * 1200 / dpi, part * 1200 / dpi);
+    }
+    return true;
+}
+
+// The rear below the front.
+static bool GiveMerged(Component* a_component, const Picked& a_rear)
+{
+    const Picked front = std::exchange(a_component->front, {});
+    std::string rows;
+    std::string below;
+    const bool isRead = ReadFile(front.file, &rows) && ReadFile(a_rear.file, &below);
+    unlink(front.file.c_str());
+    a_component->files.erase(front.file);
+    return isRead &&
+           GiveRows(a_component, front, rows + below, 0,
+                    Value(front.report, "imageheight") + Value(a_rear.report, "imageheight"));
+}
+
+bool TakeImage(Component* a_component, std::string_view a_report)
+{
+    const Picked image = {std::string(a_report), std::string(Content(a_report, "imagefilename"))};
+    const bool hasRows = Content(a_report, "compressionmode") == "none";
+    if (a_component->isMerging && hasRows && Content(a_report, "cameraid") == "rear" &&
+        !a_component->front.file.empty()) {
+        return GiveMerged(a_component, image);
+    }
+    if (a_component->isMerging && hasRows) {
+        a_component->front = {image.report, NextFile(a_component, image.file)};
+        return link(image.file.c_str(), a_component->front.file.c_str()) == 0;
+    }
+    return a_component->split > 1 && hasRows ? GiveParts(a_component, image)
+                                             : GiveWhole(a_component, image);
+}

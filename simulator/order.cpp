@@ -1,0 +1,63 @@
+#include "simulator/order.h"
+
+#include <algorithm>
+
+struct Order {
+    std::string_view task;
+    unsigned needs;
+    unsigned bars = 0;
+    unsigned begins = 0;
+    unsigned ends = 0;
+};
+
+static constexpr Order s_orders[] = {
+    {"interfaceopen", 0, 0, OPEN},
+    {"interfaceclose", OPEN, 0, 0, ~0U},
+    {"sessionbegin", OPEN, SESSION, SESSION},
+    {"sessionend", SESSION, SCAN, 0, SESSION | RESOURCE | SETUP},
+    {"resourcebegin", SESSION, RESOURCE, RESOURCE},
+    {"resourceend", RESOURCE, SCAN, 0, RESOURCE},
+    {"setupbegin", SESSION, SCAN, SETUP}, // an older set-up is forgotten
+    {"createcamera", SETUP},
+    {"windowadd", SETUP},
+    {"setwindoworder", SETUP},
+    {"setupend", SETUP, 0, 0, SETUP},
+    {"scanbegin", SESSION | RESOURCE, SETUP | SCAN, SCAN},
+    {"setinput", SCAN},
+    {"settoggle", SCAN},
+    {"setbaffle", SCAN},
+    {"getoutput", SCAN},
+    {"imageend", SCAN},
+    {"scanend", SCAN, 0, 0, SCAN | WARMUP},
+};
+
+static const Order* Find(std::string_view a_task)
+{
+    const auto* const order = std::ranges::find(s_orders, a_task, &Order::task);
+    return order == std::end(s_orders) ? nullptr : order;
+}
+
+// Any other task may come at any time. A scan whose lamps are cold is begun again.
+bool IsInOrder(const Part& a_part, std::string_view a_task)
+{
+    const Order* const order = Find(a_task);
+    if (order == nullptr) {
+        return a_part.Has(OPEN);
+    }
+    const unsigned bars = a_part.Has(WARMUP) ? order->bars & ~SCAN : order->bars;
+    return a_part.Has(order->needs) && (a_part.begun & bars) == 0;
+}
+
+void NoteTask(Part* a_part, std::string_view a_task, std::string_view a_status)
+{
+    const Order* const order = Find(a_task);
+    if (order == nullptr) {
+        return;
+    }
+    a_part->begun &= ~order->ends;
+    if (a_status == "success" || a_status == "notcomplete") {
+        a_part->begun = (a_part->begun | order->begins) & ~(order->begins != 0 ? WARMUP : 0U);
+    } else if (a_status == "lampswarming") {
+        a_part->begun |= order->begins | WARMUP;
+    }
+}

@@ -1,0 +1,231 @@
+// Scans with an imaging component, in this process and in one of its own.
+
+#include <chrono>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sstream>
+#include <unistd.h>
+
+#include "db/model/db_cdbversion.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "tests/dev/device_session.h"
+#include "tests/support/thread_count.h"
+#include "tests/support/wait_until.h"
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+static const char* const s_inProcess = "1";
+static const char* const s_hosted = "3";
+
+class MirelSession : public DeviceSession {
+public:
+    explicit MirelSession(const char* a_script, const char* a_call = s_hosted,
+                          const std::vector<std::string>& a_lines = {},
+                          const char* a_model = "tav100")
+        : DeviceSession(a_lines, a_model, a_script)
+    {
+        std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MIREL_CALL, a_call);
+    }
+
+    // A whole scan of one sheet; the status that ended it.
+    EDEVSTS ScanOne(std::vector<ScannedImage>* a_images = nullptr)
+    {
+        Control("sheets 1");
+        EDEVSTS status = Begin();
+        if (status == DEV_STS_SUCCESS) {
+            status = Finish(a_images);
+        }
+        device.ScanEnd();
+        device.ResourceEnd();
+        return status;
+    }
+
+    // What the component was told, in order.
+    std::vector<std::string> Tasks() const
+    {
+        std::vector<std::string> tasks;
+        std::istringstream log(Log());
+        for (std::string line; std::getline(log, line);) {
+            std::istringstream words(line);
+            std::string time, thread, name, images, task;
+            words >> time >> thread >> name >> images >> task;
+            if (name.ends_with("-mirel") && (tasks.empty() || tasks.back() != task)) {
+                tasks.push_back(task);
+            }
+        }
+        return tasks;
+    }
+};
+
+class EachCall : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Mirel, EachCall, testing::Values(s_inProcess, s_hosted),
+                         [](const auto& a_info) {
+                             return std::string(a_info.param == s_hosted ? "Hosted" : "InProcess");
+                         });
+
+TEST_P(EachCall, WorksOnEachImageBeforeTheCallerGetsIt)
+{
+    MirelSession session("", GetParam());
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.database.GetDbVersion()->GetVersionNumberMirelAdf(), "6.10");
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    DevOutput output;
+    ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
+    const std::string file = OsXmlElement(output.text, "imagefilename");
+    EXPECT_THAT(file, HasSubstr("/mirel-"));
+    EXPECT_EQ(std::to_string(fs::file_size(file)), OsXmlElement(output.text, "imagesize"));
+    std::ignore = session.device.ImageEnd(file);
+    EXPECT_TRUE(WaitUntil([&] { return !fs::exists(file); }));
+    std::vector<ScannedImage> images;
+    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(images.size(), 5u);
+    session.device.ScanEnd();
+    session.device.ResourceEnd();
+
+    // A second session, and a second scan.
+    session.device.SessionEnd();
+    ASSERT_EQ(session.device.SessionBegin(nullptr), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
+    session.device.InterfaceClose();
+    EXPECT_THAT(session.Log(), Not(HasSubstr("invalidstate")));
+    EXPECT_THAT(session.Tasks(), testing::Contains("setconfig"));
+    EXPECT_TRUE(fs::is_empty(session.Tree().Path("tmp")));
+}
+
+TEST(Mirel, MakesMoreOrFewerImagesThanTheScanner)
+{
+    struct Case {
+        const char* lines;
+        std::vector<int> heights; // of one sheet, 1/1200 inch
+    };
+    for (const auto& [lines, heights] : {Case{"split 2", {6600, 6600, 6600, 6600}},
+                                         Case{"merge", {26400}}, Case{"blank 1", {13200}}}) {
+        SCOPED_TRACE(lines);
+        MirelSession session(lines, s_inProcess);
+        ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+        for (const int bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}) {
+            std::ignore = DbAt(DB_ID_BLANKPAGEMODE, bin).Set(DB_ID_BLANKPAGEMODE_ENUM_CONTENT);
+            std::ignore = DbAt(DB_ID_COMPRESSION, bin).Set(DB_ID_COMPRESSION_ENUM_NONE);
+        }
+        std::vector<ScannedImage> images;
+        EXPECT_EQ(session.ScanOne(&images), DEV_STS_ENDOFJOB);
+        std::vector<int> found;
+        for (const ScannedImage& image : images) {
+            found.push_back(std::stoi(image["imageheight"]));
+        }
+        EXPECT_EQ(found, heights);
+    }
+}
+
+// What was ready before still comes, the scan ends for the right reason, and the next one works.
+TEST_P(EachCall, FaultsEndTheScanOnly)
+{
+    struct Case {
+        std::string line;
+        EDEVSTS status;
+        size_t images;
+        const char* call = nullptr; // it concerns only that one
+    };
+    const std::string nonsense = "/tmp/" + std::to_string(getpid()) + ".nonsense";
+    InstalledTree::Write(nonsense, "nonsense</task>");
+    const Case cases[] = {
+        {"on setinput 2 answer fail", DEV_STS_FAIL, 1},
+        {"on getoutput 3 answer nomemory", DEV_STS_LOWMEMORY, 1},
+        {"on getoutput 3 answer success", DEV_STS_FAIL, 1}, // without an image
+        {"on getoutput 3 reply " + nonsense, DEV_STS_FAIL, 1},
+        {"on scanbegin 1 answer fail", DEV_STS_FAIL, 0},
+        {"on setupbegin 1 answer fail", DEV_STS_FAIL, 0},
+        {"on resourcebegin 1 answer nomemory", DEV_STS_LOWMEMORY, 0},
+        {"on getoutput 3 mute", DEV_STS_FAIL, 1, s_inProcess},
+        {"on getoutput 3 die", DEV_STS_FAIL, 1, s_hosted},
+    };
+    for (const Case& test : cases) {
+        if (test.call != nullptr && test.call != GetParam()) {
+            continue;
+        }
+        SCOPED_TRACE(test.line);
+        MirelSession session(test.line.c_str(), GetParam());
+        ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+        std::vector<ScannedImage> images;
+        EXPECT_EQ(session.ScanOne(&images), test.status);
+        EXPECT_EQ(images.size(), test.images);
+        images.clear();
+        const bool isNew = test.call == s_hosted; // which has the same script, and so dies as well
+        EXPECT_EQ(session.ScanOne(&images), isNew ? DEV_STS_FAIL : DEV_STS_ENDOFJOB);
+        EXPECT_EQ(images.size(), isNew ? 1u : 2u);
+    }
+    fs::remove(nonsense);
+}
+
+// Whoever waits for it is let go, and the driver goes on: with a new one, or without.
+TEST_P(EachCall, OneThatHangsIsLeftBehind)
+{
+    const bool isHosted = GetParam() == s_hosted;
+    MirelSession session(isHosted ? "on setinput 2 hang" : "on setinput 2 delay 100000",
+                         GetParam());
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    DevOutput output;
+    EXPECT_EQ(session.Next(&output), DEV_STS_SUCCESS);
+    ASSERT_TRUE(
+        WaitUntil([&] { return session.Log().find("setinput waits") != std::string::npos; }));
+    EXPECT_EQ(session.device.GetOutput(&output), DEV_STS_NOIMAGEAVAILABLE);
+    session.device.ScanEnd();
+    session.device.ResourceEnd();
+    session.Control("sheets 1");
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.Next(&output), DEV_STS_SUCCESS);
+}
+
+TEST(Mirel, OpeningsNeedTheFeedersOnly)
+{
+    const std::string feeder = "for tav900-mirel on interfaceopen answer fail";
+    const std::string flatbed = "for tav900flatbed-mirel on sessionbegin answer fail";
+    {
+        MirelSession session(feeder.c_str(), s_inProcess, {"flatbed"}, "tav900");
+        EXPECT_EQ(session.Open(), DEV_STS_FAIL);
+    }
+    MirelSession session(flatbed.c_str(), s_inProcess, {"flatbed"}, "tav900");
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    EXPECT_FALSE(session.database.Config().Exists("modeldirectoryflatbed"));
+    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
+}
+
+TEST(Mirel, ItsProgramIsStartedThreeTimes)
+{
+    MirelSession session("die");
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(session.Open(), DEV_STS_FAIL);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)); // two pauses
+}
+
+// Before they work together, both sides tell each other what they have to say.
+TEST(Mirel, TalksWithTheDeviceLibrary)
+{
+    const std::string message = "/tmp/" + std::to_string(getpid()) + ".message";
+    InstalledTree::Write(message, "<task bytes='0' id='1' reply='1'><reportstatus><status>success"
+                                  "</status></reportstatus><reportmessage><gamma>7</gamma>"
+                                  "</reportmessage></task>");
+    MirelSession session(("on messagerelay 1 reply " + message).c_str(), s_inProcess);
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    fs::remove(message);
+    EXPECT_THAT(session.Log(), HasSubstr("tav100 locks=1 messagerelay endofmessages <gamma>7"));
+}
+
+TEST(Mirel, StaysOutOfScansThatOnlyCount)
+{
+    MirelSession session("", s_inProcess);
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    std::ignore = DbAt(DB_ID_COUNTONLYMODE).Force(DB_ID_COUNTONLYMODE_ENUM_TRUE);
+    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
+    EXPECT_THAT(session.Tasks(), Not(testing::Contains("scanbegin")));
+    EXPECT_EQ(OsXmlElement(session.device.PassThroughMirel(
+                               "<passthroughravexe><getfreememory/></passthroughravexe>"),
+                           "freememory"),
+              "1800000000");
+}
