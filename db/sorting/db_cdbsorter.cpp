@@ -124,11 +124,13 @@ EOSSTS CDbSorter::SetSaved(int a_scope, std::string_view a_xml)
         if (kept == nullptr || !IsIn(a_scope, feature)) {
             continue;
         }
-        const std::string name(KindOf(feature).element);
+        const std::string_view name = KindOf(feature).element;
         const OsXmlAtom* const block = DbSortReader::Find(document, name);
-        kept->saved = block == nullptr ? ""
-                                       : "<" + name + ">" + std::string(document.Data(*block)) +
-                                             "</" + name + ">\n";
+        kept->saved.clear();
+        if (block != nullptr) {
+            kept->saved.append("<").append(name).append(">").append(document.Data(*block));
+            kept->saved.append("</").append(name).append(">\n");
+        }
     }
     return status;
 }

@@ -34,7 +34,7 @@ struct DbSortSetting {
     std::string_view key = {};                    // of what the scanner offers: or else the element
     DbSortMisfit misfit = DbSortMisfit::FAILS;
     int longest = 0;        // of texts, in characters
-    int depth = 0;          // how many of g_dbSortAround stand around it
+    size_t depth = 0;       // how many of g_dbSortAround stand around it
     bool isOfModel = false; // what there is depends on the feeder, whatever it sorts
     bool isOnce = false;    // no two rules have the same
     bool isLeftOut = false; // for the scanner, while people don't see it

@@ -11,22 +11,12 @@ namespace {
 
 class Text {
 public:
-    void Line(int a_tabs, std::string_view a_line)
-    {
-        m_text.append(a_tabs, '\t').append(a_line).append("\n");
-    }
-    void Open(int a_tabs, std::string_view a_name)
-    {
-        Line(a_tabs, "<" + std::string(a_name) + ">");
-    }
-    void Close(int a_tabs, std::string_view a_name)
-    {
-        Line(a_tabs, "</" + std::string(a_name) + ">");
-    }
+    void Open(int a_tabs, std::string_view a_name) { Line(a_tabs, "<", a_name, ">"); }
+    void Close(int a_tabs, std::string_view a_name) { Line(a_tabs, "</", a_name, ">"); }
     void Add(int a_tabs, std::string_view a_name, std::string_view a_value,
              bool a_isWrapped = false)
     {
-        Line(a_tabs, OsXmlMake(a_name, a_value, a_isWrapped));
+        Line(a_tabs, "", OsXmlMake(a_name, a_value, a_isWrapped), "");
     }
     void Add(int a_tabs, std::string_view a_name, int a_value)
     {
@@ -40,6 +30,11 @@ public:
     std::string Take() { return std::move(m_text); }
 
 private:
+    void Line(int a_tabs, const char* a_before, std::string_view a_text, const char* a_after)
+    {
+        m_text.append(a_tabs, '\t').append(a_before).append(a_text).append(a_after).append("\n");
+    }
+
     std::string m_text;
 };
 
@@ -48,14 +43,14 @@ class Around {
 public:
     Around(Text& a_text, int a_tabs) : m_text(a_text), m_tabs(a_tabs) {}
     ~Around() { GoTo(0); }
-    void GoTo(int a_depth)
+    void GoTo(size_t a_depth)
     {
         while (m_depth > a_depth) {
             --m_depth;
-            m_text.Close(m_tabs + m_depth, g_dbSortAround[m_depth]);
+            m_text.Close(m_tabs + static_cast<int>(m_depth), g_dbSortAround[m_depth]);
         }
         while (m_depth < a_depth) {
-            m_text.Open(m_tabs + m_depth, g_dbSortAround[m_depth]);
+            m_text.Open(m_tabs + static_cast<int>(m_depth), g_dbSortAround[m_depth]);
             ++m_depth;
         }
     }
@@ -63,7 +58,7 @@ public:
 private:
     Text& m_text;
     const int m_tabs;
-    int m_depth = 0;
+    size_t m_depth = 0;
 };
 
 void WriteForScanner(Text& a_text, const DbSortRule& a_rule, int a_level)
@@ -79,7 +74,7 @@ void WriteForScanner(Text& a_text, const DbSortRule& a_rule, int a_level)
                 continue;
             }
             around.GoTo(setting.depth);
-            const int tabs = a_level + 1 + setting.depth;
+            const int tabs = a_level + 1 + static_cast<int>(setting.depth);
             setting.as == DbSortAs::NUMBER ? a_text.Add(tabs, setting.element, value.number)
                                            : a_text.Add(tabs, setting.element, value.text);
         }
