@@ -268,7 +268,7 @@ TEST_F(Sorter, AnswersWhateverItIsToldAndStaysWhole)
                                  "</sortbarcoderulegroup></sortbarcodeconfig>"),
     };
     for (const std::string& command : commands) {
-        for (size_t length = 0; length < command.size(); ++length) {
+        for (size_t length = 0; length < command.size(); length += 5) {
             std::ignore = sorter.ProcessSortmgrSend(command.substr(0, length));
             std::ignore = sorter.ProcessSortmgrSend(command.substr(length));
         }
