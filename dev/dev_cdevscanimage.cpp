@@ -125,8 +125,8 @@ void CDevScan::DeliverImage(EDEVSTS a_status, const std::string& a_image,
         std::ignore = m_delivered.Push(release); // else the image goes with the scan
     }
     m_hasImage = true;
-    std::ignore = Push({a_status, a_image, isQuestion ? a_report : "", m_counts.image,
-                        m_counts.page, m_counts.pageImage, m_counts.pageSide}); // there is room
+    Push({a_status, a_image, isQuestion ? a_report : "", m_counts.image, m_counts.page,
+          m_counts.pageImage, m_counts.pageSide});
     OS_LOG_DEBUG("ScanThread: image end (success)...");
     if (!m_plan.isPreview && !isQuestion) {
         ++m_counts.image;

@@ -47,7 +47,7 @@ bool CDevScan::PassImage(EDEVSTS a_status, const std::string& a_report, Progress
     if (status != DEV_STS_SUCCESS) {
         OS_LOG_ERROR("ScanThread: ProcessImage failed...%d", status);
         std::ignore = m_parts.device.Do(part, "scanrequeststop"); // it is over anyway
-        std::ignore = Push(status);                               // there is room
+        Push(status);
         TellImage();
         return false;
     }

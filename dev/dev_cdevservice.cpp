@@ -3,6 +3,7 @@
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevmirel.h"
 #include "dev/dev_messages.h"
 #include "os/base/os_coslog.h"

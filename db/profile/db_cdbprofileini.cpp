@@ -259,7 +259,7 @@ private:
         const std::string name = FromHeader("l_en_usa");
         m_isAny = m_file.Get("Header", "@0").has_value();
         const bool isNamed = !name.empty(); // else it came from a front end, and is made for it
-        const std::string now = OsTimeNowUtc().text;
+        const std::string now = OsTimeDigits(OsSystemTime()).text;
         const int group = std::atoi(FromHeader("group").c_str());
         const Cameras enabled = Read("CAP_CAMERAENABLE", Whose::COLOR);
         const bool isColor = Lower(enabled[2]) == "true" || Lower(enabled[3]) == "true";

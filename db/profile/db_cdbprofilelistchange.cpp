@@ -126,7 +126,7 @@ EDBSTS CDbProfileList::SaveNew(const std::string& a_name, const std::string& a_g
     CDbProfileItem profile = {.graphic = a_graphic, .type = m_current->type, .isUser = true};
     profile.name = a_name;
     for (int i = 0; i < s_tries; ++i) {
-        profile.id = OsTimeNowUtc().text;
+        profile.id = OsTimeDigits(OsSystemTime()).text;
         profile.file = m_folders.user + "/" + profile.id + ".profile";
         if (!OsIsThere(profile.file)) {
             const EDBSTS status = Adopt(MakeProfile(profile), false);
@@ -146,7 +146,7 @@ std::string CDbProfileList::FileForCopy(const std::string& a_id) const
 {
     const std::string file = m_folders.user + "/" + a_id + ".profile";
     if (!OsIsPlainName(a_id + ".profile")) {
-        return m_folders.user + "/" + OsTimeNowUtc().text + ".profile";
+        return m_folders.user + "/" + OsTimeDigits(OsSystemTime()).text + ".profile";
     }
     CDbProfileDocument there;
     CDbProfileItem other;
@@ -155,7 +155,7 @@ std::string CDbProfileList::FileForCopy(const std::string& a_id) const
     }
     return !OsIsThere(file) || other.id == a_id
                ? file
-               : m_folders.user + "/" + a_id + "_" + OsTimeNowUtc().text + ".profile";
+               : m_folders.user + "/" + a_id + "_" + OsTimeDigits(OsSystemTime()).text + ".profile";
 }
 
 // In the place of the current one, which came with the driver.

@@ -186,7 +186,7 @@ std::string DbWriteProfile(const DbProfileGroup& a_group, const CDbProfileItem& 
     if (&a_group == &g_dbProfileSave) {
         writer.AddHeader(a_profile.name, a_profile.id, &a_profile, true);
     } else {
-        const std::string now = OsTimeNowUtc().text;
+        const std::string now = OsTimeDigits(OsSystemTime()).text;
         writer.AddHeader(std::string(a_group.name) + "-" + now, now,
                          a_group.isPart ? nullptr : &a_profile);
     }

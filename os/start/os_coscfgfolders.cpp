@@ -44,7 +44,7 @@ std::string WantedLogFolder()
 // written.
 std::string NewLogFolder(const std::string& a_userFolder)
 {
-    char stamp[32];
+    char stamp[48];
     std::snprintf(stamp, sizeof stamp, "%s%03d", OsTimeDigits(OsLocalTime()).text, getpid());
     const std::string wanted = WantedLogFolder();
     return fs::path(wanted.empty() ? a_userFolder : wanted) / (std::string("log.") + stamp);

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/document/os_xmlelement.h"

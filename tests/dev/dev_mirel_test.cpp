@@ -7,6 +7,7 @@
 #include <sstream>
 #include <unistd.h>
 
+#include "dev/dev_cdevscan.h"
 #include "db/model/db_cdbversion.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
@@ -40,7 +41,7 @@ public:
         if (status == DEV_STS_SUCCESS) {
             status = Finish(a_images);
         }
-        device.ScanEnd();
+        device.Scan().End();
         device.ResourceEnd();
         return status;
     }
@@ -79,12 +80,12 @@ TEST_P(EachCall, WorksOnEachImageBeforeTheCallerGetsIt)
     const std::string file = OsXmlElement(output.text, "imagefilename");
     EXPECT_THAT(file, HasSubstr("/mirel-"));
     EXPECT_EQ(std::to_string(fs::file_size(file)), OsXmlElement(output.text, "imagesize"));
-    std::ignore = session.device.ImageEnd(file);
+    session.device.Scan().ImageEnd(file);
     EXPECT_TRUE(WaitUntil([&] { return !fs::exists(file); }));
     std::vector<ScannedImage> images;
     EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size(), 5u);
-    session.device.ScanEnd();
+    session.device.Scan().End();
     session.device.ResourceEnd();
 
     // A second session, and a second scan.
@@ -174,8 +175,8 @@ TEST_P(EachCall, OneThatHangsIsLeftBehind)
     EXPECT_EQ(session.Next(&output), DEV_STS_SUCCESS);
     ASSERT_TRUE(
         WaitUntil([&] { return session.Log().find("setinput waits") != std::string::npos; }));
-    EXPECT_EQ(session.device.GetOutput(&output), DEV_STS_NOIMAGEAVAILABLE);
-    session.device.ScanEnd();
+    EXPECT_EQ(session.device.Scan().GetOutput(&output), DEV_STS_NOIMAGEAVAILABLE);
+    session.device.Scan().End();
     session.device.ResourceEnd();
     session.Control("sheets 1");
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);

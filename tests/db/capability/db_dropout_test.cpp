@@ -105,13 +105,16 @@ TEST_F(Dropout, AChoiceStaysWhenTheListsComeAnew)
 {
     Set(DB_ID_ECDO, 5, bitonalFront);
     Set(DB_ID_ECDOCUSTOM, 4, DB_BIN_BITONAL_REAR);
-    const auto answer = [](void* a_callback) {
-        static_cast<Dropout*>(static_cast<DbCallback*>(a_callback)->context)
-            ->List({{"blue", "Blau", "normal"}},
-                   {{"zebra", "A", "x"}, {"stamp", "B", "x"}, {"ink", "C", "x"}});
-        return OS_STS_SUCCESS;
-    };
-    ASSERT_EQ(db.RegisterCallback(DB_CALLBACK_LOAD, DB_ID_ECDO, bitonalFront, answer, this),
+    struct Scanner final : DbDevice {
+        explicit Scanner(Dropout& a_test) : test(a_test) {}
+        void Exchange(CDbDatum&) override
+        {
+            test.List({{"blue", "Blau", "normal"}},
+                      {{"zebra", "A", "x"}, {"stamp", "B", "x"}, {"ink", "C", "x"}});
+        }
+        Dropout& test;
+    } scanner(*this);
+    ASSERT_EQ(db.RegisterCallback(DB_CALLBACK_LOAD, DB_ID_ECDO, bitonalFront, &scanner),
               DB_STS_SUCCESS);
     Set(DB_ID_LANGUAGE, DB_ID_LANGUAGE_ENUM_DE_DEU);
     EXPECT_THAT(Sent("ecdo"), ElementsAre("blue", "stamp"));
