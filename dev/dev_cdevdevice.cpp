@@ -287,13 +287,14 @@ EDEVSTS CDevDevice::ResourceBegin(bool a_isKeptWhenDisconnected)
         return DEV_STS_SUCCESS;
     }
     ResourceEnd();
+    const OsShortage shortage;
     m_resource = DevHeld::UNSURE;
     const EDEVSTS status = ToAll("resourcebegin", "resourceend", [&](COsXmlTask& a_task) {
         if (a_isKeptWhenDisconnected) {
             a_task.AddArgument("disconnectwontunlock", "true");
         }
     });
-    m_resource = status == DEV_STS_SUCCESS ? DevHeld::YES : DevHeld::NO;
+    m_resource = DevIsHeld(status, shortage);
     return status;
 }
 

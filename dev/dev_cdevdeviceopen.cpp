@@ -75,6 +75,7 @@ EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
     const bool isMonitored = m_database.Config().Exists("monitorbuttonevents") &&
                              m_database.GetSimulation()->simulation != "true";
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
+    const OsShortage shortage;
     m_libraries[a_part].hasSession = true; // perhaps, should memory get short on the way
     const EDEVSTS status = Do(a_part, "sessionbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("monitorbuttonevents", isMonitored ? "true" : "false");
@@ -84,7 +85,8 @@ EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
             WriteFlatbed(&a_task, m_database);
         }
     });
-    m_libraries[a_part].hasSession = status == DEV_STS_SUCCESS || status == DEV_STS_NOTCOMPLETE;
+    m_libraries[a_part].hasSession =
+        status == DEV_STS_SUCCESS || status == DEV_STS_NOTCOMPLETE || shortage.HasBeen();
     if (status == DEV_STS_SUCCESS) {
         return CompleteOpen(a_part);
     }

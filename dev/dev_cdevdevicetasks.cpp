@@ -14,6 +14,7 @@
 EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE a_part, int a_images)
 {
     const std::string messages = m_database.GetData(true);
+    const OsShortage shortage;
     m_isScanning = true; // perhaps, should memory get short on the way
     const EDEVSTS status = Do(a_part, "scanbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("imagebuffercount", a_images);
@@ -21,7 +22,8 @@ EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE a_part, int a_images)
             a_task.AddPassThrough(messages.c_str(), messages.size(), 0);
         }
     });
-    m_isScanning = status == DEV_STS_SUCCESS || status == DEV_STS_LAMPSWARMINGUP;
+    m_isScanning =
+        status == DEV_STS_SUCCESS || status == DEV_STS_LAMPSWARMINGUP || shortage.HasBeen();
     if (m_isScanning) {
         m_isWatching = true;
         m_hasTrouble = false;

@@ -98,6 +98,7 @@ EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_part)
         }
     }
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
+    const OsShortage shortage;
     component.hasSession = true; // perhaps, should memory get short on the way
     const EDEVSTS status = Do(a_part, "sessionbegin", [&](COsXmlTask& a_task) {
         if (UsesImageEnd()) {
@@ -106,7 +107,7 @@ EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_part)
         a_task.AddArgument("eolmode", OsStrOr(mode, "none"));
         a_task.AddArgument("language", m_database.UseLanguage(false, a_part));
     });
-    component.hasSession = status == DEV_STS_SUCCESS;
+    component.hasSession = status == DEV_STS_SUCCESS || shortage.HasBeen();
     if (status != DEV_STS_SUCCESS) {
         return status;
     }
@@ -143,9 +144,10 @@ EDEVSTS CDevMirel::ResourceBegin(EDBID_FIRMWARE a_part)
         return DEV_STS_SUCCESS;
     }
     ResourceEnd(a_part);
+    const OsShortage shortage;
     component.resource = DevHeld::UNSURE;
     const EDEVSTS status = Do(a_part, "resourcebegin");
-    component.resource = status == DEV_STS_SUCCESS ? DevHeld::YES : DevHeld::NO;
+    component.resource = DevIsHeld(status, shortage);
     return status;
 }
 
@@ -259,12 +261,13 @@ EDEVSTS CDevMirel::ScanBegin(EDBID_FIRMWARE a_part, int a_images)
         return DEV_STS_SUCCESS;
     }
     const std::string messages = m_database.GetData(false);
+    const OsShortage shortage;
     component.isScanning = true; // perhaps, should memory get short on the way
     const EDEVSTS status = Do(a_part, "scanbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("imagebuffercount", a_images);
         a_task.AddPassThrough(messages.c_str(), messages.size(), 0);
     });
-    component.isScanning = status == DEV_STS_SUCCESS;
+    component.isScanning = status == DEV_STS_SUCCESS || shortage.HasBeen();
     return status;
 }
 

@@ -6,6 +6,8 @@
 #include <string>
 
 #include "db/model/db_cdbconfig.h"
+#include "dev/dev_types.h"
+#include "os/base/os_object.h"
 
 class CDatabase;
 class COsXmlTask;
@@ -15,6 +17,12 @@ using DevElements = std::function<void(COsXmlTask& a_task)>; // writes what stan
 // Whether somebody else has begun something for us. He may have when memory got short on the way;
 // then it is ended before it begins again.
 enum class DevHeld { NO, YES, UNSURE };
+inline DevHeld DevIsHeld(EDEVSTS a_status, const OsShortage& a_shortage)
+{
+    return a_status == DEV_STS_SUCCESS ? DevHeld::YES
+           : a_shortage.HasBeen()      ? DevHeld::UNSURE
+                                       : DevHeld::NO;
+}
 
 // A whole task with one command.
 void DevWriteTask(COsXmlTask* a_task, const char* a_command, const DevElements& a_elements = {});
