@@ -255,6 +255,24 @@ TEST_F(Profiles, ThatCameWithTheDriverStayBehindTheUsersCopies)
     EXPECT_EQ(InstalledTree::Read(InstalledFolder() / "42.profile"), original);
 }
 
+// An administrator may put one into everybody's folder.
+TEST_F(Profiles, CanBeAddedForAll)
+{
+    fs::create_directories(Folder());
+    const std::string common = Profile("Common", "44", Contrast(3));
+    InstalledTree::Write(Folder() / "profile.shared", common);
+    Open();
+    ASSERT_EQ(Db().ProfileSetCurrent("Common"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 3);
+    SetContrast(4);
+    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Common", "Default Settings*"));
+    ASSERT_EQ(Db().ProfileSetCurrent("Common"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 4);
+    EXPECT_EQ(InstalledTree::Read(Folder() / "profile.shared"), common);
+}
+
 TEST_F(Profiles, CanAllBeDeleted)
 {
     EXPECT_EQ(Db().ProfileDelete(""), DB_STS_SUCCESS);
