@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "os/base/os_coslog.h"
+
 // ---- Conditions
 
 // One change asks hundreds of these.
@@ -94,6 +96,15 @@ bool DbTakeList(CDbEnum& a_enum, const DbRules& a_rules)
     }
     if (a_rules.list == DbList::CUT) {
         Db().FixDefaultEnumFromDbConfig(a_enum, DB_CONFIGTARGET_COMMON);
+    } else if (a_rules.list == DbList::LISTED) {
+        a_enum.DeleteAllDefaultItems();
+        for (const int value : Db().ConfigEnumValues(a_enum, key)) {
+            a_enum.AddDefaultItem(value);
+        }
+        if (!a_enum.HasDefaultItem(a_enum.GetDefaultLong())) {
+            a_enum.SetDefaultLong(a_enum.GetDefaultItem(0));
+        }
+        a_enum.FixDefaultReset();
     } else {
         const int last = lookup->values.empty()
                              ? 0
@@ -143,8 +154,8 @@ static void Take(CDbDatum& a_datum, int a_value)
     if (a_datum.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
         const DbLimits& limits = static_cast<const CDbRange&>(a_datum).GetLimits();
         a_value = std::max(std::min(a_value, limits.max), limits.min);
-    } else if (!static_cast<const CDbEnum&>(a_datum).HasCurrentItem(a_value)) {
-        a_value = a_datum.GetDefaultLong();
+    } else {
+        a_value = static_cast<const CDbEnum&>(a_datum).GetOffered(a_value);
     }
     a_datum.Put(a_value);
 }
@@ -179,6 +190,9 @@ static void Follow(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum& a_
         if (follow.change.id == a_changed.GetId() && follow.change.IsMetBy(a_changed) &&
             IsOf(follow.change.whose, a_datum.GetBin(), a_changed.GetBin()) &&
             follow.during.Holds(a_datum)) {
+            if (follow.why != nullptr) {
+                OS_LOG_DEBUG("%s", follow.why);
+            }
             const bool isItsValue = follow.takes == g_dbItsValue;
             if (!isItsValue || &a_changed.Twin() != &a_datum) {
                 Take(a_datum, isItsValue ? a_changed.GetCurrentLongNoCallback() : follow.takes);

@@ -119,7 +119,8 @@ inline constexpr int g_dbDefault = INT_MIN + 2;  // its own, as for a value that
 struct DbFollow {
     DbWhen change;
     int takes;
-    DbWhen during = {}; // only while this holds
+    DbWhen during = {};        // only while this holds
+    const char* why = nullptr; // for the log
 };
 
 // ---- Rows
@@ -129,6 +130,7 @@ enum class DbList {
     ALL,
     CUT,     // those that the model lists under the capability's own word
     ORDERED, // the same, in the order of their numbers, also when they aren't built in
+    LISTED,  // the same, in the model's order
 };
 
 inline constexpr int g_dbNothing = INT_MIN + 3;

@@ -120,6 +120,9 @@ public:
                                     const char* a_prefix = nullptr);
     EDBSTS BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int a_last, const char* a_key,
                                         EDBCONFIGTARGET a_target);
+    // What the model lists of them under that key, in its own order.
+    std::vector<int> ConfigEnumValues(const CDbEnum& a_enum, const char* a_key,
+                                      EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
     void ReloadEcdo();
     bool IsEcdoMultipleColor(int a_value);
 

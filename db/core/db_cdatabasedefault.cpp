@@ -115,6 +115,21 @@ EDBSTS CDatabase::BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int
     return DB_STS_SUCCESS;
 }
 
+std::vector<int> CDatabase::ConfigEnumValues(const CDbEnum& a_enum, const char* a_key,
+                                             EDBCONFIGTARGET a_target)
+{
+    const OsGuard guard(g_dbLock);
+    std::vector<int> values;
+    DbLookup2* const lookup = LookupOf(a_enum);
+    for (const char* word = Config().EnumGetFirst(a_key, a_target);
+         lookup != nullptr && word != nullptr; word = Config().EnumGetNext(a_key, word, a_target)) {
+        if (const DbLookupEnum* const value = CDbLookup::FindLexiconEnum(lookup, word)) {
+            values.push_back(value->value);
+        }
+    }
+    return values;
+}
+
 // The colors that are dropped out come from the device, and are listed anew with each language.
 void CDatabase::ReloadEcdo()
 {

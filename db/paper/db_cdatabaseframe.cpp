@@ -39,12 +39,15 @@ static int MaxOf(CDatabase& a_database, const char* a_sheet,
 
 // ---- Paper sizes
 
-int CDatabase::GetDefaultSupportedSizes()
+bool DbIsMetric()
 {
     constexpr int metric = 1;
-    return g_poslocale != nullptr && g_poslocale->GetMeasurement() == metric
-               ? DB_ID_SUPPORTEDSIZES_ENUM_A4
-               : DB_ID_SUPPORTEDSIZES_ENUM_USLETTER;
+    return g_poslocale != nullptr && g_poslocale->GetMeasurement() == metric;
+}
+
+int CDatabase::GetDefaultSupportedSizes()
+{
+    return DbIsMetric() ? DB_ID_SUPPORTEDSIZES_ENUM_A4 : DB_ID_SUPPORTEDSIZES_ENUM_USLETTER;
 }
 
 static int WidthOf(int a_size)

@@ -4,6 +4,9 @@
 
 class CDbEnum;
 
+// Whether the country measures in centimeters.
+bool DbIsMetric();
+
 // Works out what a list of sizes offers: those that the model and the longest sheet take, and the
 // usual one.
 void DbFixDefaultSizes(CDbEnum& a_sizes);

@@ -56,6 +56,25 @@ void CDbEnum::DeleteAllCurrentItems()
     Mark(DB_NOTIFY_CONSTRAINT);
 }
 
+int CDbEnum::GetOffered(int a_value) const
+{
+    return m_currentList.empty() || HasCurrentItem(a_value) ? a_value
+           : HasCurrentItem(GetDefaultLong())               ? GetDefaultLong()
+                                                            : m_currentList[0];
+}
+
+void CDbEnum::SetCurrentList(const std::vector<int>& a_values)
+{
+    if (m_currentList != a_values) {
+        m_currentList = a_values;
+        Mark(DB_NOTIFY_CONSTRAINT);
+    }
+    if (const int value = GetOffered(GetCurrentLongNoCallback());
+        value != GetCurrentLongNoCallback()) {
+        Put(value);
+    }
+}
+
 void CDbEnum::AddDefaultItem(int a_value)
 {
     if (!HasDefaultItem(a_value)) {
@@ -202,8 +221,8 @@ void CDbEnum::MakeXml(int a_value, EDBDEVICEDATA a_mask)
     const DbLookupEnum* const value = CDbLookup::FindDbEnum(GetLookup(), a_value);
     if (value == nullptr) {
         OS_LOG_ERROR("Can't find %d in %s", a_value, GetLookup()->lexicon);
-    } else if (IsSentTo(a_mask)) {
-        g_dbTable.document->AddArgument(GetLookup()->lexicon, value->lexicon);
+    } else {
+        MakeXmlText(value->lexicon, a_mask);
     }
 }
 

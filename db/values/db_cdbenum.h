@@ -17,6 +17,9 @@ public:
     void AddCurrentItem(int a_value);
     void DeleteCurrentItem(int a_value);
     void DeleteAllCurrentItems();
+    // A value that goes makes room for one that stays.
+    void SetCurrentList(const std::vector<int>& a_values);
+    int GetOffered(int a_value) const; // that value, or else the default, or else the first
     int GetCurrentItemCount() const { return static_cast<int>(m_currentList.size()); }
     int GetCurrentItem(int a_index) const { return Item(m_currentList, a_index); }
     bool HasCurrentItem(int a_value) const { return Has(m_currentList, a_value); }

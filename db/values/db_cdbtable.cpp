@@ -19,12 +19,17 @@ void CDbTable::FixCurrentAll(CDbDatum* a_changed)
     if (CDbDatum::TestDbState(DB_STATE_PROFILE)) {
         return; // all are asked when it has been applied
     }
-    // Who looks at something that only followed hasn't heard of it.
-    for (size_t place = pass.asking._Find_first(); place < pass.asking.size();
-         place = pass.asking._Find_next(place)) {
-        CDbDatum* const datum = m_datums[0][place / CDbPass::ms_bins][place % CDbPass::ms_bins];
-        if (datum->IsSupported()) {
-            datum->FixAccess();
+    // Who looks at something that only followed hasn't heard of it. Some look at each other: they
+    // are asked until they agree.
+    constexpr int rounds = 5;
+    for (int round = 0; round < rounds && pass.asking.any(); ++round) {
+        for (size_t place = pass.asking._Find_first(); place < pass.asking.size();
+             place = pass.asking._Find_next(place)) {
+            pass.asking.reset(place);
+            CDbDatum* const datum = m_datums[0][place / CDbPass::ms_bins][place % CDbPass::ms_bins];
+            if (datum->IsSupported()) {
+                datum->FixAccess();
+            }
         }
     }
 }

@@ -186,7 +186,7 @@ EDBSTS DbSetting::Set(int a_value) const
     OS_LOG(OS_LOGFLAG_TRACE, ">>> CDatabase::SetCurrentLong(%s)...%d %d", m_datum->GetName(),
            a_value, false);
     status = m_datum->Twin().Validate(m_datum->GetWindow(), a_value);
-    if (status != DB_STS_SUCCESS && !Snap(*m_datum, &a_value)) {
+    if (status == DB_STS_NOTMODIFIABLE || (status != DB_STS_SUCCESS && !Snap(*m_datum, &a_value))) {
         return status;
     }
     m_datum->Put(a_value);

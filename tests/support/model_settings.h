@@ -22,6 +22,9 @@ protected:
         EXPECT_EQ(setting.Set(a_value), DB_STS_SUCCESS) << setting->GetName() << " " << a_value;
     }
 
+    static int Number(EDBID a_id) { return DbAt(a_id).Number(); }
+    static EDBACCESS Access(EDBID a_id) { return DbAt(a_id).Access(); }
+
     // Of the cameras: bitonal front, bitonal rear, color front, color rear.
     static std::vector<int> Values(EDBID a_id, int a_window = 0)
     {
@@ -35,9 +38,13 @@ protected:
     // An element's values in all documents that set up a scan.
     std::vector<std::string> Sent(const char* a_element)
     {
+        return XmlValues(Documents(), a_element);
+    }
+    const std::string& Documents()
+    {
         m_documents.clear();
         EXPECT_EQ(db.MakeXmlAll(nullptr, Keep, this), OS_STS_SUCCESS);
-        return XmlValues(m_documents, a_element);
+        return m_documents;
     }
 
 private:

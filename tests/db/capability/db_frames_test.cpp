@@ -99,7 +99,6 @@ TEST_F(FrameSettings, AShorterSheetCutsThem)
 
 TEST_F(FrameSettings, LongPaperHasOneForAllCameras)
 {
-    Set(DB_ID_SUPPORTEDSIZES, DB_ID_SUPPORTEDSIZES_ENUM_NONE);
     Crop(fixed);
     Set(DB_ID_FRAMEYOFFSET, 1200, DB_BIN_COLOR_FRONT);
     Set(DB_ID_FRAMEWIDTH, 6000, DB_BIN_COLOR_FRONT);
