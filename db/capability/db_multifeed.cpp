@@ -1,18 +1,182 @@
 // Several sheets that are fed as one.
 
+#include <algorithm>
+#include <filesystem>
+
 #include "db/capability/db_rules.h"
+#include "db/profile/db_folders.h"
+#include "os/base/memory/os_mappedfile.h"
+#include "os/base/os_coslog.h"
+#include "os/file/os_cosfile.h"
 
-// ---- Rules still missing
+namespace fs = std::filesystem;
 
-DB_PLAIN(MULTIFEEDLENGTHENABLED)
-DB_PLAIN(MULTIFEEDRESPONSE)
-DB_PLAIN(MULTIFEEDSOUND)
-DB_PLAIN(MULTIFEEDSOUNDENABLED)
-DB_PLAIN(PAGESIZELIMIT)
-DB_PLAIN(ULTRASONICSENSITIVITY)
-DB_PLAIN(ULTRASONICSENSORCENTER)
-DB_PLAIN(ULTRASONICSENSORLEFT)
-DB_PLAIN(ULTRASONICSENSORLEFTCENTER)
-DB_PLAIN(ULTRASONICSENSORRIGHT)
-DB_PLAIN(ULTRASONICSENSORRIGHTCENTER)
-DB_PLAIN(ULTRASONICSENSORZONEHEIGHT)
+static constexpr DbStep s_flatbed = {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED)};
+static constexpr DbStep s_heard = {Not(DB_ID_ULTRASONICSENSITIVITY_ENUM_NONE), DB_ACCESS_READWRITE};
+static constexpr DbStep s_notMeasured = Unless(Is(DB_ID_MULTIFEEDLENGTHENABLED_ENUM_TRUE));
+
+DB_RULES(MULTIFEEDLENGTHENABLED, {.steps = {s_flatbed}})
+DB_RULES(ULTRASONICSENSITIVITY, {.steps = {s_flatbed}})
+DB_RULES(MULTIFEEDSOUNDENABLED, {.steps = {s_flatbed, s_heard, s_notMeasured}})
+DB_RULES(MULTIFEEDRESPONSE,
+         {.list = DbList::CUT, .least = 2, .steps = {s_flatbed, s_heard, s_notMeasured}})
+
+// ---- Ultrasonic sensors
+
+static constexpr EDBID s_sensors[] = {
+    DB_ID_ULTRASONICSENSORLEFT, DB_ID_ULTRASONICSENSORLEFTCENTER, DB_ID_ULTRASONICSENSORCENTER,
+    DB_ID_ULTRASONICSENSORRIGHTCENTER, DB_ID_ULTRASONICSENSORRIGHT};
+static constexpr DbStep s_notThere =
+    Unless(Changed(DB_ID_ULTRASONICSENSITIVITY), DB_ACCESS_UNDEFINED);
+static constexpr DbStep s_deaf = {Is(DB_ID_ULTRASONICSENSITIVITY_ENUM_NONE)};
+
+// One of them listens.
+class CDbSensor final : public CDbRuled<CDbEnum> {
+public:
+    using CDbRuled::CDbRuled;
+    EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
+    {
+        const auto isOn = [&](EDBID a_id) {
+            const int value = a_id == GetId() ? a_value : DbAt(a_id).Number();
+            return value > DB_ID_ULTRASONICSENSORLEFT_ENUM_FALSE;
+        };
+        const EDBSTS status = CDbRuled::Validate(a_window, a_value);
+        return status == DB_STS_SUCCESS && std::ranges::none_of(s_sensors, isOn) ? DB_STS_BADVALUE
+                                                                                 : status;
+    }
+};
+static constexpr DbRules s_sensor = {.steps = {s_notThere, s_deaf}};
+using CULTRASONICSENSORCENTER = CDbSensor;
+using CULTRASONICSENSORLEFT = CDbSensor;
+using CULTRASONICSENSORLEFTCENTER = CDbSensor;
+using CULTRASONICSENSORRIGHT = CDbSensor;
+using CULTRASONICSENSORRIGHTCENTER = CDbSensor;
+DB_CLASS(ULTRASONICSENSORCENTER, s_sensor)
+DB_CLASS(ULTRASONICSENSORLEFT, s_sensor)
+DB_CLASS(ULTRASONICSENSORLEFTCENTER, s_sensor)
+DB_CLASS(ULTRASONICSENSORRIGHT, s_sensor)
+DB_CLASS(ULTRASONICSENSORRIGHTCENTER, s_sensor)
+
+// Sheets may have something stuck on: there the sensors can be told to ignore a zone.
+static bool HasZone(const CDbDatum&)
+{
+    return std::ranges::any_of(s_sensors, [](EDBID a_id) {
+        return DbAt(a_id).Offers(DB_ID_ULTRASONICSENSORLEFT_ENUM_IGNOREZONE);
+    });
+}
+DB_RULES(ULTRASONICSENSORZONEHEIGHT,
+         {.steps = {s_notThere,
+                    Unless(If(HasZone), DB_ACCESS_UNDEFINED),
+                    s_deaf,
+                    {Is(DB_ID_ULTRASONICSENSORLEFT_ENUM_IGNOREZONE), DB_ACCESS_READWRITE},
+                    {Is(DB_ID_ULTRASONICSENSORLEFTCENTER_ENUM_IGNOREZONE), DB_ACCESS_READWRITE},
+                    {Is(DB_ID_ULTRASONICSENSORCENTER_ENUM_IGNOREZONE), DB_ACCESS_READWRITE},
+                    {Is(DB_ID_ULTRASONICSENSORRIGHTCENTER_ENUM_IGNOREZONE), DB_ACCESS_READWRITE},
+                    Unless(Is(DB_ID_ULTRASONICSENSORRIGHT_ENUM_IGNOREZONE))}})
+
+// ---- The longest document that is no multifeed
+
+// It has room for the frames that images are cut from.
+class CPAGESIZELIMIT final : public CDbRuled<CDbRange> {
+public:
+    using CDbRuled::CDbRuled;
+
+    void FixAccess() override
+    {
+        CDbRuled::FixAccess();
+        const DbLimits& limits = GetLimits();
+        const int tallest = Db().GetHeightMax(this);
+        const int min = std::min(std::max(tallest, GetDefaultLimits().min), limits.max);
+        const int value = std::max(GetCurrentLongNoCallback(), std::max(tallest, min));
+        if (min != limits.min) {
+            // It is within the sheet's length, and so within the default limits.
+            std::ignore = SetCurrent(std::min(value, limits.max), min, limits.max, limits.step);
+        }
+        Put(value);
+    }
+
+    // Frames have already been cut to a shorter sheet.
+    void React(const CDbDatum& a_changed) override
+    {
+        if (a_changed.GetId() == DB_ID_PHYSICALHEIGHTADJUST) {
+            FixAccess();
+        }
+        CDbRuled::React(a_changed);
+    }
+};
+DB_CLASS(PAGESIZELIMIT,
+         {.limits = "multifeedlength",
+          .isOnSheet = true,
+          .steps = {s_flatbed, s_notMeasured},
+          .triggers = {DB_ID_AUTOCOLORCONTENT, DB_ID_CAMERAENABLE, DB_ID_CROPPINGMODE,
+                       DB_ID_FRAMEHEIGHT, DB_ID_FRAMEYOFFSET, DB_ID_IMAGESKEWANGLE,
+                       DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT, DB_ID_SUPPORTEDSIZES,
+                       DB_ID_TOGGLEPATCH, DB_ID_WINDOWSIZE}})
+
+// ---- The sound for it
+
+// Whatever file the user chooses, what is kept is a copy beside the installed sounds' copies.
+class CMULTIFEEDSOUND final : public CDbRuled<CDbString> {
+public:
+    using CDbRuled::CDbRuled;
+
+    void FixDefault() override
+    {
+        const std::string name = fs::path(GetDefaultString()).filename();
+        const fs::path target = DbUserFolder(s_sounds) / name;
+        if (!IsSound(target)) {
+            std::ignore = Keep(DbFactoryFolder(s_sounds) / name, target); // or there is none
+        }
+        std::ignore = SetDefaultString(target.c_str()); // it says when the path is too long
+        FixDefaultReset();
+    }
+
+    std::string Fit(const std::string& a_text) const override
+    {
+        std::string path = a_text;
+        std::ranges::replace(path, '\\', '/');
+        const bool isBare = path.find('/') == path.npos;
+        const fs::path source = isBare ? DbUserFolder(s_sounds) / path : fs::path(path);
+        const fs::path target = DbUserFolder(s_sounds) / source.filename();
+        return IsSound(source) && Keep(source, target) ? target.string() : "";
+    }
+
+    using CDbRuled::Validate;
+    EDBSTS Validate(EDBID_WINDOW, const char* a_text) override
+    {
+        return IsSound(a_text) ? DB_STS_SUCCESS : DB_STS_BADVALUE;
+    }
+
+    // Profiles bring names that nobody has checked.
+    void React(const CDbDatum& a_changed) override
+    {
+        if (&a_changed == this) {
+            std::ignore = SetCurrentString(Fit(GetCurrentStringNoCallback()).c_str());
+        }
+        CDbRuled::React(a_changed);
+    }
+
+private:
+    static constexpr const char* s_sounds = "sounds";
+
+    static bool IsSound(const fs::path& a_path)
+    {
+        std::error_code error; // what can't be read can't be played
+        return fs::is_regular_file(a_path, error) && fs::file_size(a_path, error) > 0 && !error;
+    }
+
+    // Under whatever name, it may be the same file.
+    static bool Keep(const fs::path& a_source, const fs::path& a_target)
+    {
+        std::error_code error; // what isn't there yet is no other one
+        if (fs::equivalent(a_source, a_target, error)) {
+            return true;
+        }
+        const OsMappedFile sound(a_source.c_str());
+        return sound && COsFile::ReplaceFile(a_target.c_str(), sound.GetContent().data(),
+                                             sound.GetContent().size()) == OS_STS_SUCCESS;
+    }
+};
+DB_CLASS(MULTIFEEDSOUND, {.steps = {s_flatbed, Unless(Is(DB_ID_MULTIFEEDSOUNDENABLED_ENUM_TRUE)),
+                                    s_heard, s_notMeasured},
+                          .triggers = {DB_ID_MULTIFEEDSOUND}})

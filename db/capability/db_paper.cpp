@@ -1,4 +1,5 @@
-// Sheets: what lies on them, their sides and sizes. PAPERSOURCE has a file of its own.
+// What is scanned: several documents at once, what they are, and what lies behind them.
+// db_sides.cpp has their sides, db_sizes.cpp their sizes, db_id_papersource.cpp where they lie.
 
 #include "db/capability/db_rules.h"
 
@@ -22,17 +23,8 @@ DB_RULES(SLEEVEMULTIDOCLOCATE,
                     {s_merging, DB_ACCESS_DISABLED, s_off},
                     {s_toggling, DB_ACCESS_DISABLED, s_off}}})
 
-DB_PLAIN(MINIMUMHEIGHT)
-DB_PLAIN(MINIMUMWIDTH)
-DB_PLAIN(PHYSICALHEIGHTADJUST)
-
-// ---- Rules still missing
-
-DB_PLAIN(BACKGROUNDPLATEN)
-DB_PLAIN(INPUTDOCUMENT)
-DB_PLAIN(PHYSICALWIDTH)
-DB_PLAIN(SLEEVEDOCUMENT)
-DB_PLAIN(SNAPTOSIZE)
-DB_PLAIN(SNAPTOSIZEENABLED)
-DB_PLAIN(SUPPORTEDSIZES)
-DB_PLAIN(UNITS)
+DB_RULES(BACKGROUNDPLATEN, {.needs = {"modeldirectoryflatbed"},
+                            .list = DbList::CUT,
+                            .least = 2,
+                            .tooFew = DB_ACCESS_READONLY,
+                            .isAlsoBase = true})

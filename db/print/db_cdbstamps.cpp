@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "db/core/db_cdatabase.h"
+#include "db/profile/db_folders.h"
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
@@ -21,38 +22,15 @@ static constexpr std::string_view s_deleted = "_deleted"; // ends the name of a 
 
 // ---- The folders
 
-static fs::path FactoryFolder()
-{
-    return fs::path(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) /
-           COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) / "lib/profiles/stamps";
-}
-
-static fs::path Made(const fs::path& a_folder)
-{
-    if (!COsFile::Exists(a_folder.c_str()) && COsFile::Create(a_folder.c_str()) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Create failed...<%s>", a_folder.c_str());
-    }
-    return a_folder;
-}
-
-static fs::path SharedFolder()
-{
-    return Made(fs::path(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY_SHARED)) /
-                "profiles/stamps");
-}
-
-static fs::path UserFolder()
-{
-    const std::string profiles = Db().ProfileGetUserProfileDirectory();
-    return profiles.empty() ? SharedFolder() : Made(profiles + "/stamps");
-}
+static fs::path FactoryFolder() { return DbFactoryFolder("stamps"); }
+static fs::path UserFolder() { return DbUserFolder("stamps"); }
 
 // Where a graphic of the model is marked as deleted. The first is where new marks go, the second
 // where they lie when the user's folder has moved.
 static std::array<fs::path, 2> Marks(const std::string& a_name)
 {
     const std::string mark = a_name + std::string(s_deleted);
-    return {SharedFolder() / mark, UserFolder() / mark};
+    return {DbSharedFolder("stamps") / mark, UserFolder() / mark};
 }
 
 static bool IsDeleted(const std::string& a_name)

@@ -688,7 +688,11 @@ TEST_F(Profiles, SurviveAWriterThatDiesHalfWay)
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "Kept"));
     EXPECT_EQ(Db().ProfileSetCurrent("Kept"), DB_STS_SUCCESS);
     EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
-    EXPECT_EQ(std::distance(fs::directory_iterator(Folder()), {}), 2) << "what they left has gone";
+    const auto isFile = [](const fs::directory_entry& a_entry) {
+        return a_entry.is_regular_file();
+    };
+    EXPECT_EQ(std::count_if(fs::directory_iterator(Folder()), {}, isFile), 2)
+        << "what they left has gone";
 }
 
 TEST_F(Profiles, StayAsTheyAreOnAFullDisk)

@@ -1,0 +1,169 @@
+// Sheets and paper sizes.
+
+#include <strings.h>
+
+#include "db/capability/db_rules.h"
+#include "db/model/db_cfgtags.h"
+#include "db/paper/db_sizes.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_cosxmltask.h"
+
+// ---- The size of all images
+
+// That of their frames, or of their windows, as long as these agree.
+class CSUPPORTEDSIZES final : public CDbRuled<CDbEnum> {
+public:
+    using CDbRuled::CDbRuled;
+
+    void FixDefault() override { DbFixDefaultSizes(*this); }
+
+    void React(const CDbDatum& a_changed) override
+    {
+        switch (a_changed.GetId()) {
+        case DB_ID_CROPPINGMODE:
+        case DB_ID_WINDOWBIN:
+            break;
+        case DB_ID_PHYSICALHEIGHTADJUST:
+            Db().FixImagePresetFromPhysicalHeightAdjust(this);
+            break;
+        case DB_ID_WINDOWSIZE: {
+            const int size = a_changed.GetCurrentLongNoCallback();
+            Put(AreWindowsOf(size) && HasCurrentItem(size) ? size
+                                                           : int{DB_ID_SUPPORTEDSIZES_ENUM_NONE});
+            break;
+        }
+        default: {
+            const int size = Db().ConvertSupportedSizesFromCurrentFrame();
+            if (HasCurrentItem(size)) {
+                Put(size);
+            }
+            break;
+        }
+        }
+        CDbRuled::React(a_changed);
+    }
+
+private:
+    static bool AreWindowsOf(int a_size)
+    {
+        for (int window = 0; window < g_dbTable.windowCount; ++window) {
+            for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+                const DbSetting size = DbAt(DB_ID_WINDOWSIZE, bin, window);
+                if (DbIsWindowUsed(window) && size && size.Number() != a_size) {
+                    return false;
+                }
+            }
+        }
+        return true;
+    }
+};
+DB_CLASS(SUPPORTEDSIZES,
+         {.steps = {Unless(If([](const CDbDatum&) {
+                               return g_dbIsFramed.IsMetBy(*DbAt(DB_ID_CROPPINGMODE));
+                           }),
+                           DB_ACCESS_READWRITEDISABLED)},
+          .triggers = {DB_ID_CROPPINGMODE, DB_ID_FRAMEHEIGHT, DB_ID_FRAMEWIDTH, DB_ID_FRAMEXOFFSET,
+                       DB_ID_FRAMEYOFFSET, DB_ID_IMAGESKEWANGLE, DB_ID_PHYSICALHEIGHTADJUST,
+                       DB_ID_WINDOWBIN, DB_ID_WINDOWSIZE}})
+
+// ---- Snapping: images get the nearest of the sizes that the user has selected
+
+class CSNAPTOSIZE final : public CDbRuled<CDbEnum> {
+public:
+    using CDbRuled::CDbRuled;
+
+    void FixDefault() override
+    {
+        SetSelectionList(true);
+        Db().EnumSizeConstrainDefaultList(this);
+        FixDefaultReset();
+        CDbRuled::FixDefault();
+        SelectUsual();
+    }
+
+    void Reset() override
+    {
+        CDbRuled::Reset();
+        SelectUsual();
+    }
+
+    void React(const CDbDatum& a_changed) override
+    {
+        if (&a_changed == this && !TestDbState(DB_STATE_PROFILE)) {
+            if (GetCurrentItemCount() == 0) {
+                SelectUsual();
+            }
+            CompareWithProfile();
+        }
+        CDbRuled::React(a_changed);
+    }
+
+    // The device gets a list of its own, which is empty while images don't snap.
+    void MakeXml(int, EDBDEVICEDATA) override
+    {
+        constexpr const char* command = "snaptosizelist";
+        COsXmlTask& task = *g_dbTable.document;
+        task.StartCommand(command, 2);
+        if (Is(DB_ID_SNAPTOSIZEENABLED_ENUM_TRUE).Holds(*this)) {
+            for (const int size : CurrentList()) {
+                const DbLookupEnum* const value = CDbLookup::FindDbEnum(GetLookup(), size);
+                if (value != nullptr) {
+                    task.AddArgument("snaptosize", value->lexicon);
+                }
+            }
+        }
+        task.FinalizeCommand(command);
+    }
+
+private:
+    // The large and the small size of the country.
+    void SelectUsual()
+    {
+        std::vector<int> sizes = {DB_ID_SNAPTOSIZE_ENUM_USLEDGER, DB_ID_SNAPTOSIZE_ENUM_USLETTER};
+        if (DbIsMetric()) {
+            sizes = {DB_ID_SNAPTOSIZE_ENUM_A3, DB_ID_SNAPTOSIZE_ENUM_A4};
+        }
+        std::erase_if(sizes, [this](int a_size) { return !HasDefaultItem(a_size); });
+        if (!sizes.empty()) {
+            SetDefaultLong(sizes[0]);
+        }
+        SetCurrentList(sizes);
+        NewProfileContainer() = sizes;
+    }
+};
+DB_RULES(SNAPTOSIZEENABLED, {.needs = {"snaptosize"}})
+DB_CLASS(SNAPTOSIZE, {.needs = {"snaptosize"},
+                      .steps = {Unless(Usable(Is(DB_ID_SNAPTOSIZEENABLED_ENUM_TRUE)))},
+                      .triggers = {DB_ID_SNAPTOSIZE}})
+
+// ---- The scanner's sheets
+
+// It is told, not chosen.
+class CPHYSICALWIDTH final : public CDbRange {
+public:
+    void FixDefault() override
+    {
+        const auto width = static_cast<int>(Db().Config().RangeGetMax("sheetwidth"));
+        std::ignore = SetDefault(width, width, width, 0); // nothing contradicts itself
+        FixDefaultReset();
+    }
+};
+DB_CLASS(PHYSICALWIDTH)
+DB_PLAIN(MINIMUMHEIGHT)
+DB_PLAIN(MINIMUMWIDTH)
+DB_PLAIN(PHYSICALHEIGHTADJUST)
+
+// ---- Units, for front ends
+
+class CUNITS final : public CDbEnum {
+public:
+    void FixDefault() override
+    {
+        const char* const forced = COsCfg::GetText(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_UNITS);
+        const bool isMetric = strcasecmp(forced, "centimeters") == 0 ||
+                              (strcasecmp(forced, "inches") != 0 && DbIsMetric());
+        SetDefaultLong(isMetric ? DB_ID_UNITS_ENUM_CENTIMETERS : DB_ID_UNITS_ENUM_INCHES);
+        FixDefaultReset();
+    }
+};
+DB_CLASS(UNITS)
