@@ -1,11 +1,45 @@
-// The imprinter, which prints a line of text on each sheet, or into its images.
+// The imprinter, which prints a line of text on each sheet, or into its images: whether, where and
+// how large. db_printedtext.cpp has what it prints.
 
-#include "db/capability/db_rules.h"
-#include "db/indexing/db_cdbia.h"
-#include "os/base/os_coslog.h"
+#include "db/capability/db_printing.h"
+
+DB_RULES(CARTRIDGEDETECTED, {.needs = {"cartridgedetect"}})
+DB_RULES(PRINTER, {.needs = {"printer"}})
 
 static constexpr DbWhen s_flatbed = Is(DB_ID_PAPERSOURCE_ENUM_FLATBED);
 static constexpr DbWhen s_testing = Is(DB_ID_PRINTERTEST_ENUM_TRUE);
+
+// An index has to be printed somewhere.
+class CDbPrinter final : public CDbRuled<CDbEnum> {
+public:
+    using CDbRuled::CDbRuled;
+    void React(const CDbDatum& a_changed) override
+    {
+        CDbRuled::React(a_changed);
+        if (a_changed.GetId() == DB_ID_INDEXINGFORMAT && !TestDbState(DB_STATE_PROFILE)) {
+            Db().TurnPrintingOnOff(this, a_changed.GetCurrentLongNoCallback());
+        }
+    }
+};
+using CPRINTERENABLED = CDbPrinter;
+using CPRINTONIMAGEFRONT = CDbPrinter;
+using CPRINTONIMAGEREAR = CDbPrinter;
+DB_CLASS(PRINTERENABLED, {.needs = {"printer"},
+                          .steps = {{s_flatbed}, {s_testing}},
+                          .triggers = {DB_ID_INDEXINGFORMAT}})
+DB_CLASS(PRINTONIMAGEFRONT, {.needs = {"printonimage"},
+                             .steps = {Unless(Is(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED,
+                                                 DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT),
+                                              DB_ACCESS_READWRITEDISABLED)},
+                             .triggers = {DB_ID_INDEXINGFORMAT}})
+DB_CLASS(PRINTONIMAGEREAR, {.needs = {"printonimage"},
+                            .steps = {Unless(Is(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED,
+                                                DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR),
+                                             DB_ACCESS_READWRITEDISABLED)},
+                            .triggers = {DB_ID_INDEXINGFORMAT}})
+DB_RULES(PRINTERTEST, {.needs = {"printer"}, .steps = {{s_flatbed}}})
+
+// ---- Where and how
 
 DB_RULES(PRINTERPOSITION, {.needs = {"printer"},
                            .limits = "printerposition",
@@ -14,83 +48,15 @@ DB_RULES(PRINTERPOSITION, {.needs = {"printer"},
                            .steps = {{s_testing, DB_ACCESS_READWRITE},
                                      {Is(DB_ID_PRINTERENABLED_ENUM_FALSE)},
                                      {s_flatbed}}})
-
-// ---- What shapes the text can be set while something is printed
-
-static constexpr std::initializer_list<const char*> s_anyPrinter = {"printer", "printonimage"};
-static constexpr std::initializer_list<DbStep> s_printing = {
-    {Usable(Is(DB_ID_PRINTONIMAGEFRONT_ENUM_TRUE)), DB_ACCESS_READWRITE},
-    {Usable(Is(DB_ID_PRINTONIMAGEREAR_ENUM_TRUE)), DB_ACCESS_READWRITE},
-    Unless(Usable(Is(DB_ID_PRINTERENABLED_ENUM_TRUE))),
-    {s_flatbed},
-    {s_testing, DB_ACCESS_READWRITEDISABLED}};
-
-// A new format is taken when the whole text still fits with it.
-template <class Base, int DbPrintFields::*field>
-class CDbPrinted final : public CDbRuled<Base> {
-public:
-    using CDbRuled<Base>::CDbRuled;
-    EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
-    {
-        if (CDbIa::IsRelaxed()) {
-            return DB_STS_SUCCESS;
-        }
-        if (!this->IsSupported()) {
-            OS_LOG_SEVERE("Printing is not supported");
-            return DB_STS_FAILED;
-        }
-        const EDBSTS status = Base::Validate(a_window, a_value);
-        if (status != DB_STS_SUCCESS) {
-            return status;
-        }
-        DbPrintFields fields = Db().GetPrinterFields();
-        fields.*field = a_value;
-        std::array<std::string, 4> lines;
-        return Db().ConstructPrinterStrings(&lines, fields);
-    }
-};
-
-using CPRINTERDATEDELIMITER = CDbPrinted<CDbEnum, &DbPrintFields::delimiter>;
-using CPRINTERINDEXDIGITS = CDbPrinted<CDbRange, &DbPrintFields::counterDigits>;
-using CPRINTERTIMEFORMAT = CDbPrinted<CDbEnum, &DbPrintFields::timeFormat>;
-static constexpr DbRules s_format = {.needsOne = s_anyPrinter, .steps = s_printing};
-DB_CLASS(PRINTERDATEDELIMITER, s_format)
-DB_CLASS(PRINTERINDEXDIGITS, s_format)
-DB_CLASS(PRINTERTIMEFORMAT, {.needsOne = s_anyPrinter,
-                             .list = DbList::ORDERED,
-                             .isAlsoBase = true,
-                             .steps = s_printing})
-
-DB_PLAIN(PRINTERMODE)
-
-// ---- Rules still missing
-
-DB_PLAIN(CARTRIDGEDETECTED)
-DB_PLAIN(PRINTER)
-DB_PLAIN(PRINTERDATE)
-DB_PLAIN(PRINTERDATEFORMAT)
-DB_PLAIN(PRINTERENABLED)
-DB_PLAIN(PRINTERFONT)
-DB_PLAIN(PRINTERFONTFORMAT)
-DB_PLAIN(PRINTERFONTRESIZE)
-DB_PLAIN(PRINTERIMAGEADDRESSFORMAT)
-DB_PLAIN(PRINTERIMAGEADDRESSLEVEL)
-DB_PLAIN(PRINTERINDEX)
-DB_PLAIN(PRINTERINDEXFORMAT)
-DB_PLAIN(PRINTERINDEXINCREMENT)
-DB_PLAIN(PRINTERINDEXRESET)
-DB_PLAIN(PRINTERINDEXRESETVALUE)
-DB_PLAIN(PRINTERTEST)
-DB_PLAIN(PRINTERTIME)
-DB_PLAIN(PRINTERWRITESEQUENCE)
-DB_PLAIN(PRINTERWRITESEQUENCEMESSAGE1)
-DB_PLAIN(PRINTERWRITESEQUENCEMESSAGE2)
-DB_PLAIN(PRINTERWRITESEQUENCEMESSAGE3)
-DB_PLAIN(PRINTERWRITESEQUENCEMESSAGE4)
-DB_PLAIN(PRINTERWRITESEQUENCEMESSAGE5)
-DB_PLAIN(PRINTERWRITESEQUENCEMESSAGE6)
-DB_PLAIN(PRINTERWRITESEQUENCESTRING)
-DB_PLAIN(PRINTONIMAGEFRONT)
-DB_PLAIN(PRINTONIMAGEPOSITIONX)
-DB_PLAIN(PRINTONIMAGEPOSITIONY)
-DB_PLAIN(PRINTONIMAGEREAR)
+DB_RULES(PRINTONIMAGEPOSITIONX, {.needs = {"printonimage"},
+                                 .limits = "printonimagepositionx",
+                                 .isFromMin = true,
+                                 .steps = {g_dbPrintsFront, Unless(g_dbPrintsRear.when)}})
+DB_RULES(PRINTONIMAGEPOSITIONY, {.needs = {"printonimage"},
+                                 .limits = "printonimagepositiony",
+                                 .isFromMin = true,
+                                 .steps = {g_dbPrintsFront, Unless(g_dbPrintsRear.when)}})
+DB_RULES(PRINTERFONT, {.needsOne = g_dbAnyPrinter, .list = DbList::CUT, .steps = g_dbPrinting})
+DB_RULES(PRINTERFONTFORMAT, {.needsOne = g_dbAnyPrinter, .steps = g_dbPrinting})
+DB_RULES(PRINTERFONTRESIZE,
+         {.needsOne = g_dbAnyPrinter, .limits = "printerfontresize", .steps = g_dbPrinting})

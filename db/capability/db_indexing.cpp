@@ -43,6 +43,7 @@ public:
                                   DB_ID_IMAGEADDRESS,
                                   DB_ID_IMAGEADDRESSSCANNER,
                                   DB_ID_IMAGEADDRESSTEMPLATES,
+                                  DB_ID_INDEXINGDOCUMENT,
                                   DB_ID_INDEXINGFORMAT,
                                   DB_ID_PAGECOUNT,
                                   DB_ID_PRINTERIMAGEADDRESSFORMAT,
@@ -153,8 +154,8 @@ public:
     std::vector<EDBID> Triggers() const override
     {
         std::vector<EDBID> ids = CDbIndexed::Triggers();
-        for (const EDBID other :
-             {DB_ID_IMAGEADDRESSSCANNER, DB_ID_INDEXINGFORMAT, DB_ID_PAGECOUNT, DB_ID_XFERCOUNT}) {
+        for (const EDBID other : {DB_ID_IMAGEADDRESSSCANNER, DB_ID_INDEXINGDOCUMENT,
+                                  DB_ID_INDEXINGFORMAT, DB_ID_PAGECOUNT, DB_ID_XFERCOUNT}) {
             std::erase(ids, other);
         }
         ids.push_back(DB_ID_PRINTERWRITESEQUENCESTRING);

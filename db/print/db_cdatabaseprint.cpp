@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "db/core/db_cdatabase.h"
+#include "db/print/db_printfields.h"
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"
@@ -304,6 +305,52 @@ DbPrintFields CDatabase::GetStampFields()
         .counterFormat = DbAt(DB_ID_STAMPTEXTINDEXFORMAT).Number(),
     };
     TakeTexts(&fields.messages, DB_ID_STAMPTEXTMESSAGE1);
+    return fields;
+}
+
+// ---- And with a new one
+
+static DbPrintFields FieldsOf(EDBID a_id)
+{
+    return a_id < DB_ID_STAMPTEXTDATEDELIMITER ? Db().GetPrinterFields() : Db().GetStampFields();
+}
+
+DbPrintFields DbFieldsWith(EDBID a_id, int a_value)
+{
+    DbPrintFields fields = FieldsOf(a_id);
+    switch (a_id) {
+    case DB_ID_PRINTERDATEDELIMITER:
+    case DB_ID_STAMPTEXTDATEDELIMITER:
+        fields.delimiter = a_value;
+        break;
+    case DB_ID_PRINTERDATEFORMAT:
+    case DB_ID_STAMPTEXTDATEFORMAT:
+        fields.dateFormat = a_value;
+        break;
+    case DB_ID_PRINTERTIMEFORMAT:
+    case DB_ID_STAMPTEXTTIMEFORMAT:
+        fields.timeFormat = a_value;
+        break;
+    case DB_ID_PRINTERINDEXDIGITS:
+    case DB_ID_STAMPTEXTINDEXDIGITS:
+        fields.counterDigits = a_value;
+        break;
+    default:
+        fields.counterFormat = a_value;
+        break;
+    }
+    return fields;
+}
+
+DbPrintFields DbFieldsWith(EDBID a_id, const char* a_text)
+{
+    DbPrintFields fields = FieldsOf(a_id);
+    if (a_id == DB_ID_PRINTERWRITESEQUENCESTRING || a_id == DB_ID_STAMPTEXTTEMPLATE) {
+        fields.codes = a_text;
+    } else {
+        fields.messages[a_id - (a_id < DB_ID_STAMPTEXTMESSAGE1 ? DB_ID_PRINTERWRITESEQUENCEMESSAGE1
+                                                               : DB_ID_STAMPTEXTMESSAGE1)] = a_text;
+    }
     return fields;
 }
 

@@ -79,6 +79,7 @@ TEST_F(Database, ATimeOutTakesTheNearestValueAndSaysSo)
 
 TEST_F(Database, TextsAreLimited)
 {
+    ASSERT_EQ(DbAt(DB_ID_PRINTERENABLED).Set(DB_ID_PRINTERENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     const DbSetting message = DbAt(DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
     ASSERT_TRUE(message);
     const std::string longest(static_cast<int>(message->GetSizetMaxString()), 'x');

@@ -1,0 +1,346 @@
+// The text that the imprinter prints: codes, and what they stand for.
+
+#include <algorithm>
+#include <chrono>
+
+#include "db/capability/db_printing.h"
+#include "db/indexing/db_cdbia.h"
+#include "db/print/db_printfields.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_cosstring.h"
+
+// A new part is taken when the whole text still fits with it.
+template <class Base>
+class CDbPrinted : public CDbRuled<Base> {
+public:
+    using CDbRuled<Base>::CDbRuled;
+    using Value = std::conditional_t<std::is_base_of_v<CDbString, Base>, const char*, int>;
+    using CDbRuled<Base>::Validate;
+    EDBSTS Validate(EDBID_WINDOW a_window, Value a_value) override
+    {
+        if (CDbIa::IsRelaxed()) {
+            return DB_STS_SUCCESS;
+        }
+        const EDBSTS status = Base::Validate(a_window, a_value);
+        return status == DB_STS_SUCCESS ? ValidateWhole(a_value) : status;
+    }
+
+protected:
+    EDBSTS ValidateWhole(Value a_value) const
+    {
+        std::array<std::string, 4> lines;
+        return Db().ConstructPrinterStrings(&lines, DbFieldsWith(this->GetId(), a_value));
+    }
+};
+static constexpr DbRules s_part = {.needsOne = g_dbAnyPrinter, .steps = g_dbPrinting};
+
+// ---- Date and time
+
+using CPRINTERDATEDELIMITER = CDbPrinted<CDbEnum>;
+using CPRINTERTIMEFORMAT = CDbPrinted<CDbEnum>;
+DB_CLASS(PRINTERDATEDELIMITER, s_part)
+DB_CLASS(PRINTERTIMEFORMAT, {.needsOne = g_dbAnyPrinter,
+                             .list = DbList::ORDERED,
+                             .isAlsoBase = true,
+                             .steps = g_dbPrinting})
+
+class CPRINTERDATEFORMAT final : public CDbPrinted<CDbEnum> {
+public:
+    using CDbPrinted::CDbPrinted;
+    // Models that list no formats print whole years.
+    void FixDefault() override
+    {
+        if (Db().Config().EnumGetFirst("printerdateformat") == nullptr) {
+            for (const EDBID_PRINTERDATEFORMAT format :
+                 {DB_ID_PRINTERDATEFORMAT_ENUM_MMDDYY, DB_ID_PRINTERDATEFORMAT_ENUM_DDMMYY,
+                  DB_ID_PRINTERDATEFORMAT_ENUM_YYMMDD, DB_ID_PRINTERDATEFORMAT_ENUM_YYDDD}) {
+                DeleteDefaultItem(format);
+            }
+            FixDefaultReset();
+        }
+        CDbPrinted::FixDefault();
+    }
+};
+DB_CLASS(PRINTERDATEFORMAT, {.needsOne = g_dbAnyPrinter,
+                             .list = DbList::ORDERED,
+                             .isOptional = true,
+                             .isAlsoBase = true,
+                             .steps = g_dbPrinting})
+
+// The numbers of a text that looks like a pattern, in which a 0 is any digit; else none.
+static std::vector<int> NumbersOf(std::string_view a_text, std::string_view a_pattern)
+{
+    const auto fits = [](char a_letter, char a_wanted) {
+        return a_wanted == '0' ? a_letter >= '0' && a_letter <= '9' : a_letter == a_wanted;
+    };
+    if (!std::ranges::equal(a_text, a_pattern, fits)) {
+        return {};
+    }
+    std::vector<int> numbers = {0};
+    for (const char letter : a_text) {
+        if (letter >= '0' && letter <= '9') {
+            numbers.back() = numbers.back() * 10 + letter - '0';
+        } else {
+            numbers.push_back(0);
+        }
+    }
+    return numbers;
+}
+
+static bool IsDate(std::string_view a_text)
+{
+    const std::vector<int> numbers = NumbersOf(a_text, "0000/00/00");
+    return !numbers.empty() &&
+           std::chrono::year_month_day(std::chrono::year(numbers[0]),
+                                       std::chrono::month(static_cast<unsigned>(numbers[1])),
+                                       std::chrono::day(static_cast<unsigned>(numbers[2])))
+               .ok();
+}
+
+static bool IsTime(std::string_view a_text)
+{
+    const std::vector<int> numbers = NumbersOf(a_text, "00:00");
+    return !numbers.empty() && numbers[0] < 24 && numbers[1] < 60;
+}
+
+template <bool (*isValid)(std::string_view)>
+class CDbMoment final : public CDbRuled<CDbString> {
+public:
+    using CDbRuled::CDbRuled;
+    using CDbRuled::Validate;
+    EDBSTS Validate(EDBID_WINDOW a_window, const char* a_text) override
+    {
+        if (TestDbState(DB_STATE_PROFILE)) {
+            return DB_STS_SUCCESS;
+        }
+        const EDBSTS status = CDbRuled::Validate(a_window, a_text);
+        return status != DB_STS_SUCCESS || *a_text == '\0' || isValid(a_text) ? status
+                                                                              : DB_STS_BADVALUE;
+    }
+};
+using CPRINTERDATE = CDbMoment<IsDate>;
+using CPRINTERTIME = CDbMoment<IsTime>;
+DB_CLASS(PRINTERDATE, s_part)
+DB_CLASS(PRINTERTIME, s_part)
+
+// ---- The counter
+
+using CPRINTERINDEX = CDbCounter;
+using CPRINTERINDEXDIGITS = CDbPrinted<CDbRange>;
+using CPRINTERINDEXRESETVALUE = CDbCounter;
+DB_CLASS(PRINTERINDEX,
+         {.triggers = {DB_ID_INDEXINGFORMAT, DB_ID_PRINTERENABLED, DB_ID_PRINTERINDEXDIGITS,
+                       DB_ID_PRINTONIMAGEFRONT, DB_ID_PRINTONIMAGEREAR}})
+DB_CLASS(PRINTERINDEXDIGITS, s_part)
+DB_RULES(PRINTERINDEXFORMAT, s_part)
+DB_CLASS(PRINTERINDEXRESETVALUE, {.limits = "printerindexresetvalue",
+                                  .steps = g_dbPrinting,
+                                  .triggers = {DB_ID_PRINTERINDEXDIGITS}})
+
+// One event doesn't both count on and start again: it belongs to the last that took it.
+class CDbCounterEvent final : public CDbRuled<CDbEnum> {
+public:
+    using CDbRuled::CDbRuled;
+    void React(const CDbDatum& a_changed) override
+    {
+        constexpr int none = DB_ID_PRINTERINDEXRESET_ENUM_NEVER; // of both
+        const bool isOther = a_changed.GetId() == DB_ID_PRINTERINDEXRESET ||
+                             a_changed.GetId() == DB_ID_PRINTERINDEXINCREMENT;
+        if (!isOther) {
+            CDbRuled::React(a_changed);
+        } else if (&a_changed != this && GetCurrentLong() != none &&
+                   GetCurrentLong() == a_changed.GetCurrentLongNoCallback()) {
+            Put(none);
+        }
+    }
+};
+static constexpr DbRules s_event = {
+    .list = DbList::ORDERED,
+    .isAlsoBase = true,
+    .steps = g_dbPrinting,
+    .triggers = {DB_ID_PRINTERINDEXINCREMENT, DB_ID_PRINTERINDEXRESET}};
+using CPRINTERINDEXINCREMENT = CDbCounterEvent;
+using CPRINTERINDEXRESET = CDbCounterEvent;
+DB_CLASS(PRINTERINDEXINCREMENT, s_event)
+DB_CLASS(PRINTERINDEXRESET, s_event)
+
+// ---- Image addresses
+
+// Models that have them list a format "none" of indexes.
+static constexpr const char* s_addresses = "indexingformat_enum_none";
+DB_RULES(PRINTERIMAGEADDRESSFORMAT, {.needs = {s_addresses}, .needsOne = g_dbAnyPrinter})
+DB_RULES(PRINTERIMAGEADDRESSLEVEL,
+         {.needs = {s_addresses},
+          .needsOne = g_dbAnyPrinter,
+          .steps = {{Not(DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS), DB_ACCESS_READWRITEHIDDEN},
+                    g_dbPrintsFront,
+                    g_dbPrintsRear,
+                    g_dbPrintsNothing,
+                    g_dbPrintsNoFlatbed,
+                    g_dbPrintsTest}})
+
+// ---- Texts
+
+class CDbMessage final : public CDbPrinted<CDbString> {
+public:
+    using CDbPrinted::CDbPrinted;
+    using CDbPrinted::Validate;
+    EDBSTS Validate(EDBID_WINDOW a_window, const char* a_text) override
+    {
+        const auto most = static_cast<int>(GetSizetMaxString());
+        if (!CDbIa::IsRelaxed() && COsString::SUtf8Len(a_text) > most) {
+            OS_LOG_ERROR("Length would exceed maximum allowed %d characters by message.", most);
+            Db().SetLastPrinterError("E_EXCEEDSMAXIMUM");
+        }
+        return CDbPrinted::Validate(a_window, a_text);
+    }
+};
+using CPRINTERWRITESEQUENCEMESSAGE1 = CDbMessage;
+using CPRINTERWRITESEQUENCEMESSAGE2 = CDbMessage;
+using CPRINTERWRITESEQUENCEMESSAGE3 = CDbMessage;
+using CPRINTERWRITESEQUENCEMESSAGE4 = CDbMessage;
+using CPRINTERWRITESEQUENCEMESSAGE5 = CDbMessage;
+using CPRINTERWRITESEQUENCEMESSAGE6 = CDbMessage;
+DB_CLASS(PRINTERWRITESEQUENCEMESSAGE1, s_part)
+DB_CLASS(PRINTERWRITESEQUENCEMESSAGE2, s_part)
+DB_CLASS(PRINTERWRITESEQUENCEMESSAGE3, s_part)
+DB_CLASS(PRINTERWRITESEQUENCEMESSAGE4, s_part)
+DB_CLASS(PRINTERWRITESEQUENCEMESSAGE5, s_part)
+DB_CLASS(PRINTERWRITESEQUENCEMESSAGE6, s_part)
+
+// What may stand in it: without image addresses none of their fields.
+class CPRINTERWRITESEQUENCE final : public CDbRuled<CDbEnum> {
+public:
+    using CDbRuled::CDbRuled;
+    void FixDefault() override
+    {
+        CDbRuled::FixDefault();
+        if (Db().GetDbIa() != nullptr) {
+            return;
+        }
+        for (const EDBID_PRINTERWRITESEQUENCE item :
+             {DB_ID_PRINTERWRITESEQUENCE_ENUM_FULLIAALLDELIMITERS,
+              DB_ID_PRINTERWRITESEQUENCE_ENUM_FULLIANODELIMITERS,
+              DB_ID_PRINTERWRITESEQUENCE_ENUM_FULLIAFIXEDDELIMITERS,
+              DB_ID_PRINTERWRITESEQUENCE_ENUM_FIXEDIA, DB_ID_PRINTERWRITESEQUENCE_ENUM_INDEXIA,
+              DB_ID_PRINTERWRITESEQUENCE_ENUM_CURRENTLEVELIA,
+              DB_ID_PRINTERWRITESEQUENCE_ENUM_IMAGEADDRESSA,
+              DB_ID_PRINTERWRITESEQUENCE_ENUM_IMAGEADDRESSB,
+              DB_ID_PRINTERWRITESEQUENCE_ENUM_IMAGEADDRESSC,
+              DB_ID_PRINTERWRITESEQUENCE_ENUM_IMAGEADDRESSD}) {
+            DeleteDefaultItem(item);
+        }
+        FixDefaultReset();
+    }
+};
+DB_CLASS(PRINTERWRITESEQUENCE, s_part)
+
+// The codes of what is printed. With image addresses there are four texts in one, all as long.
+class CPRINTERWRITESEQUENCESTRING final : public CDbPrinted<CDbString> {
+public:
+    using CDbPrinted::CDbPrinted;
+
+    // It can be put together before something is printed.
+    using CDbPrinted::Validate;
+    EDBSTS Validate(EDBID_WINDOW, const char* a_text) override
+    {
+        return CDbIa::IsRelaxed() ? DB_STS_SUCCESS : ValidateWhole(a_text);
+    }
+
+    std::string Fit(const std::string& a_text) const override
+    {
+        if (a_text.size() > GetSizetMaxString()) {
+            OS_LOG_DEBUG("Exceeds the limit of %zu unique 'items' in a print string...",
+                         GetSizetMaxString());
+        }
+        return a_text.substr(0, GetSizetMaxString());
+    }
+
+    void FixDefault() override
+    {
+        CDbPrinted::FixDefault();
+        if (IsInQuarters() && Db().GetDbIa() == nullptr) {
+            const std::string one = std::string(GetDefaultString()).substr(0, s_quarter);
+            SetSizetMaxString(s_quarter);
+            std::ignore = SetDefaultString(one.c_str()); // it is shorter than before
+            FixDefaultReset();
+        }
+    }
+
+    void React(const CDbDatum& a_changed) override
+    {
+        if (a_changed.GetId() == DB_ID_INDEXINGFORMAT && !TestDbState(DB_STATE_PROFILE)) {
+            Db().UpdatePrintString(a_changed.GetCurrentLongNoCallback());
+        }
+        if (&a_changed == this) {
+            FitForm();
+        } else {
+            CDbPrinted::React(a_changed);
+        }
+        if (CDbIa* const rules = Db().GetDbIa()) {
+            rules->React(*this, a_changed);
+        }
+    }
+
+    using CDbPrinted::MakeXml;
+    void MakeXml(const char* a_text, EDBDEVICEDATA a_mask) override
+    {
+        const std::string_view codes = a_text;
+        if (!Db().IsIdSupported(DB_ID_IMAGEADDRESS)) {
+            MakeXmlText(a_text, a_mask, "printerwritesequence1");
+            return;
+        }
+        const bool isForAll = DbAt(DB_ID_PRINTERIMAGEADDRESSLEVEL).Number() ==
+                              DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS;
+        if (!IsInQuarters()) {
+            OS_LOG_SEVERE("%s", isForAll ? "Unsupported write sequence..."
+                                         : "Unsupported write sequence length...");
+            return;
+        }
+        static constexpr const char* s_elements[] = {
+            "printerwritesequence1", "printerwritesequence2", "printerwritesequence3"};
+        for (size_t i = 0; i < std::size(s_elements); ++i) {
+            const size_t place = std::min((isForAll ? 3 : i) * s_quarter, codes.size());
+            MakeXmlText(std::string(codes.substr(place, s_quarter)).c_str(), a_mask, s_elements[i]);
+        }
+    }
+
+private:
+    static constexpr size_t s_quarter = 40;
+    static bool IsInQuarters() { return Db().Config().Exists("iawritesequence160"); }
+
+    // A text from a model that has, or hasn't, image addresses.
+    void FitForm()
+    {
+        const std::string codes = GetCurrentStringNoCallback();
+        const size_t most = GetSizetMaxString();
+        const size_t count =
+            Db().IsIdSupported(DB_ID_IMAGEADDRESS)
+                ? std::max<size_t>(DbAt(DB_ID_PRINTERIMAGEADDRESSLEVEL).List().size(), 1)
+                : 1;
+        const size_t length = most / count;
+        if (codes.size() < most && codes.size() == length) {
+            OS_LOG_DEBUG("Convert print string from non-IA to IA. before: %s", codes.c_str());
+            CopyCurrentString((std::string((count - 1) * length, 'Z') + codes).c_str());
+            OS_LOG_DEBUG("Convert print string from non-IA to IA. afer: %s",
+                         GetCurrentStringNoCallback());
+        } else if (codes.size() > most && length != 0 && codes.size() % length == 0) {
+            OS_LOG_DEBUG("Convert print string from IA to non-IA. before: %s", codes.c_str());
+            std::string last = codes.substr(codes.size() - length);
+            if (last.find_first_of("ABCD") != last.npos) {
+                OS_LOG_SEVERE("Printer string has IA fields, so it has been cleared");
+                last.assign(length, 'Z');
+            }
+            CopyCurrentString(last.c_str());
+            OS_LOG_DEBUG("Convert print string from IA to non-IA. afer: %s",
+                         GetCurrentStringNoCallback());
+        }
+    }
+};
+DB_CLASS(PRINTERWRITESEQUENCESTRING,
+         {.needsOne = g_dbAnyPrinter,
+          .steps = g_dbPrinting,
+          .triggers = {DB_ID_PRINTERWRITESEQUENCESTRING, DB_ID_IMAGEADDRESSTEMPLATES,
+                       DB_ID_INDEXINGFORMAT}})
+
+DB_PLAIN(PRINTERMODE)

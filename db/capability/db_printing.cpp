@@ -1,0 +1,53 @@
+#include "db/capability/db_printing.h"
+
+#include "db/indexing/db_cdbia.h"
+#include "os/base/os_coslog.h"
+
+static constexpr struct {
+    EDBID id;
+    EDBID digits;
+    const char* fault;
+} s_counters[] = {
+    {DB_ID_PRINTERINDEX, DB_ID_PRINTERINDEXDIGITS,
+     "Length of printer index exceed the maximum number of digits"},
+    {DB_ID_PRINTERINDEXRESETVALUE, DB_ID_PRINTERINDEXDIGITS,
+     "Length of printer index reset value exceeds the maximum number of digits"},
+    {DB_ID_STAMPCOUNT, DB_ID_STAMPTEXTINDEXDIGITS,
+     "Length of Stamp Count exceeds the maximum number of digits"},
+};
+
+void CDbCounter::FixAccess()
+{
+    CDbRuled::FixAccess();
+    const EDBSTS status = Validate(GetWindow(), GetCurrentLongNoCallback());
+    if (status != DB_STS_SUCCESS && status != DB_STS_NOTMODIFIABLE) {
+        Put(0);
+    }
+}
+
+EDBSTS CDbCounter::Validate(EDBID_WINDOW a_window, int a_value)
+{
+    const bool isStamp = GetId() == DB_ID_STAMPCOUNT;
+    if (isStamp ? TestDbState(DB_STATE_PROFILE) : CDbIa::IsRelaxed()) {
+        return DB_STS_SUCCESS;
+    }
+    const bool isShown = isStamp ? Is(DB_ID_STAMPTEXT_ENUM_ON).Holds(*this)
+                                 : Usable(Is(DB_ID_PRINTERENABLED_ENUM_TRUE)).Holds(*this) ||
+                                       g_dbPrintsFront.when.Holds(*this) ||
+                                       g_dbPrintsRear.when.Holds(*this);
+    return isShown && HasTooManyDigits(a_value) ? DB_STS_BADVALUE
+                                                : CDbRuled::Validate(a_window, a_value);
+}
+
+bool CDbCounter::HasTooManyDigits(int a_value) const
+{
+    for (const auto& [id, digits, fault] : s_counters) {
+        const int most = id == GetId() ? DbAt(digits).Number() : 0;
+        if (most != 0 && static_cast<int>(std::to_string(a_value).size()) > most) {
+            OS_LOG_ERROR("%s", fault);
+            Db().SetLastPrinterError("E_EXCEEDSMAXIMUMDIGITS");
+            return true;
+        }
+    }
+    return false;
+}
