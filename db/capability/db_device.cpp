@@ -1,4 +1,4 @@
-// The scanner itself: how it is reached, its clock, its power and its panel.
+// The scanner itself: how it is reached, its clock, its power and its keys.
 
 #include "db/capability/db_rules.h"
 
@@ -12,12 +12,63 @@ DB_PLAIN(LOWPOWERMODEUNIQUE)
 DB_PLAIN(TIMEDATE)
 DB_PLAIN(TIMEDATEUTC)
 
-// ---- Rules still missing
+// ---- Feeder or flatbed: what service commands are for
 
-DB_PLAIN(FIRMWARE)
-DB_PLAIN(INDICATORS)
-DB_PLAIN(INDICATORSMODE)
-DB_PLAIN(INDICATORSWARMUP)
-DB_PLAIN(POWEROFFTIMEOUT)
-DB_PLAIN(POWEROFFTIMEOUTENABLED)
-DB_PLAIN(SERIALNUMBER)
+class CFIRMWARE final : public CDbEnum {
+public:
+    void FixDefault() override
+    {
+        const auto has = [](const char* a_key) { return Db().Config().Exists(a_key); };
+        if (has("modeldirectoryflatbed")) {
+            const bool isIntegrated =
+                has("devicetypeflatbed") &&
+                std::string_view(Db().Config().GetString("devicetypeflatbed")) ==
+                    "flatbedintegrated";
+            if (!isIntegrated) {
+                SetDefaultLong(DB_ID_FIRMWARE_ENUM_FLATBED);
+            }
+        } else {
+            SetDefaultLong(DB_ID_FIRMWARE_ENUM_ADF);
+            if (!has("inquiryflatbed")) {
+                DeleteDefaultItem(DB_ID_FIRMWARE_ENUM_FLATBED);
+                SetAccess(DB_ACCESS_READWRITEDISABLED);
+            }
+        }
+        FixDefaultReset();
+        CDbEnum::FixDefault();
+    }
+};
+DB_CLASS(FIRMWARE)
+
+// ---- Power
+
+class CPOWEROFFTIMEOUT final : public CDbRuled<CDbRange> {
+public:
+    using CDbRuled::CDbRuled;
+    // A flatbed only sleeps.
+    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    {
+        if (Db().NeedScanFromFlatbed(false) && !Db().IsIdSupported(DB_ID_ENERGYSTAR)) {
+            MakeXmlText(std::to_string(a_value).c_str(), a_mask, "lowpowermodetimeout");
+            a_value = 0;
+        }
+        CDbRuled::MakeXml(a_value, a_mask);
+    }
+};
+DB_CLASS(POWEROFFTIMEOUT, {.steps = {{Not(DB_ID_POWEROFFTIMEOUTENABLED_ENUM_TRUE)}}})
+DB_RULES(POWEROFFTIMEOUTENABLED,
+         {.needs = {"powerofftimeoutenabled"},
+          .steps = {Unless(Changed(DB_ID_POWEROFFTIMEOUT), DB_ACCESS_UNDEFINED)}})
+
+// ---- The serial number
+
+// The scanner tells it, and service writes it with the settings window.
+class CSERIALNUMBER final : public CDbString {
+public:
+    using CDbString::Validate;
+    EDBSTS Validate(EDBID_WINDOW, const char*) override
+    {
+        return TestDbState(DB_STATE_UI) ? DB_STS_SUCCESS : DB_STS_BADVALUE;
+    }
+};
+DB_CLASS(SERIALNUMBER)

@@ -74,10 +74,99 @@ DB_PLAIN(METERLAMP)
 DB_PLAIN(METERPAGECOUNTPLATEN)
 DB_PLAIN(MIREL)
 
-// ---- Rules still missing
+// ---- Calibrations
 
-DB_PLAIN(CALIBRATEKEEPIMAGE)
-DB_PLAIN(CALIBRATIONTYPE)
-DB_PLAIN(ECDOCUSTOMCLEARDATA)
-DB_PLAIN(ECDOCUSTOMLEARN)
-DB_PLAIN(LOG)
+class CCALIBRATIONTYPE final : public CDbRuled<CDbEnum> {
+public:
+    using CDbRuled::CDbRuled;
+
+    // The part in use says which of them it has.
+    void FixAccess() override
+    {
+        const std::vector<int> offered = Offered();
+        SetCurrentList(offered.empty() ? std::vector<int>{DB_ID_CALIBRATIONTYPE_ENUM_IMAGE}
+                                       : offered);
+        SetAccess(offered.empty() ? DB_ACCESS_HIDDEN : DB_ACCESS_READWRITE);
+    }
+
+    void React(const CDbDatum&) override
+    {
+        FixAccess();
+        Put(GetOffered(GetDefaultLong()));
+    }
+
+private:
+    std::vector<int> Offered() const
+    {
+        const bool isFlatbed = Is(DB_ID_FIRMWARE_ENUM_FLATBED).Holds(*this);
+        const EDBCONFIGTARGET part = isFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
+        const bool isListed = Db().Config().Exists("calibrationtypeenabled", part);
+        std::vector<int> types =
+            isListed ? Db().ConfigEnumValues(*this, "calibrationtype", part) : DefaultList();
+        std::erase_if(types, [&](int a_type) {
+            return isListed ? !HasDefaultItem(a_type)
+                            : (isFlatbed && IsOfFeeder(a_type)) ||
+                                  (a_type == DB_ID_CALIBRATIONTYPE_ENUM_IMAGENOTARGET &&
+                                   HasDefaultItem(DB_ID_CALIBRATIONTYPE_ENUM_IMAGE));
+        });
+        return types;
+    }
+
+    static bool IsOfFeeder(int a_type)
+    {
+        return a_type == DB_ID_CALIBRATIONTYPE_ENUM_UDDS ||
+               a_type == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION ||
+               a_type == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST ||
+               a_type == DB_ID_CALIBRATIONTYPE_ENUM_PATCHREADER;
+    }
+};
+DB_CLASS(CALIBRATIONTYPE, {.triggers = {DB_ID_FIRMWARE}})
+
+DB_RULES(CALIBRATEKEEPIMAGE,
+         {.steps = {{Is(DB_ID_CALIBRATIONTYPE_ENUM_IMAGE, DB_ID_CALIBRATIONTYPE_ENUM_MECHANICAL,
+                        DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION),
+                     DB_ACCESS_READWRITE},
+                    {Is(DB_ID_CALIBRATIONTYPE_ENUM_GETRAWIMAGE), DB_ACCESS_DISABLED,
+                     DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE},
+                    {Changed(DB_ID_CALIBRATIONTYPE), DB_ACCESS_DISABLED,
+                     DB_ID_CALIBRATEKEEPIMAGE_ENUM_FALSE}}})
+
+// ---- Learning colors to drop out: the device hears of it only then
+
+template <class Base>
+class CDbLearnt final : public CDbRuled<Base> {
+public:
+    using CDbRuled<Base>::CDbRuled;
+    using Value = std::conditional_t<std::is_base_of_v<CDbString, Base>, const char*, int>;
+
+    // It takes a scanner that has told its colors.
+    void FixDefault() override
+    {
+        constexpr const char* count = "gotecdovalues";
+        if (Db().Config().Exists(count) && Db().Config().GetNumber(count) == 1) {
+            CDbRuled<Base>::FixDefault();
+        } else {
+            this->SetAccess(DB_ACCESS_UNDEFINED);
+        }
+    }
+
+    using CDbRuled<Base>::MakeXml;
+    void MakeXml(Value a_value, EDBDEVICEDATA a_mask) override
+    {
+        if (this->TestDbState(DB_STATE_ECDOLEARNING)) {
+            CDbRuled<Base>::MakeXml(a_value, a_mask);
+        }
+    }
+};
+using CECDOCUSTOMCLEARDATA = CDbLearnt<CDbEnum>;
+using CECDOCUSTOMLEARN = CDbLearnt<CDbString>;
+DB_CLASS(ECDOCUSTOMCLEARDATA, {.needs = {"ecdocustom"}, .isAlsoBase = true})
+DB_CLASS(ECDOCUSTOMLEARN, {.needs = {"ecdocustom"}, .isAlsoBase = true})
+
+// ---- Logs
+
+static bool HasNoChoice(const CDbDatum& a_list)
+{
+    return static_cast<const CDbEnum&>(a_list).GetCurrentItemCount() < 2;
+}
+DB_RULES(LOG, {.steps = {{If(HasNoChoice), DB_ACCESS_READONLY}}})

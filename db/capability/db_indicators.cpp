@@ -1,0 +1,138 @@
+// Which messages the front end shows while it scans. Old front ends show more than they are told,
+// so what is shown at first depends on them, and on what the installation forces.
+
+#include "db/capability/db_rules.h"
+#include "db/model/db_cfgtags.h"
+#include "os/config/os_coscfg.h"
+
+enum : int { OFF = DB_ID_INDICATORS_ENUM_FALSE, ON = DB_ID_INDICATORS_ENUM_TRUE };
+static_assert(int{ON} == int{DB_ID_INDICATORSWARMUP_ENUM_TRUE});
+
+enum : int {
+    NONE = DB_ID_INDICATORSMODE_ENUM_NONE,
+    INFO = DB_ID_INDICATORSMODE_ENUM_INFO,
+    WARNING = DB_ID_INDICATORSMODE_ENUM_WARNING,
+    ERROR = DB_ID_INDICATORSMODE_ENUM_ERROR,
+    WARMUP = DB_ID_INDICATORSMODE_ENUM_WARMUP
+};
+
+// The values of ForceIndicators and ForceIndicatorsWarmup; any other one is "off".
+enum : long {
+    FORCE_SILENT = -1, // by a front end that shows nothing
+    FORCE_ON = 1,
+    FORCE_BY_FRONTEND = 2,
+    FORCE_KEEP = 3,
+    FORCE_ONLY_WARMUP = 4
+};
+
+static long ForcedBy(EDBCFGTAG a_tag)
+{
+    const long force = COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, a_tag, 0);
+    return force == FORCE_BY_FRONTEND && COsCfg::GetLong(OS_CFGTAG_SANE_TWAIN_VERSION, 0) > 0
+               ? long{FORCE_SILENT}
+               : force;
+}
+
+static bool IsNewFrontEnd() { return COsCfg::GetEnvLong("TAV_APPPROTOCOL", 0) >= 203; }
+
+class CINDICATORS final : public CDbEnum {
+public:
+    void FixDefault() override
+    {
+        const long force = ForcedBy(DB_CFGTAG_FORCE_INDICATORS);
+        if (force == FORCE_KEEP || (force == FORCE_BY_FRONTEND && !IsNewFrontEnd())) {
+            return;
+        }
+        SetDefaultLong(force == FORCE_ON || force == FORCE_BY_FRONTEND ? ON : OFF);
+        Put(GetDefaultLong());
+    }
+};
+DB_CLASS(INDICATORS)
+
+class CINDICATORSWARMUP final : public CDbRuled<CDbEnum> {
+public:
+    using CDbRuled::CDbRuled;
+
+    void FixDefault() override
+    {
+        const long force = ForcedBy(DB_CFGTAG_FORCE_INDICATORS_WARMUP);
+        if (force != FORCE_KEEP && !(force == FORCE_BY_FRONTEND && IsNewFrontEnd())) {
+            Put(force == FORCE_ON || force == FORCE_BY_FRONTEND ? ON : OFF);
+        }
+    }
+
+    void React(const CDbDatum& a_changed) override
+    {
+        if (TestDbState(DB_STATE_PROFILE)) {
+            return; // it isn't in profiles
+        }
+        if (a_changed.GetId() == DB_ID_INDICATORSMODE) {
+            const auto& kinds = static_cast<const CDbEnum&>(a_changed);
+            const bool isWarmup = kinds.HasCurrentItem(WARNING) && kinds.HasCurrentItem(WARMUP) &&
+                                  !kinds.HasCurrentItem(INFO) && !kinds.HasCurrentItem(ERROR);
+            Put(isWarmup ? ON : OFF);
+        } else if (a_changed.GetCurrentLongNoCallback() == OFF) {
+            // Some applications have to say at least that the lamps warm up.
+            const bool isStillShown =
+                COsCfg::GetLong(OS_CFGTAG_APPLICATION_BRISK_PANEL, 0) != 0 ||
+                COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_INDICATORS_WARMUP_NO_FIX,
+                                0) != 0;
+            Put(isStillShown ? ON : OFF);
+        }
+    }
+};
+DB_CLASS(INDICATORSWARMUP, {.triggers = {DB_ID_INDICATORS, DB_ID_INDICATORSMODE}})
+
+// The kinds of messages: what can be chosen is what is shown.
+class CINDICATORSMODE final : public CDbRuled<CDbEnum> {
+public:
+    using CDbRuled::CDbRuled;
+
+    void FixDefault() override
+    {
+        const long force = ForcedBy(DB_CFGTAG_FORCE_INDICATORS_WARMUP);
+        if (force == FORCE_KEEP || (force == FORCE_BY_FRONTEND && IsNewFrontEnd())) {
+            return;
+        }
+        if (force == FORCE_SILENT) {
+            SetCurrentList({NONE});
+        } else if (force == FORCE_BY_FRONTEND) {
+            SetCurrentList({NONE, WARNING, WARMUP});
+        } else if (force == FORCE_ON) {
+            Change({}, {WARNING, WARMUP, NONE});
+        } else if (force == FORCE_ONLY_WARMUP) {
+            Change({}, {WARMUP, NONE});
+        } else {
+            Change({WARNING, WARMUP}, {NONE});
+        }
+    }
+
+    void React(const CDbDatum& a_changed) override
+    {
+        const bool isOn = a_changed.GetCurrentLongNoCallback() == ON;
+        if (TestDbState(DB_STATE_PROFILE)) {
+            return; // it isn't in profiles
+        }
+        if (a_changed.GetId() == DB_ID_INDICATORSWARMUP && isOn) {
+            Change({INFO, ERROR}, {NONE, WARNING, WARMUP});
+        } else if (a_changed.GetId() == DB_ID_INDICATORSWARMUP) {
+            Change({WARNING, WARMUP}, {NONE, INFO});
+        } else if (isOn) {
+            Change({}, {NONE, INFO, ERROR, WARNING, WARMUP});
+        }
+    }
+
+private:
+    void Change(std::initializer_list<int> a_without, std::initializer_list<int> a_with)
+    {
+        for (const int kind : a_with) {
+            if (HasDefaultItem(kind)) {
+                AddCurrentItem(kind);
+            }
+        }
+        for (const int kind : a_without) {
+            DeleteCurrentItem(kind);
+        }
+    }
+};
+DB_CLASS(INDICATORSMODE, {.triggers = {DB_ID_INDICATORS, DB_ID_INDICATORSWARMUP}})

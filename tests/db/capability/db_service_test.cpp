@@ -1,0 +1,77 @@
+// Service, power, and what the front end shows.
+
+#include "os/config/os_coscfg.h"
+#include "tests/support/model_settings.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+class Service : public ModelSettings {
+protected:
+    static std::vector<int> List(EDBID a_id)
+    {
+        const OsGuard guard(g_dbLock);
+        const std::span<const int> list = DbAt(a_id).List();
+        return {list.begin(), list.end()};
+    }
+};
+
+TEST_F(Service, CalibratesThePartInUse)
+{
+    EXPECT_THAT(List(DB_ID_FIRMWARE), ElementsAre(DB_ID_FIRMWARE_ENUM_ADF));
+    EXPECT_EQ(Access(DB_ID_FIRMWARE), DB_ACCESS_READWRITEDISABLED);
+    db.Config().Add("inquiryflatbed");
+    db.StartOver();
+    db.FixDefaultAll();
+    EXPECT_THAT(List(DB_ID_CALIBRATIONTYPE), UnorderedElementsAre(1, 3, 4, 9));
+    Set(DB_ID_CALIBRATIONTYPE, DB_ID_CALIBRATIONTYPE_ENUM_UDDS);
+    EXPECT_EQ(Access(DB_ID_CALIBRATEKEEPIMAGE), DB_ACCESS_DISABLED);
+    db.Config().Delete("calibrationtypeenabled", DB_CONFIGTARGET_FLATBED);
+    Set(DB_ID_FIRMWARE, DB_ID_FIRMWARE_ENUM_FLATBED);
+    EXPECT_THAT(List(DB_ID_CALIBRATIONTYPE), ElementsAre(1, 2, 6, 7, 10, 11));
+    EXPECT_EQ(Number(DB_ID_CALIBRATIONTYPE), DB_ID_CALIBRATIONTYPE_ENUM_IMAGE);
+    EXPECT_EQ(Access(DB_ID_CALIBRATEKEEPIMAGE), DB_ACCESS_READWRITE);
+    Set(DB_ID_CALIBRATIONTYPE, DB_ID_CALIBRATIONTYPE_ENUM_GETRAWIMAGE);
+    EXPECT_EQ(Number(DB_ID_CALIBRATEKEEPIMAGE), DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE);
+    EXPECT_EQ(Access(DB_ID_CALIBRATEKEEPIMAGE), DB_ACCESS_DISABLED);
+}
+
+TEST_F(Service, TurnsTheScannerOffWhenItIsIdle)
+{
+    Set(DB_ID_POWEROFFTIMEOUT, 15);
+    EXPECT_THAT(Sent("powerofftimeout"), ElementsAre("15"));
+    Set(DB_ID_POWEROFFTIMEOUTENABLED, DB_ID_POWEROFFTIMEOUTENABLED_ENUM_FALSE);
+    EXPECT_EQ(Access(DB_ID_POWEROFFTIMEOUT), DB_ACCESS_DISABLED);
+    EXPECT_THAT(Sent("ecdocustomlearn"), IsEmpty()) << "only while colors are learnt";
+}
+
+TEST_F(Service, WritesTheSerialNumberWithItsWindow)
+{
+    const DbSetting number = DbAt(DB_ID_SERIALNUMBER);
+    EXPECT_EQ(number.Set("1"), DB_STS_BADVALUE);
+    EXPECT_EQ(number.Force("2"), DB_STS_SUCCESS) << "the scanner tells it";
+    const CDbDoing ui(DB_STATE_UI);
+    EXPECT_EQ(number.Set("3"), DB_STS_SUCCESS);
+    EXPECT_EQ(number.Text(), "3");
+}
+
+// Old front ends show warnings while the lamps warm up, new ones what they are told.
+TEST_F(Service, LetsTheFrontEndShowMessages)
+{
+    EXPECT_EQ(Number(DB_ID_INDICATORSWARMUP), DB_ID_INDICATORSWARMUP_ENUM_TRUE);
+    EXPECT_THAT(List(DB_ID_INDICATORSMODE), UnorderedElementsAre(1, 3, 5));
+    Set(DB_ID_INDICATORS, DB_ID_INDICATORS_ENUM_TRUE);
+    EXPECT_THAT(List(DB_ID_INDICATORSMODE), UnorderedElementsAre(1, 2, 3, 4, 5));
+    Set(DB_ID_INDICATORS, DB_ID_INDICATORS_ENUM_FALSE);
+    EXPECT_EQ(Number(DB_ID_INDICATORSWARMUP), DB_ID_INDICATORSWARMUP_ENUM_FALSE);
+    Set(DB_ID_INDICATORSWARMUP, DB_ID_INDICATORSWARMUP_ENUM_TRUE);
+    EXPECT_THAT(List(DB_ID_INDICATORSMODE), UnorderedElementsAre(1, 3, 5));
+    Set(DB_ID_INDICATORSWARMUP, DB_ID_INDICATORSWARMUP_ENUM_FALSE);
+    EXPECT_THAT(List(DB_ID_INDICATORSMODE), UnorderedElementsAre(1, 2));
+
+    ASSERT_EQ(COsCfg::SetEnv("TAV_APPPROTOCOL", "203"), OS_STS_SUCCESS);
+    db.StartOver();
+    db.FixDefaultAll();
+    EXPECT_EQ(Number(DB_ID_INDICATORS), DB_ID_INDICATORS_ENUM_TRUE);
+}
