@@ -1,7 +1,7 @@
 // The imprinter, which prints a line of text on each sheet, or into its images: whether, where and
-// how large. db_printedtext.cpp has what it prints.
+// how large. db_imprintertext.cpp has what it prints.
 
-#include "db/capability/db_printing.h"
+#include "db/capability/db_imprinterrules.h"
 
 DB_RULES(CARTRIDGEDETECTED, {.needs = {"cartridgedetect"}})
 DB_RULES(PRINTER, {.needs = {"printer"}})

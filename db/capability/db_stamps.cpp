@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "db/capability/db_printing.h"
+#include "db/capability/db_imprinterrules.h"
 #include "db/print/db_cdbstamps.h"
 #include "db/print/db_printfields.h"
 #include "os/base/os_coslog.h"

@@ -50,6 +50,12 @@ protected:
         return fs::path(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) /
                COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) / "lib/profiles";
     }
+    static auto CountFiles(const fs::path& a_folder)
+    {
+        return std::count_if(
+            fs::directory_iterator(a_folder), {},
+            [](const fs::directory_entry& a_entry) { return a_entry.is_regular_file(); });
+    }
     static std::vector<std::string> Files()
     {
         std::vector<std::string> names;
@@ -372,7 +378,7 @@ TEST_F(Profiles, ObeyTheInstallation)
     EXPECT_THAT(List(), ElementsAre("Default Settings*"));
     ASSERT_EQ(Db().ProfileCreate("There", ""), DB_STS_SUCCESS);
     EXPECT_EQ(Db().ProfileGetUserProfileDirectory(), elsewhere);
-    EXPECT_EQ(std::distance(fs::directory_iterator(elsewhere), {}), 1);
+    EXPECT_EQ(CountFiles(elsewhere), 1);
 }
 
 // ---- What can't be read
@@ -688,11 +694,7 @@ TEST_F(Profiles, SurviveAWriterThatDiesHalfWay)
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "Kept"));
     EXPECT_EQ(Db().ProfileSetCurrent("Kept"), DB_STS_SUCCESS);
     EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
-    const auto isFile = [](const fs::directory_entry& a_entry) {
-        return a_entry.is_regular_file();
-    };
-    EXPECT_EQ(std::count_if(fs::directory_iterator(Folder()), {}, isFile), 2)
-        << "what they left has gone";
+    EXPECT_EQ(CountFiles(Folder()), 2) << "what they left has gone";
 }
 
 TEST_F(Profiles, StayAsTheyAreOnAFullDisk)

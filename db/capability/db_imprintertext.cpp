@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
-#include "db/capability/db_printing.h"
+#include "db/capability/db_imprinterrules.h"
 #include "db/indexing/db_cdbia.h"
 #include "db/print/db_printfields.h"
 #include "os/base/os_coslog.h"

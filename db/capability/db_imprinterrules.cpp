@@ -1,4 +1,4 @@
-#include "db/capability/db_printing.h"
+#include "db/capability/db_imprinterrules.h"
 
 #include "db/indexing/db_cdbia.h"
 #include "os/base/os_coslog.h"
