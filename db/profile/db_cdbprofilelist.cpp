@@ -296,20 +296,31 @@ EDBSTS CDbProfileList::Reset(bool a_isAll)
 }
 
 // The settings themselves come back one by one, but the rules are no settings.
+static std::string SavedRules()
+{
+    std::string rules;
+    for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
+        rules += Db().GetDbSorter()->Get(feature, DB_SORTER_DATATYPE_PROFILE);
+    }
+    return rules;
+}
+
 void CDbProfileList::Remember()
 {
-    m_rememberedName = m_current->name;
-    m_rememberedRules = Db().SorterGetXml(g_dbSorterAll, false);
+    m_remembered = {m_current->name, Db().SorterGetXml(g_dbSorterAll, false), SavedRules()};
 }
 
 void CDbProfileList::Restore()
 {
-    if (m_current->name != m_rememberedName) {
-        std::ignore = SetCurrent(m_rememberedName.c_str()); // it logs
+    const auto& [name, rules, savedRules] = m_remembered;
+    if (m_current->name != name) {
+        std::ignore = SetCurrent(name.c_str()); // it logs
     }
-    if (Db().SorterGetXml(g_dbSorterAll, false) != m_rememberedRules) {
-        Db().SorterSetXml(g_dbSorterAll,
-                          m_rememberedRules.empty() ? nullptr : m_rememberedRules.c_str(), false);
+    if (Db().SorterGetXml(g_dbSorterAll, false) != rules || SavedRules() != savedRules) {
+        Db().SorterSetXml(g_dbSorterAll, rules.empty() ? nullptr : rules.c_str(), false);
+        // They were there before.
+        std::ignore =
+            Db().GetDbSorter()->Set(g_dbSorterAll, DB_SORTER_DATATYPE_PROFILE, savedRules.c_str());
     }
 }
 

@@ -108,6 +108,9 @@ private:
     enum class Stage { LOADED, REFUSED, SELECTED } m_stage = Stage::LOADED;
     bool m_isCovered = false; // a file's settings lie over it
 
-    std::string m_rememberedName;
-    std::string m_rememberedRules;
+    struct Remembered {
+        std::string name;
+        std::string rules; // of sorting, and as the profile has them
+        std::string savedRules;
+    } m_remembered;
 };

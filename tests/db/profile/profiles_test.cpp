@@ -10,6 +10,7 @@
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
 #include "db/profile/db_profilesettings.h"
+#include "db/sorting/db_cdbsorter.h"
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_values.h"
 #include "os/config/os_coscfg.h"
@@ -191,6 +192,39 @@ TEST_F(Profiles, KeepAllSettings)
         EXPECT_THAT(differences(changed, Read()), IsEmpty());
         EXPECT_THAT(List(), testing::Contains(std::string(model) + "*"));
     }
+}
+
+TEST_F(Profiles, KeepSortingRules)
+{
+    Open("tav900");
+    CDbSorter& sorter = *Db().GetDbSorter();
+    ASSERT_EQ(sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_INQUIRY, "<sortmultifeed><sortpatch>"),
+              OS_STS_SUCCESS);
+    ASSERT_EQ(sorter.LoadSorterDbConfig(), OS_STS_SUCCESS);
+    ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+    const std::string none = Db().SorterGetXml(g_dbSorterAll, false);
+    std::string rules = none;
+    const std::string off = "<sortmultifeedenable>false";
+    ASSERT_THAT(rules, HasSubstr(off));
+    rules.replace(rules.find(off), off.size(), "<sortmultifeedenable>true");
+    ASSERT_TRUE(Db().SorterSetXml(g_dbSorterAll, rules.c_str(), false));
+    EXPECT_THAT(List(), ElementsAre("Default Settings!"));
+    ASSERT_EQ(Db().ProfileCreate("Sorted", ""), DB_STS_SUCCESS);
+    EXPECT_THAT(List(), ElementsAre("Default Settings", "Sorted*"));
+    ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().SorterGetXml(g_dbSorterAll, false), none);
+    ASSERT_EQ(Db().ProfileSetCurrent("Sorted"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().SorterGetXml(g_dbSorterAll, false), rules);
+
+    // Several settings of which one was refused: rules that weren't saved yet come back, too.
+    ASSERT_TRUE(Db().SorterSetXml(g_dbSorterAll, none.c_str(), false));
+    const std::string file = OsXmlElement(Db().ProfileReportDataFile("profileall"), "filename");
+    ASSERT_TRUE(Db().SorterSetXml(g_dbSorterAll, rules.c_str(), false));
+    Db().RememberAll();
+    ASSERT_EQ(Db().ProfileSetCurrent("profileall", file.c_str(), 1'000'000), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().SorterGetXml(g_dbSorterAll, false), none);
+    Db().RestoreAll();
+    EXPECT_EQ(Db().SorterGetXml(g_dbSorterAll, false), rules);
 }
 
 // ---- Their life
