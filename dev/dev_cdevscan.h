@@ -103,6 +103,11 @@ private:
         bool hasMultifeed = false; // of which both sides tell
         bool isParked = false;
     };
+    // What the imaging component has made of one image.
+    struct MirelOutputs {
+        std::string last;    // the latest one's file
+        bool isKept = false; // the scanner's own file is among them
+    };
     struct Progress {
         Sheet sheet;
         unsigned multifeeds = 0;
@@ -148,7 +153,7 @@ private:
     // dev_cdevscanmirel.cpp: with an imaging component
     bool PassImage(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
     EDEVSTS PassOutput(EDEVSTS a_status, const std::string& a_report, Progress* a_progress,
-                       bool* a_isKept);
+                       MirelOutputs* a_outputs);
     bool IsCallerSlow();
 
     // dev_cdevscanoutput.cpp

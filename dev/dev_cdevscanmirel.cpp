@@ -27,7 +27,7 @@ bool CDevScan::PassImage(EDEVSTS a_status, const std::string& a_report, Progress
     const EDBID_FIRMWARE part = m_plan.part;
     const auto element = [&](const char* a_name) { return OsXmlElement(a_report, a_name); };
     EDEVSTS status = DEV_STS_SUCCESS;
-    bool isKept = false; // the scanner's own image is what the caller gets
+    MirelOutputs outputs;
     if (element("imagetype") == "bafflebackground") {
         a_progress->sheet.hasBaffle = true;
         status = mirel.SetBaffle(part, a_report);
@@ -40,7 +40,7 @@ bool CDevScan::PassImage(EDEVSTS a_status, const std::string& a_report, Progress
         a_progress->images += m_plan.isPreview || isQuestion ? 0 : 1;
         status = mirel.SetInput(part, a_report);
         while (status == DEV_STS_SUCCESS) {
-            status = PassOutput(a_status, a_report, a_progress, &isKept);
+            status = PassOutput(a_status, a_report, a_progress, &outputs);
         }
         status = status == DEV_STS_ENDOFOUTPUT ? DEV_STS_SUCCESS : status;
     }
@@ -51,7 +51,7 @@ bool CDevScan::PassImage(EDEVSTS a_status, const std::string& a_report, Progress
         TellImage();
         return false;
     }
-    if (!isKept) {
+    if (!outputs.isKept) {
         std::ignore = m_parts.device.ImageEnd(part, element("imagefilename")); // or with the scan
     }
     return true;
@@ -59,7 +59,7 @@ bool CDevScan::PassImage(EDEVSTS a_status, const std::string& a_report, Progress
 
 // The next image that the component makes of the scanner's one, up to DEV_STS_ENDOFOUTPUT.
 EDEVSTS CDevScan::PassOutput(EDEVSTS a_status, const std::string& a_report, Progress* a_progress,
-                             bool* a_isKept)
+                             MirelOutputs* a_outputs)
 {
     constexpr int whileFull = 100;
     while (m_thread.GetCommand() == OS_THREADCMD_RUN && m_images.Count() >= s_most) {
@@ -75,13 +75,14 @@ EDEVSTS CDevScan::PassOutput(EDEVSTS a_status, const std::string& a_report, Prog
         return status;
     }
     const std::string file = OsXmlElement(image, "imagefilename");
-    if (file.empty()) {
+    if (file.empty() || file == a_outputs->last) { // it would go on for ever
         OS_LOG_ERROR("ScanThread: MirelGetOutput failed...<%s>", image.c_str());
         return DEV_STS_FAIL;
     }
+    a_outputs->last = file;
     const auto element = [&](const char* a_name) { return OsXmlElement(a_report, a_name); };
     if (a_report.find("<useraction>") != a_report.npos || !IsBlank(image)) {
-        *a_isKept = *a_isKept || file == element("imagefilename");
+        a_outputs->isKept = a_outputs->isKept || file == element("imagefilename");
         DeliverImage(a_status, image, a_report, a_progress);
         return status;
     }

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <random>
 #include <sstream>
 #include <unistd.h>
 
@@ -12,6 +13,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "tests/dev/device_session.h"
+#include "tests/support/damage.h"
 #include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
 
@@ -133,12 +135,17 @@ TEST_P(EachCall, FaultsEndTheScanOnly)
         const char* call = nullptr; // it concerns only that one
     };
     const std::string nonsense = "/tmp/" + std::to_string(getpid()) + ".nonsense";
+    const std::string same = nonsense + ".same";
     InstalledTree::Write(nonsense, "nonsense</task>");
+    InstalledTree::Write(same, "<task bytes='0'><reportstatus><status>success</status>"
+                               "</reportstatus><reportimage><imagefilename>a</imagefilename>"
+                               "</reportimage></task>");
     const Case cases[] = {
         {"on setinput 2 answer fail", DEV_STS_FAIL, 1},
         {"on getoutput 3 answer nomemory", DEV_STS_LOWMEMORY, 1},
         {"on getoutput 3 answer success", DEV_STS_FAIL, 1}, // without an image
         {"on getoutput 3 reply " + nonsense, DEV_STS_FAIL, 1},
+        {"on getoutput reply " + same, DEV_STS_FAIL, 1}, // again and again
         {"on scanbegin 1 answer fail", DEV_STS_FAIL, 0},
         {"on setupbegin 1 answer fail", DEV_STS_FAIL, 0},
         {"on resourcebegin 1 answer nomemory", DEV_STS_LOWMEMORY, 0},
@@ -156,11 +163,13 @@ TEST_P(EachCall, FaultsEndTheScanOnly)
         EXPECT_EQ(session.ScanOne(&images), test.status);
         EXPECT_EQ(images.size(), test.images);
         images.clear();
-        const bool isNew = test.call == s_hosted; // which has the same script, and so dies as well
-        EXPECT_EQ(session.ScanOne(&images), isNew ? DEV_STS_FAIL : DEV_STS_ENDOFJOB);
-        EXPECT_EQ(images.size(), isNew ? 1u : 2u);
+        // It goes on being so, or a new one has the same script.
+        const bool isSame = test.call == s_hosted || test.line.ends_with(same);
+        EXPECT_EQ(session.ScanOne(&images), isSame ? DEV_STS_FAIL : DEV_STS_ENDOFJOB);
+        EXPECT_EQ(images.size(), isSame ? 1u : 2u);
     }
     fs::remove(nonsense);
+    fs::remove(same);
 }
 
 // Whoever waits for it is let go, and the driver goes on: with a new one, or without.
@@ -229,4 +238,36 @@ TEST(Mirel, StaysOutOfScansThatOnlyCount)
                                "<passthroughravexe><getfreememory/></passthroughravexe>"),
                            "freememory"),
               "1800000000");
+}
+
+// Whatever it answers, the driver comes to an end, and the scanner can be opened again.
+TEST(Mirel, MayAnswerNonsense)
+{
+    const std::string replies[] = {
+        "<task bytes='0' id='1' reply='1'><reportstatus><status>success</status></reportstatus>"
+        "<reportimage><imagefilename>/tmp/none</imagefilename><imageformat>bw</imageformat>"
+        "</reportimage></task>",
+        "<task bytes='0' id='1' reply='1'><reportstatus><status>success</status></reportstatus>"
+        "<reportinquiry><enum><id>language</id><value>en_usa</value></enum></reportinquiry>"
+        "<reportmessage>text</reportmessage></task>",
+    };
+    std::minstd_rand random(7);
+    for (int round = 0; round < 20; ++round) {
+        SCOPED_TRACE(round);
+        const std::string file = "/tmp/" + std::to_string(getpid()) + ".damaged";
+        InstalledTree::Write(file, Damage(replies[round % 2], random));
+        std::string script;
+        for (const char* const task :
+             {"interfaceopen", "sessionbegin", "querysupport", "getversion", "messagerelay",
+              "resourcebegin", "setupbegin", "scanbegin", "setinput", "getoutput", "scanend"}) {
+            if (random() % 3 == 0) {
+                script += std::string("on ") + task + " reply " + file + "\n";
+            }
+        }
+        MirelSession session(script.c_str(), s_inProcess, {"sheets 1"});
+        if (session.Open() == DEV_STS_SUCCESS) {
+            std::ignore = session.ScanOne(); // some go well
+        }
+        fs::remove(file);
+    }
 }
