@@ -5,6 +5,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevmirel.h"
 #include "os/base/os_coslog.h"
 #include "os/document/os_cosxmldocument.h"
 #include "os/document/os_cosxmltask.h"
@@ -77,10 +78,13 @@ static void AddNone(std::vector<DbEcdo>* a_colors, CDatabase& a_database, const 
 static DevColors Ask(const DevParts& a_parts, EDBID_FIRMWARE a_part)
 {
     CDatabase& database = a_parts.database;
+    CDevMirel& mirel = a_parts.mirel;
     const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
-    if (database.Config().Exists("ecdo",
-                                 isFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF)) {
-        OS_LOG_DEBUG("GetEcdo() - ADF does not support it"); // the imaging component does it
+    const bool isOfMirel =
+        isFlatbed ? mirel.HaveFlatbed() && database.Config().Exists("ecdo", DB_CONFIGTARGET_FLATBED)
+                  : database.Config().Exists("ecdo", DB_CONFIGTARGET_ADF);
+    if (isOfMirel && !isFlatbed && !mirel.HaveAdf()) {
+        OS_LOG_DEBUG("GetEcdo() - ADF does not support it");
         return {};
     }
     const bool canLearn = database.Config().Exists("ecdocustom");
@@ -91,6 +95,9 @@ static DevColors Ask(const DevParts& a_parts, EDBID_FIRMWARE a_part)
     task.AddArgument("ecdotype", canLearn ? "all" : "default");
     task.FinalizeCommand("getecdo");
     task.FinalizeTask();
+    if (isOfMirel) {
+        return DevReadEcdo(mirel.MirEntry(a_part, &task));
+    }
     std::ignore = a_parts.device.ResourceLock(); // it answers without one, too
     const std::string reply = a_parts.device.ScannerEntry(a_part, &task);
     a_parts.device.ResourceUnlock();

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <utility>
 
+#include "simulator/colors.h"
 #include "simulator/handlers.h"
 #include "simulator/xml.h"
 
@@ -74,31 +75,7 @@ Reply GetDebugLog(Device* a_device, std::string_view)
     return {"success", Tag("reportdebuglog", TagText("logfilename", WriteLog(*a_device, "debug")))};
 }
 
-// The colors that it can leave out, and what users have taught it.
-Reply GetEcdo(Device*, std::string_view a_content)
-{
-    static constexpr struct {
-        std::string_view name;
-        std::string_view text;
-        std::string_view algorithm;
-    } colors[] = {
-        {"red", "Red", "normal"},
-        {"green", "Green", "normal"},
-        {"blue", "Blue", "normal"},
-        {"blueform", "Blue Form", "normalformdata"},
-        {"redgreen", "Red And Green", "mmcdo"},
-        {"violet stamp", "Violet Stamp", "learned"},
-        {"delivery note", "Delivery Note", "learned"},
-    };
-    const bool isAll = Content(a_content, "ecdotype") == "all";
-    std::string list;
-    for (const auto& [name, text, algorithm] : colors) {
-        if (isAll || algorithm != "learned") {
-            list += Tag("ecdo", name) + Tag("text", text) + Tag("algorithm", algorithm);
-        }
-    }
-    return {"success", Tag("reportecdo", list)};
-}
+Reply GetEcdo(Device*, std::string_view a_content) { return ReportColors(a_content); }
 
 Reply GetOcpButton(Device* a_device, std::string_view)
 {

@@ -7,6 +7,7 @@
 #include <unistd.h>
 #include <utility>
 
+#include "simulator/colors.h"
 #include "simulator/library.h"
 #include "simulator/mirel/component.h"
 #include "simulator/mirel/images.h"
@@ -83,6 +84,7 @@ static constexpr Row s_rows[] = {
     {"setinput", SetInput},
     {"getoutput", GetOutput},
     {"imageend", ImageEnd},
+    {"getecdo", [](Component*, std::string_view a_content) { return ReportColors(a_content); }},
     {"scanend", ScanEnd},
     {"simulatorcontrol", Control},
     {"querysupport", nullptr,

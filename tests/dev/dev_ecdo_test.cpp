@@ -31,12 +31,17 @@ TEST(DropoutLists, AreReadAsTheDeviceOrdersThem)
     EXPECT_THAT(names(DevReadEcdo("").known), IsEmpty());
 }
 
-TEST(DropoutLists, ReachWhoeverSetsUpAScan)
+// One model knows the colors itself, the other one's imaging component does.
+class EachModelsColors : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(DropoutLists, EachModelsColors, testing::Values("tav100", "tav900"),
+                         [](const auto& a_info) { return std::string(a_info.param); });
+
+TEST_P(EachModelsColors, ReachWhoeverSetsUpAScan)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsRunAs(GetParam())) {
         return;
     }
-    RunningDriver driver;
+    RunningDriver driver({}, "");
     ASSERT_EQ(driver.Open().Status(), "success");
     EXPECT_EQ(driver.Set("ecdoenum", "blueform").Status(), "success");
     EXPECT_EQ(driver.Get("ecdoenum").Value(), "blueform");

@@ -8,8 +8,8 @@
 #include <sstream>
 #include <unistd.h>
 
-#include "dev/dev_cdevscan.h"
 #include "db/model/db_cdbversion.h"
+#include "dev/dev_cdevscan.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "tests/dev/device_session.h"
