@@ -49,6 +49,9 @@ public:
             Put(SizeOf(value));
         }
         CDbRuled::React(a_changed);
+        if (a_changed.GetId() == DB_ID_PHYSICALHEIGHTADJUST) {
+            CutInWindows();
+        }
     }
 
     // An offset is checked with the whole frame, which may be turned.
@@ -95,6 +98,15 @@ private:
     {
         return SizeOf(a_size, DbAt(DB_ID_PHYSICALWIDTH).Number(),
                       DbAt(DB_ID_PHYSICALHEIGHTADJUST).Number());
+    }
+
+    // The sheet is as long for all.
+    void CutInWindows()
+    {
+        for (int window = 1; window < g_dbWindows; ++window) {
+            CDbDatum& own = *DbAt(GetId(), GetBin(), window);
+            own.Put(std::max(std::min(own.GetCurrentLongNoCallback(), GetMax()), GetMin()));
+        }
     }
 
     // The frame is the window's paper size, or else the sheet's; long paper has one for all.
@@ -175,7 +187,10 @@ public:
         const int value = a_changed.GetCurrentLongNoCallback();
         switch (a_changed.GetId()) {
         case DB_ID_PHYSICALHEIGHTADJUST:
-            Db().FixImagePresetFromPhysicalHeightAdjust(this);
+            for (int window = 0; window < g_dbWindows; ++window) {
+                Db().FixImagePresetFromPhysicalHeightAdjust(
+                    DbAt(GetId(), GetBin(), window).Datum());
+            }
             break;
         case DB_ID_SUPPORTEDSIZES:
             AddCurrentItem(value);

@@ -92,7 +92,7 @@ public:
             // It is within the sheet's length, and so within the default limits.
             std::ignore = SetCurrent(std::min(value, limits.max), min, limits.max, limits.step);
         }
-        Put(value);
+        Put(std::min(value, limits.max)); // a frame may reach beyond the sheet
     }
 
     // Frames have already been cut to a shorter sheet.

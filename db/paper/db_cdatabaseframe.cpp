@@ -152,12 +152,14 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
 
 // ---- Limits of frames
 
+// A profile's length counts once its settings reach each other: until then any of them may come.
 int DbLongestSheet()
 {
     const OsGuard guard(g_dbLock);
     const DbSetting sheet = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
-    return sheet && !CDbDatum::TestDbState(DB_STATE_PROFILE) ? sheet->GetCurrentLong()
-                                                             : MaxOf(Db(), "sheetheight");
+    const bool isKnown = sheet && (!CDbDatum::TestDbState(DB_STATE_PROFILE) ||
+                                   CDbDatum::GetModified() == sheet.Datum());
+    return isKnown ? sheet->GetCurrentLong() : MaxOf(Db(), "sheetheight");
 }
 
 void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnlyNarrowed)
@@ -186,8 +188,8 @@ void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnl
                                                     : height - std::max(extent - longest, 0);
     }
     // It says when the sheet is shorter than anything that the range allows.
-    std::ignore = range.SetCurrent(std::max(value, range.GetMin()), range.GetMin(), longest,
-                                   range.GetLimits().step);
+    std::ignore = range.SetCurrent(std::max(std::min(value, longest), range.GetMin()),
+                                   range.GetMin(), longest, range.GetLimits().step);
 }
 
 // What the device is sent: the frame of the window whose document is written, cut to the sheet.

@@ -393,7 +393,7 @@ TEST_F(Capabilities, WhatLiesOnASheetEndsWithIt)
 {
     const DbSetting sheet = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
     const DbSetting position = DbAt(DB_ID_PRINTERPOSITION);
-    const int longest = position.Limits().max;
+    const int longest = position.Limits(DbOf::DEFAULT).max;
     position->Put(20000);
     ASSERT_EQ(sheet.Set(14000), DB_STS_SUCCESS);
     EXPECT_EQ(position.Number(), 14000);
