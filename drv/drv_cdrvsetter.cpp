@@ -76,8 +76,12 @@ const char* CDrvSetter::SetCurrentLexicon()
         COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_ENABLE_COPY_SIDES_DIFFERENT, 0) !=
             0) {
         m_database.CopySidesDifferent();
+    } else if (m_isBinned) {
+        for (const EDBBIN bin : m_bins) {
+            CopyDataContainer(DbAt(setting->GetId(), bin), setting);
+        }
     } else {
-        CopyToOthers(setting, linkedSide);
+        CopyToOthers(m_database, setting, linkedSide);
     }
     return "success";
 }
@@ -161,11 +165,12 @@ EDBSTS CDrvSetter::SetCurrentLexiconEnum(const DbSetting& a_setting)
 // ---- Cameras that share it
 
 // What can't be the same on the other side, or in the other image, stays as it is.
-void CDrvSetter::Copy(EDBSTS (CDatabase::*a_copy)(const DbSetting&, const DbSetting&),
-                      const DbSetting& a_target, const DbSetting& a_source)
+static void Copy(CDatabase& a_database,
+                 EDBSTS (CDatabase::*a_copy)(const DbSetting&, const DbSetting&),
+                 const DbSetting& a_target, const DbSetting& a_source)
 {
     if (a_target && a_source) {
-        std::ignore = (m_database.*a_copy)(a_target, a_source);
+        std::ignore = (a_database.*a_copy)(a_target, a_source);
     }
 }
 
@@ -177,26 +182,23 @@ void CDrvSetter::CopyDataContainer(const DbSetting& a_target, const DbSetting& a
     const EDBBIN target = a_target->GetBin();
     const EDBBIN source = a_source->GetBin();
     if (source == DbOtherSide(target)) {
-        Copy(&CDatabase::CopySideToSide, a_target, a_source);
+        Copy(m_database, &CDatabase::CopySideToSide, a_target, a_source);
     } else if (source == DbSameSide(target)) {
-        Copy(&CDatabase::CopyImageToImage, a_target, a_source);
+        Copy(m_database, &CDatabase::CopyImageToImage, a_target, a_source);
     } else {
-        Copy(&CDatabase::CopyImageToImage, a_target, DbAt(a_source->GetId(), DbOtherSide(source)));
+        Copy(m_database, &CDatabase::CopyImageToImage, a_target,
+             DbAt(a_source->GetId(), DbOtherSide(source)));
     }
 }
 
-void CDrvSetter::CopyToOthers(const DbSetting& a_setting, const DbSetting& a_linkedSide)
+void CDrvSetter::CopyToOthers(CDatabase& a_database, const DbSetting& a_setting,
+                              const DbSetting& a_otherSide)
 {
-    if (m_isBinned) {
-        for (const EDBBIN bin : m_bins) {
-            CopyDataContainer(DbAt(a_setting->GetId(), bin), a_setting);
+    Copy(a_database, &CDatabase::CopySideToSide, a_otherSide, a_setting);
+    for (const DbSetting& side : {a_setting, a_otherSide}) {
+        if (side) {
+            Copy(a_database, &CDatabase::CopyImageToImage, a_database.GetLinkedImage(side), side);
         }
-        return;
-    }
-    Copy(&CDatabase::CopySideToSide, a_linkedSide, a_setting);
-    Copy(&CDatabase::CopyImageToImage, m_database.GetLinkedImage(a_setting), a_setting);
-    if (a_linkedSide) {
-        Copy(&CDatabase::CopyImageToImage, m_database.GetLinkedImage(a_linkedSide), a_linkedSide);
     }
 }
 
@@ -232,7 +234,7 @@ EDBSTS CDrvSetter::SetRegionRanges(EDBBIN a_bin)
             OS_LOG_DEBUG("Failed to set range %d...", ids[index]);
             return DB_STS_BADVALUE;
         }
-        Copy(&CDatabase::CopySideToSide, m_database.GetLinkedSide(setting), setting);
+        Copy(m_database, &CDatabase::CopySideToSide, m_database.GetLinkedSide(setting), setting);
     }
     return DB_STS_SUCCESS;
 }

@@ -49,6 +49,9 @@ public:
 
     // Why a caller can't change it now; null when he can.
     static const char* Refusal(const DbSetting& a_setting);
+    // A new value is also that of the other side, and of the images that share it.
+    static void CopyToOthers(CDatabase& a_database, const DbSetting& a_setting,
+                             const DbSetting& a_otherSide);
 
     const char* SetCurrentLexicon();
     const char* SetRegion();
@@ -58,10 +61,7 @@ private:
     DbSetting FindTarget(EDBID a_id, DbSetting* a_linkedSide);
     const char* SetValue(const DbSetting& a_setting);
     EDBSTS SetCurrentLexiconEnum(const DbSetting& a_setting);
-    void CopyToOthers(const DbSetting& a_setting, const DbSetting& a_linkedSide);
     void CopyDataContainer(const DbSetting& a_target, const DbSetting& a_source);
-    void Copy(EDBSTS (CDatabase::*a_copy)(const DbSetting&, const DbSetting&),
-              const DbSetting& a_target, const DbSetting& a_source);
     EDBSTS SetRegionRanges(EDBBIN a_bin);
     void PlaceRegion(EDBBIN a_bin);
 

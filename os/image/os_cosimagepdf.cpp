@@ -4,9 +4,8 @@
 #include <cstring>
 #include <memory>
 #include <stdexcept>
-#include <vector>
 
-#include "os/base/memory/os_cosmem.h"
+#include "os/base/text/os_base64.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
@@ -35,20 +34,13 @@ size_t OutputWriterLaunchpad(const void* a_data, size_t a_offset, size_t a_lengt
 // The page's metadata, in a form that any text can take.
 std::string MakeXmp(const std::string& a_metadata)
 {
-    std::vector<unsigned char> text(a_metadata.size() * 4 / 3 + 8);
-    int length = 0;
-    if (COsMem::ConvertToBase64(text.data(), static_cast<int>(text.size()), &length,
-                                reinterpret_cast<const unsigned char*>(a_metadata.data()),
-                                static_cast<int>(a_metadata.size()), false) != 0) {
-        throw std::runtime_error("the metadata is too long");
-    }
     return "<?xpacket begin=\"?\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>"
            "<x:xmpdata xmlns:x=\"adobe:ns:meta/\">"
            "<rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\""
            " xmlns:twaindirect=\"" PDFRAS_TWAINDIRECT "\">"
            "<rdf:Description rdf:about=\"" PDFRAS_TWAINDIRECT "#metadata\">"
            "<twaindirect:metadata>" +
-           std::string(reinterpret_cast<const char*>(text.data()), static_cast<size_t>(length)) +
+           OsBase64(a_metadata) +
            "</twaindirect:metadata></rdf:Description></rdf:RDF></x:xmpdata>"
            "<?xpacket end=\"w\"?>";
 }

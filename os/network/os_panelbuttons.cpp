@@ -9,6 +9,7 @@
 #include <sys/stat.h>
 
 #include "os/base/os_openfile.h"
+#include "os/base/text/os_base64.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxml.h"
 #include "os/document/os_xmlelement.h"
@@ -49,18 +50,6 @@ const char* Translate(std::span<const Word> a_words, const std::string& a_word,
     return a_fallback.scanners;
 }
 
-std::string ToBase64(const std::string& a_bytes)
-{
-    std::string text(a_bytes.size() * 2 + 16, '\0');
-    int length = 0;
-    COsMem::ConvertToBase64(reinterpret_cast<unsigned char*>(text.data()),
-                            static_cast<int>(text.size()), &length,
-                            reinterpret_cast<const unsigned char*>(a_bytes.data()),
-                            static_cast<int>(a_bytes.size()), false);
-    text.resize(static_cast<size_t>(length));
-    return text;
-}
-
 // Empty when there is no such file that this user may read: the scanner shows it to everybody.
 std::string ReadPicture(const std::string& a_path, uid_t a_reader)
 {
@@ -77,7 +66,7 @@ std::string ReadPicture(const std::string& a_path, uid_t a_reader)
     size_t length = 0;
     const bool isRead = OsReadAll(file.Get(), bytes.data(), bytes.size(), &length);
     bytes.resize(length);
-    return isRead ? ToBase64(bytes) : "";
+    return isRead ? OsBase64(bytes) : "";
 }
 
 // The text as far as its encoded form fits, in whole characters.
