@@ -70,7 +70,7 @@ private:
     void TellUser(EDEVMSG a_message, const char* a_text = nullptr);
     void TellUserOnce(const char* a_error, const char* a_label);
     EDEVSTS HandOut(DevOutput* a_output);
-    EDEVSTS WriteEncrypted(const std::string& a_image, const std::string& a_profile);
+    EDEVSTS WriteEncrypted(const DevOutput& a_image, const std::string& a_profile);
     EDEVSTS EndOfPaper(EDEVSTS a_status);
 
     OsRecursiveMutex m_taskLock; // around every task but the query for events

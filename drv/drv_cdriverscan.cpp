@@ -7,6 +7,7 @@
 #include "dev/dev_cdevscan.h"
 #include "dev/dev_messages.h"
 #include "drv/drv_cdriver.h"
+#include "drv/twaindirect/drv_twaindirectmetadata.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 #include "os/image/os_cosimage.h"
@@ -172,8 +173,7 @@ EDEVSTS CDriver::HandOut(DevOutput* a_output)
 {
     m_kept = std::move(*a_output);
     const std::string profile = m_database.GetEncryptionProfile();
-    const EDEVSTS status =
-        profile.empty() ? DEV_STS_SUCCESS : WriteEncrypted(m_kept->text, profile);
+    const EDEVSTS status = profile.empty() ? DEV_STS_SUCCESS : WriteEncrypted(*m_kept, profile);
     if (status != DEV_STS_SUCCESS) {
         return status;
     }
@@ -185,7 +185,7 @@ EDEVSTS CDriver::HandOut(DevOutput* a_output)
 
 // Busy while the disk or the memory is full. Whatever else is wrong, such as a certificate that is
 // missing, doesn't mend itself.
-EDEVSTS CDriver::WriteEncrypted(const std::string& a_image, const std::string& a_profile)
+EDEVSTS CDriver::WriteEncrypted(const DevOutput& a_image, const std::string& a_profile)
 {
     std::array<char, 16> name;
     std::snprintf(name.data(), name.size(), "tmp%08d.pdf", m_encryptedPages);
@@ -194,7 +194,9 @@ EDEVSTS CDriver::WriteEncrypted(const std::string& a_image, const std::string& a
     OS_LOG_DEBUG("encrypted page <%s>", path.c_str());
     const OsShortage shortage;
     COsImage image;
-    const EOSSTS status = image.Create(path.c_str(), a_image.c_str(), false, false,
+    image.SetMetadata(
+        DrvTwainDirectMetadata(a_image, m_database.GetScanSource() == DB_SCANSOURCE_FLATBED, true));
+    const EOSSTS status = image.Create(path.c_str(), a_image.text.c_str(), false, false,
                                        OS_IMAGEFILEFORMAT_PDFRASTER, OS_IMAGEMULTIPAGE_NONE, false,
                                        true, 0, nullptr, nullptr, a_profile.c_str(), true);
     if (status == OS_STS_SUCCESS) {

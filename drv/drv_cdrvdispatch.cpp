@@ -14,8 +14,9 @@ void DrvScannerUnlock::operator()(CDev* a_device) const { a_device->ResourceUnlo
 std::span<const DrvCommandGroup* const> CDrvDispatch::Groups()
 {
     static constexpr const DrvCommandGroup* s_groups[] = {
-        &g_drvOpenCommands, &g_drvSessionCommands, &g_drvScanCommands,    &g_drvGetCommands,
-        &g_drvSetCommands,  &g_drvObjectCommands,  &g_drvProfileCommands, &g_drvSortingCommands,
+        &g_drvOpenCommands,    &g_drvSessionCommands, &g_drvScanCommands,
+        &g_drvGetCommands,     &g_drvSetCommands,     &g_drvObjectCommands,
+        &g_drvProfileCommands, &g_drvSortingCommands, &g_drvTwaindirectCommands,
         &g_drvLaterCommands,
     };
     return s_groups;

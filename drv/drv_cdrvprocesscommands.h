@@ -87,4 +87,5 @@ extern const DrvCommandGroup g_drvSetCommands;
 extern const DrvCommandGroup g_drvObjectCommands;
 extern const DrvCommandGroup g_drvProfileCommands;
 extern const DrvCommandGroup g_drvSortingCommands;
+extern const DrvCommandGroup g_drvTwaindirectCommands;
 extern const DrvCommandGroup g_drvLaterCommands; // nobody has written them yet

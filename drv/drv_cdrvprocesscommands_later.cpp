@@ -43,7 +43,6 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "sortappconfig", .states = DRV_IN_INITIALIZED},
     {.name = "stampgraphicadd", .states = DRV_IN_INITIALIZED},
     {.name = "stampgraphicdelete", .states = DRV_IN_INITIALIZED},
-    {.name = "twaindirect", .states = DRV_IN_INITIALIZED},
     {.name = "uibegin", .states = DRV_IN_INITIALIZED, .leadsTo = DRV_STATE_UI, .logState = 5},
     {.name = "uiend",
      .states = DRV_IN_INITIALIZED | DRV_IN_SCAN | DRV_IN_UI,

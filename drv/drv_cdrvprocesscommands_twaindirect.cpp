@@ -1,0 +1,60 @@
+// <twaindirect>: settings for the next scans, as a TWAIN Direct task asks for them.
+//
+// An encryption profile that the task chooses holds for one scan. The next scan's images have no
+// encrypted copies unless a new task asks for them.
+
+#include "db/core/db_cdatabase.h"
+#include "drv/drv_cdriver.h"
+#include "drv/twaindirect/drv_cprocessswordtask.h"
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
+
+class DrvTwaindirectCommands : public CDrvProcessCommands {
+public:
+    using CDrvProcessCommands::CDrvProcessCommands;
+
+    EOSSTS ExitTwaindirect(const DrvCall& a_call)
+    {
+        m_database.SetEncryptionProfile("");
+        const std::string text = a_call.Text("task");
+        if (text.empty()) {
+            OS_LOG_ERROR("<twaindirect> has no <task>...");
+            return Answer("fail");
+        }
+        CProcessSwordTask task(m_database);
+        std::string encryptionProfile;
+        if (task.Deserialize(text.c_str())) {
+            std::ignore = task.ProcessAndRun(&encryptionProfile); // the reply says what has failed
+            m_database.SetEncryptionProfile(encryptionProfile.c_str());
+        }
+        return Deliver(task.GetTaskReply());
+    }
+
+private:
+    // Programs that share the folder may do so at the same time: each finds a whole reply. Behind
+    // it readers find zeros, up to a full block.
+    EOSSTS Deliver(const std::string& a_reply)
+    {
+        static constexpr size_t s_block = 0x10000;
+        const std::string path =
+            std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/twaindirect.json";
+        std::string content = a_reply;
+        content.resize((a_reply.size() / s_block + 1) * s_block);
+        if (COsFile::ReplaceFile(path.c_str(), content.data(), content.size()) != OS_STS_SUCCESS) {
+            return Answer("fail");
+        }
+        return Answer("reportdatafile", [&](COsXmlTask& a_answer) {
+            a_answer.AddArgument("id", "twaindirect");
+            a_answer.AddArgumentSafe("filename", path.c_str());
+            a_answer.AddArgument("datasize", a_reply.size());
+        });
+    }
+};
+
+static constexpr DrvCommand s_commands[] = {
+    {.name = "twaindirect",
+     .states = DRV_IN_INITIALIZED,
+     .exit = DrvDo<&DrvTwaindirectCommands::ExitTwaindirect>},
+};
+constexpr DrvCommandGroup g_drvTwaindirectCommands =
+    DrvMakeGroup<DrvTwaindirectCommands, s_commands>("twaindirect");

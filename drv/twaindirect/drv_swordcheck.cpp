@@ -1,0 +1,230 @@
+#include "drv/twaindirect/drv_swordcheck.h"
+
+#include <algorithm>
+
+#include "db/core/db_cdatabase.h"
+#include "db/values/db_values.h"
+#include "drv/twaindirect/drv_swordvalues.h"
+
+ESWORDSTATUS SwordRefuse(CSwordAction& a_action, const SwordNode& a_node, std::string_view a_member)
+{
+    switch (a_node.exception) {
+    case SwordException::FAIL:
+    case SwordException::NEXTACTION:
+        a_action.SetError("invalidValue", a_node.key + "." + std::string(a_member));
+        return a_node.exception == SwordException::FAIL ? SWORDSTATUS_FAIL : SWORDSTATUS_NEXTACTION;
+    case SwordException::NEXTSTREAM:
+        return SWORDSTATUS_NEXTSTREAM;
+    default:
+        return SWORDSTATUS_IGNORE;
+    }
+}
+
+// What is ignored doesn't keep the others from being applied.
+static bool GoesOn(ESWORDSTATUS a_status)
+{
+    return a_status == SWORDSTATUS_VALIDATED || a_status == SWORDSTATUS_IGNORE;
+}
+
+static bool IsOffered(EDBID a_id, int a_value, EDBBIN a_camera = DB_BIN_MACHINE)
+{
+    return DbAt(a_id, a_camera, DB_ID_WINDOW_ENUM_BASE).Offers(a_value, DbOf::DEFAULT);
+}
+
+namespace {
+
+class SwordChecker {
+public:
+    explicit SwordChecker(CSwordAction& a_action) : m_action(a_action) {}
+
+    ESWORDSTATUS Check(CSwordStream& a_stream) { return CheckAll(a_stream); }
+
+private:
+    // The first child that can't be skipped decides on its parent.
+    template <class Parent, class... Context>
+    ESWORDSTATUS CheckAll(Parent& a_parent, const Context&... a_context)
+    {
+        a_parent.status = SWORDSTATUS_VALIDATED;
+        for (auto& child : a_parent.children) {
+            const ESWORDSTATUS status = Check(child, a_context...);
+            if (!GoesOn(status)) {
+                return a_parent.status = status;
+            }
+        }
+        return a_parent.status;
+    }
+
+    ESWORDSTATUS Check(CSwordSource& a_source)
+    {
+        const ESWORDSTATUS own = FindSource(a_source) ? SWORDSTATUS_VALIDATED
+                                                      : SwordRefuse(m_action, a_source, "source");
+        if (!GoesOn(own)) {
+            return a_source.status = own;
+        }
+        const ESWORDSTATUS status = CheckAll(a_source, a_source);
+        return a_source.status = status == SWORDSTATUS_VALIDATED ? own : status;
+    }
+
+    ESWORDSTATUS Check(CSwordPixelFormat& a_format, const CSwordSource& a_source)
+    {
+        const bool isRear = a_source.inputDocument == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
+        if (!FindFormat(a_format, isRear)) {
+            return a_format.status = SwordRefuse(m_action, a_format, "pixelFormat");
+        }
+        return CheckAll(a_format, CameraOf(a_format.imageFormat, isRear));
+    }
+
+    ESWORDSTATUS Check(CSwordAttribute& a_attribute, EDBBIN a_camera)
+    {
+        if (!SwordFindAttribute(a_attribute)) {
+            return a_attribute.status = SwordRefuse(m_action, a_attribute, "attribute");
+        }
+        const CSwordValue* before = nullptr;
+        a_attribute.status = SWORDSTATUS_VALIDATED;
+        for (CSwordValue& value : a_attribute.children) {
+            value.status = SwordConvert({a_attribute, a_camera, before}, value)
+                               ? SWORDSTATUS_VALIDATED
+                               : SwordRefuse(m_action, value, "value");
+            if (!GoesOn(value.status)) {
+                return a_attribute.status = value.status;
+            }
+            before = &value;
+        }
+        return a_attribute.status;
+    }
+
+    static EDBBIN CameraOf(int a_imageFormat, bool a_isRear)
+    {
+        const bool isBitonal = a_imageFormat == DB_ID_IMAGEFORMAT_ENUM_BW;
+        return a_isRear    ? isBitonal ? DB_BIN_BITONAL_REAR : DB_BIN_COLOR_REAR
+               : isBitonal ? DB_BIN_BITONAL_FRONT
+                           : DB_BIN_COLOR_FRONT;
+    }
+
+    // ---- Where the paper comes from, and which sides are wanted
+
+    static bool FindSource(CSwordSource& a_source)
+    {
+        const int usual = DbAt(DB_ID_PAPERSOURCE).Number(DbOf::DEFAULT);
+        a_source.paperSource = usual;
+        a_source.inputDocument = DbAt(DB_ID_INPUTDOCUMENT).Number(DbOf::DEFAULT);
+        const bool isKnown = a_source.IsOwn() ? FindOwnSource(a_source) : FindSourceWord(a_source);
+        if (a_source.paperSource == DB_ID_PAPERSOURCE_ENUM_FLATBED) {
+            a_source.inputDocument = DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT; // it sees no other
+        }
+        return isKnown && (a_source.paperSource == usual ||
+                           IsOffered(DB_ID_PAPERSOURCE, a_source.paperSource));
+    }
+
+    static void TakeSide(CSwordSource& a_source, std::string_view a_word)
+    {
+        a_source.inputDocument =
+            a_word.ends_with("Front")  ? int{DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT}
+            : a_word.ends_with("Rear") ? int{DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR}
+                                       : a_source.inputDocument;
+    }
+
+    static bool FindOwnSource(CSwordSource& a_source)
+    {
+        std::string word = a_source.word;
+        TakeSide(a_source, word);
+        for (const std::string_view side : {"Front", "Rear"}) {
+            if (word.ends_with(side)) {
+                word.resize(word.size() - side.size());
+                break;
+            }
+        }
+        const DbLookupEnum* const source = DbAt(DB_ID_PAPERSOURCE).Word(word);
+        a_source.paperSource = source == nullptr ? a_source.paperSource : source->value;
+        return source != nullptr || word.empty() || word == "any";
+    }
+
+    static bool FindSourceWord(CSwordSource& a_source)
+    {
+        static constexpr std::string_view s_feeders[] = {"feeder", "feederFront", "feederRear"};
+        if (a_source.word == "flatbed") {
+            a_source.paperSource = DB_ID_PAPERSOURCE_ENUM_FLATBED;
+            return true;
+        }
+        if (std::ranges::count(s_feeders, a_source.word) != 0) {
+            a_source.paperSource = FeederOf(a_source.paperSource);
+            TakeSide(a_source, a_source.word);
+            return true;
+        }
+        const bool isAny = a_source.word.empty() || a_source.word == "any";
+        a_source.word = "any";
+        return isAny;
+    }
+
+    // "elevator100flatbed" takes paper from "elevator100" when there is some.
+    static int FeederOf(int a_source)
+    {
+        const DbSetting setting = DbAt(DB_ID_PAPERSOURCE);
+        const DbLookupEnum* const both = setting.Word(a_source);
+        const std::string word = both == nullptr ? "" : both->lexicon;
+        static constexpr std::string_view s_flatbed = "flatbed";
+        if (!word.ends_with(s_flatbed) || word == s_flatbed) {
+            return a_source;
+        }
+        const DbLookupEnum* const feeder =
+            setting.Word(word.substr(0, word.size() - s_flatbed.size()));
+        return feeder == nullptr ? int{DB_ID_PAPERSOURCE_ENUM_ADF} : feeder->value;
+    }
+
+    // ---- What images look like
+
+    static bool FindFormat(CSwordPixelFormat& a_format, bool a_isRear)
+    {
+        static constexpr SwordWord s_standard[] = {{"bw1", DB_ID_IMAGEFORMAT_ENUM_BW},
+                                                   {"gray8", DB_ID_IMAGEFORMAT_ENUM_GRAY_8},
+                                                   {"rgb24", DB_ID_IMAGEFORMAT_ENUM_RGB_24}};
+        if (a_format.word.empty() || a_format.word == "any") {
+            const EDBBIN usual = DbBinOf(DbAt(DB_ID_WINDOWBIN).Number(DbOf::DEFAULT));
+            a_format.imageFormat =
+                DbAt(DB_ID_IMAGEFORMAT, usual, DB_ID_WINDOW_ENUM_BASE).Number(DbOf::DEFAULT);
+            a_format.isAny = true;
+            return true;
+        }
+        if (a_format.IsOwn()) {
+            const DbLookupEnum* const found =
+                CDbLookup::FindLexiconEnum(Db().LookupEdbid(DB_ID_IMAGEFORMAT), a_format.word);
+            a_format.imageFormat = found == nullptr ? 0 : found->value;
+        } else {
+            const auto* const found =
+                std::ranges::find(s_standard, a_format.word, &SwordWord::word);
+            a_format.imageFormat = found == std::end(s_standard) ? 0 : found->value;
+        }
+        return a_format.imageFormat != 0 && IsOffered(DB_ID_IMAGEFORMAT, a_format.imageFormat,
+                                                      CameraOf(a_format.imageFormat, a_isRear));
+    }
+
+    CSwordAction& m_action;
+};
+
+} // namespace
+
+// A stream that gives way to the next one is no fault.
+static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
+{
+    SwordChecker checker(a_action);
+    for (CSwordStream& stream : a_action.children) {
+        const ESWORDSTATUS status = checker.Check(stream);
+        if (!GoesOn(status) && status != SWORDSTATUS_NEXTSTREAM) {
+            return status;
+        }
+    }
+    return SWORDSTATUS_VALIDATED;
+}
+
+ESWORDSTATUS SwordCheck(CSwordAction& a_action)
+{
+    if (a_action.word == "configure") {
+        a_action.status = CheckStreams(a_action);
+    } else if (a_action.word == "encryptionProfiles" || a_action.word == "encryptionReport") {
+        a_action.status = SWORDSTATUS_VALIDATED;
+    } else {
+        const ESWORDSTATUS status = SwordRefuse(a_action, a_action, "action");
+        a_action.status = status == SWORDSTATUS_NEXTSTREAM ? SWORDSTATUS_NEXTACTION : status;
+    }
+    return a_action.status;
+}

@@ -1,0 +1,137 @@
+#include "drv/twaindirect/drv_swordreply.h"
+
+#include <algorithm>
+
+#include "db/model/db_cfgtags.h"
+#include "drv/twaindirect/drv_swordrun.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_jsonwriter.h"
+
+static void AddError(OsJsonWriter& a_json, std::string_view a_action, const SwordError& a_error)
+{
+    a_json.Object({}, [&] {
+        a_json.Text("action", a_action);
+        a_json.Object("results", [&] {
+            a_json.Token("success", "false");
+            a_json.Text("code", a_error.code);
+            if (a_error.code == "invalidJson") {
+                a_json.Number("characterOffset", static_cast<long long>(a_error.characterOffset));
+            } else {
+                a_json.Text("jsonKey", a_error.key);
+            }
+        });
+    });
+}
+
+// As JSON has it: a number without leading zeros, or a text.
+static void AddValue(OsJsonWriter& a_json, const std::string& a_value)
+{
+    const bool isWord = a_value == "true" || a_value == "false" || a_value == "null";
+    const bool isNumber =
+        !a_value.empty() && a_value.find_first_not_of("0123456789") == std::string::npos;
+    if (isNumber) {
+        a_json.Token("value",
+                     a_value.substr(std::min(a_value.find_first_not_of('0'), a_value.size() - 1)));
+    } else if (isWord) {
+        a_json.Token("value", a_value);
+    } else {
+        a_json.Text("value", a_value);
+    }
+}
+
+// What was applied, down to the values.
+template <class Node>
+static void AddApplied(OsJsonWriter& a_json, const std::vector<Node>& a_nodes)
+{
+    a_json.Array(Node::ms_list, [&] {
+        for (const Node& node : a_nodes) {
+            if (node.status != SWORDSTATUS_SUCCESS) {
+                continue;
+            }
+            a_json.Object({}, [&] {
+                if (node.IsOwn()) {
+                    a_json.Text("vendor", node.vendor);
+                }
+                if constexpr (std::is_same_v<Node, CSwordValue>) {
+                    AddValue(a_json, node.word);
+                } else {
+                    if constexpr (!std::is_same_v<Node, CSwordStream>) {
+                        a_json.Text(Node::ms_word, node.word);
+                    }
+                    if constexpr (!std::is_same_v<Node, CSwordAttribute>) {
+                        a_json.Text("name", node.name);
+                    }
+                    AddApplied(a_json, node.children);
+                }
+            });
+        }
+    });
+}
+
+static void AddEncryptionReport(OsJsonWriter& a_json)
+{
+    const std::vector<SwordEncryption> profiles = SwordEncryptions();
+    a_json.Object("encryptionReport", [&] {
+        if (!profiles.empty()) {
+            a_json.Array("encryptionProfiles", [&] {
+                for (const SwordEncryption& profile : profiles) {
+                    if (profile.profile.empty()) {
+                        break;
+                    }
+                    a_json.Object({}, [&] {
+                        a_json.Text("name", profile.name);
+                        a_json.Text("profile", profile.profile);
+                    });
+                }
+            });
+        }
+        a_json.Array("encryptionPublicKeys", [] {});
+    });
+}
+
+static void AddAction(OsJsonWriter& a_json, const CSwordAction& a_action)
+{
+    if (!a_action.error.code.empty()) {
+        AddError(a_json, a_action.word, a_action.error);
+        return;
+    }
+    if (a_action.status != SWORDSTATUS_SUCCESS) {
+        return;
+    }
+    a_json.Object({}, [&] {
+        if (a_action.word == "encryptionReport") {
+            a_json.Text("action", a_action.word);
+            AddEncryptionReport(a_json);
+            return;
+        }
+        if (a_action.IsOwn()) {
+            a_json.Text("vendor", a_action.vendor);
+        }
+        a_json.Text("action", a_action.word);
+        a_json.Object("results", [&] { a_json.Token("success", "true"); });
+        if (a_action.word == "configure") {
+            AddApplied(a_json, a_action.children);
+        }
+    });
+}
+
+std::string SwordReply(const CSwordTask& a_task)
+{
+    if (a_task.error.code.empty() && a_task.actions.empty()) {
+        return R"({"actions":[{"action":"","results":{"success":true}}]})";
+    }
+    OsJsonWriter json(
+        COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_TWAIN_DIRECT_PACK_JSON, 0) != 0);
+    json.Object({}, [&] {
+        json.Array("actions", [&] {
+            if (!a_task.error.code.empty()) {
+                AddError(json, "", a_task.error);
+                return;
+            }
+            for (const CSwordAction& action : a_task.actions) {
+                AddAction(json, action);
+            }
+        });
+    });
+    return json.Take();
+}

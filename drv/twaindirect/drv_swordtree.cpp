@@ -1,0 +1,249 @@
+// Reads a task's tree. All its levels are alike: a list, whose elements have a word and hold the
+// next list, and take over what they don't say themselves.
+
+#include "drv/twaindirect/drv_swordtree.h"
+
+#include <algorithm>
+#include <type_traits>
+
+#include "db/model/db_cfgtags.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/base/text/os_strlower.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_jsontext.h"
+#include "os/document/os_jsontree.h"
+
+// ---- Vendors
+
+SwordOwner GetGuidOwner(std::string_view a_vendor)
+{
+    static constexpr std::string_view s_standard = "211a1e90-11e1-11e5-9493-1697f925ec7b";
+    if (a_vendor.empty()) {
+        return SwordOwner::STANDARD;
+    }
+    const std::string vendor = OsStrLower(a_vendor);
+    const auto isListed = [&vendor](unsigned a_tag) {
+        const std::string names = OsStrLower(COsCfg::GetText(DB_CFGSECTION_DSIDENTITY, a_tag));
+        for (std::string_view rest = names; !rest.empty();) {
+            if (OsStrTake(&rest, ',') == vendor) {
+                return true;
+            }
+        }
+        return false;
+    };
+    return vendor == s_standard || isListed(DB_CFGTAG_TWAIN_DIRECT_STANDARD_NAMES)
+               ? SwordOwner::STANDARD
+           : isListed(DB_CFGTAG_TWAIN_DIRECT_VENDOR_ID) ||
+                   isListed(DB_CFGTAG_TWAIN_DIRECT_VENDOR_NAMES)
+               ? SwordOwner::OWN
+               : SwordOwner::OTHER;
+}
+
+// ---- Members
+
+static const OsJsonProperty* Member(const OsJsonProperty& a_object, std::string_view a_name)
+{
+    if (a_object.type != OS_JSON_OBJECT) {
+        return nullptr;
+    }
+    const OsJsonProperty* member = a_object.child;
+    while (member != nullptr && member->Name() != a_name) {
+        member = member->next;
+    }
+    return member;
+}
+
+static std::string Text(const OsJsonProperty& a_object, std::string_view a_name)
+{
+    const OsJsonProperty* const member = Member(a_object, a_name);
+    return member == nullptr || member->type != OS_JSON_STRING ? std::string()
+                                                               : OsJsonUnescaped(member->Value());
+}
+
+// Words and names have a most length, and then end with a whole character.
+static std::string Cut(std::string a_text)
+{
+    static constexpr size_t s_most = 63;
+    if (a_text.size() > s_most) {
+        size_t end = s_most;
+        while (end > 0 && (static_cast<unsigned char>(a_text[end]) & 0xC0U) == 0x80U) {
+            --end;
+        }
+        a_text.resize(end);
+    }
+    return a_text;
+}
+
+// A number keeps its digits: "300" and 300 mean the same.
+static std::string AnyText(const OsJsonProperty& a_object, std::string_view a_name)
+{
+    const OsJsonProperty* const member = Member(a_object, a_name);
+    return member == nullptr                ? std::string()
+           : member->type == OS_JSON_STRING ? OsJsonUnescaped(member->Value())
+                                            : std::string(member->Value());
+}
+
+// Whatever else somebody writes is ignored.
+static SwordException ToException(std::string_view a_word)
+{
+    static constexpr struct {
+        std::string_view word;
+        SwordException exception;
+    } s_words[] = {
+        {"fail", SwordException::FAIL},
+        {"nextAction", SwordException::NEXTACTION},
+        {"nextStream", SwordException::NEXTSTREAM},
+        {"nextEncryptionProfile", SwordException::NEXTENCRYPTIONPROFILE},
+        {"@nextActionOrIgnore", SwordException::NEXTORIGNORE},
+        {"@nextStreamOrIgnore", SwordException::NEXTORIGNORE},
+        {"@nextEncryptionProfileOrIgnore", SwordException::NEXTORIGNORE},
+    };
+    const auto* const found =
+        std::ranges::find(s_words, a_word, [](const auto& a_row) { return a_row.word; });
+    return found == std::end(s_words) ? SwordException::IGNORE : found->exception;
+}
+
+// ---- Structure
+
+// A member that belongs to another level is a mistake, not something to be skipped. Gives its name.
+static std::string_view FindMisplaced(const OsJsonProperty& a_object, std::string_view a_word,
+                                      std::string_view a_list)
+{
+    static constexpr std::string_view s_names[] = {
+        CSwordAction::ms_list,      CSwordAction::ms_word,      CSwordStream::ms_list,
+        CSwordStream::ms_word,      CSwordSource::ms_list,      CSwordSource::ms_word,
+        CSwordPixelFormat::ms_list, CSwordPixelFormat::ms_word, CSwordAttribute::ms_list,
+        CSwordAttribute::ms_word,   CSwordValue::ms_list,       CSwordValue::ms_word,
+    };
+    for (const std::string_view name : s_names) {
+        if (name != a_word && name != a_list && Member(a_object, name) != nullptr) {
+            OS_LOG_ERROR("topology violation: %s", std::string(name).c_str());
+            return name;
+        }
+    }
+    return {};
+}
+
+template <class Node>
+constexpr std::string_view ListIn()
+{
+    if constexpr (requires(Node a_node) { a_node.children; }) {
+        return decltype(Node::children)::value_type::ms_list;
+    }
+    return {};
+}
+
+// False as soon as something is misplaced; a_fault is then its key.
+template <class Node>
+static bool ReadList(const OsJsonProperty& a_parent, const SwordNode& a_from,
+                     std::vector<Node>* a_nodes, std::string* a_fault)
+{
+    static constexpr bool isProfile = std::is_same_v<Node, CSwordEncryptionProfile>;
+    const OsJsonProperty* const list = Member(a_parent, Node::ms_list);
+    if (list == nullptr) {
+        return true;
+    }
+    const std::string path =
+        (a_from.key.empty() ? "" : a_from.key + ".") + std::string(Node::ms_list);
+    if (list->type != OS_JSON_ARRAY) {
+        OS_LOG_ERROR("%s: topology violation: %s isn't an array", "Deserialize",
+                     std::string(Node::ms_list).c_str());
+        *a_fault = path;
+        return false;
+    }
+    int index = -1;
+    for (const OsJsonProperty* item = list->child; item != nullptr; item = item->next) {
+        const std::string number = std::to_string(++index);
+        const std::string vendor = Text(*item, "vendor");
+        const std::string exception = Text(*item, "exception");
+        Node node;
+        node.vendor = vendor.empty() ? a_from.vendor : vendor;
+        node.owner = vendor.empty() ? a_from.owner : GetGuidOwner(vendor);
+        if (node.owner == SwordOwner::OTHER) {
+            continue;
+        }
+        node.key = path + "[" + number + "]";
+        node.exception = exception.empty() ? a_from.exception : ToException(exception);
+        node.name = Cut(AnyText(*item, "name"));
+        if (node.name.empty()) {
+            node.name = (isProfile ? "encryptionProfile" : std::string(Node::ms_word)) + number;
+        }
+        node.word = Cut(AnyText(*item, Node::ms_word));
+        Node& added = a_nodes->emplace_back(std::move(node));
+        if constexpr (!isProfile) {
+            const std::string_view misplaced = FindMisplaced(*item, Node::ms_word, ListIn<Node>());
+            if (!misplaced.empty()) {
+                *a_fault = added.key + "." + std::string(misplaced);
+                return false;
+            }
+        }
+        if constexpr (std::is_same_v<Node, CSwordAction>) {
+            if (added.word == "encryptionProfiles") {
+                if (!ReadList(*item, added, &added.encryptionProfiles, a_fault)) {
+                    return false;
+                }
+                continue;
+            }
+            if (added.word == "encryptionReport") {
+                continue;
+            }
+        }
+        if constexpr (!ListIn<Node>().empty()) {
+            if (!ReadList(*item, added, &added.children, a_fault)) {
+                return false;
+            }
+        }
+    }
+    return true;
+}
+
+// ---- Exceptions that depend on what follows
+
+template <class Node>
+static void Resolve(Node& a_node, SwordException a_next)
+{
+    if (a_node.exception == SwordException::NEXTORIGNORE) {
+        a_node.exception = a_next;
+    }
+    if constexpr (!ListIn<Node>().empty()) {
+        for (auto& child : a_node.children) {
+            Resolve(child, a_next);
+        }
+    }
+}
+
+static void ResolveExceptions(std::vector<CSwordAction>& a_actions)
+{
+    for (CSwordAction& action : a_actions) {
+        for (CSwordStream& stream : action.children) {
+            Resolve(stream, &stream == &action.children.back() ? SwordException::IGNORE
+                                                               : SwordException::NEXTSTREAM);
+        }
+        if (action.exception == SwordException::NEXTORIGNORE) {
+            action.exception =
+                &action == &a_actions.back() ? SwordException::IGNORE : SwordException::NEXTACTION;
+        }
+    }
+}
+
+bool CSwordTask::Read(const OsJsonProperty& a_root)
+{
+    std::string fault;
+    if (!ReadList(a_root, {}, &actions, &fault)) {
+        if (actions.empty()) {
+            error = {"invalidTask", fault};
+        } else {
+            actions.back().SetError("invalidTask", fault);
+        }
+        return false;
+    }
+    const std::string_view misplaced =
+        actions.empty() ? std::string_view() : FindMisplaced(a_root, "", CSwordAction::ms_list);
+    if (!misplaced.empty() && GetGuidOwner(Text(a_root, "vendor")) != SwordOwner::OTHER) {
+        error = {"invalidTask", std::string(misplaced)};
+        return false;
+    }
+    ResolveExceptions(actions);
+    return true;
+}

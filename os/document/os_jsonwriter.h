@@ -1,0 +1,74 @@
+// OsJsonWriter: writes JSON, packed or with a line for each element.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "os/document/os_jsontext.h"
+
+//     json.Object({}, [&] {
+//         json.Array("pages", [&] { json.Token({}, "1"); });
+//     });
+class OsJsonWriter {
+public:
+    explicit OsJsonWriter(bool a_isPacked) : m_isPacked(a_isPacked) {}
+
+    // The elements of an array, and the outermost object, have no name.
+    template <class Function>
+    void Object(std::string_view a_name, Function a_fill)
+    {
+        Group(a_name, "{}", a_fill);
+    }
+    template <class Function>
+    void Array(std::string_view a_name, Function a_fill)
+    {
+        Group(a_name, "[]", a_fill);
+    }
+    void Text(std::string_view a_name, std::string_view a_text)
+    {
+        Token(a_name, OsJsonQuoted(a_text));
+    }
+    void Number(std::string_view a_name, long long a_number)
+    {
+        Token(a_name, std::to_string(a_number));
+    }
+    void Token(std::string_view a_name, std::string_view a_token) // true, null, a ready text
+    {
+        m_text += m_hasElement ? "," : "";
+        NewLine();
+        if (!a_name.empty()) {
+            m_text += OsJsonQuoted(a_name) + ":";
+        }
+        m_text += a_token;
+        m_hasElement = true;
+    }
+
+    std::string Take() { return std::move(m_text) + (m_isPacked ? "" : "\n"); }
+
+private:
+    template <class Function>
+    void Group(std::string_view a_name, std::string_view a_brackets, Function& a_fill)
+    {
+        Token(a_name, a_brackets.substr(0, 1));
+        ++m_depth;
+        m_hasElement = false;
+        a_fill();
+        --m_depth;
+        NewLine();
+        m_text += a_brackets[1];
+        m_hasElement = true;
+    }
+    void NewLine()
+    {
+        if (!m_isPacked && !m_text.empty()) {
+            m_text += '\n' + std::string(m_depth, '\t');
+        }
+    }
+
+    const bool m_isPacked;
+    std::string m_text;
+    size_t m_depth = 0;
+    bool m_hasElement = false; // the group that is being written has one
+};

@@ -1,0 +1,378 @@
+// TWAIN Direct tasks: JSON goes in, settings and a reply in JSON come out.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <map>
+
+#include "db/core/db_cdatabase.h"
+#include "db/model/db_cfgtags.h"
+#include "dev/dev_cdev.h"
+#include "drv/twaindirect/drv_cprocessswordtask.h"
+#include "drv/twaindirect/drv_twaindirectmetadata.h"
+#include "os/config/os_coscfg.h"
+#include "tests/support/damage.h"
+#include "tests/support/loaded_database.h"
+#include "tests/support/running_driver.h"
+
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class TwainDirect : public testing::Test, public LoadedDatabase {
+protected:
+    TwainDirect() : LoadedDatabase("tav900") {}
+
+    std::string Do(const std::string& a_json)
+    {
+        CProcessSwordTask task(db);
+        encryptionProfile.clear();
+        isDone = task.Deserialize(a_json.c_str()) && task.ProcessAndRun(&encryptionProfile);
+        return task.GetTaskReply();
+    }
+
+    std::string encryptionProfile;
+    bool isDone = false;
+};
+
+std::string Actions(const std::string& a_actions) { return R"({"actions":[)" + a_actions + "]}"; }
+std::string Configure(const std::string& a_streams, const std::string& a_more = "")
+{
+    return R"({"action":"configure",)" + a_more + R"("streams":[)" + a_streams + "]}";
+}
+std::string Stream(const std::string& a_source, const std::string& a_format,
+                   const std::string& a_attributes = "", const std::string& a_exception = "ignore")
+{
+    return R"({"exception":")" + a_exception + R"(","sources":[{"source":")" + a_source +
+           R"(","pixelFormats":[{"pixelFormat":")" + a_format + R"(","attributes":[)" +
+           a_attributes + "]}]}]}";
+}
+std::string Attribute(const std::string& a_name, const std::string& a_values)
+{
+    std::string values = a_values;
+    for (size_t comma = values.find(','); comma != values.npos;
+         comma = values.find(',', comma + 5)) {
+        values.replace(comma, 1, R"(},{"value":)");
+    }
+    return R"({"attribute":")" + a_name + R"(","values":[{"value":)" + values + "}]}";
+}
+std::string Failure(const std::string& a_code, const std::string& a_key,
+                    const std::string& a_action = "configure")
+{
+    return R"({"action":")" + a_action + R"(","results":{"success":false,"code":")" + a_code +
+           R"(","jsonKey":")" + a_key + R"("}})";
+}
+const std::string s_nothing = R"({"actions":[{"action":"","results":{"success":true}}]})";
+
+} // namespace
+
+TEST_F(TwainDirect, AnswersEveryTask)
+{
+    const std::string color = Stream("any", "rgb24", Attribute("resolution", "300"));
+    const std::string unknown = Attribute("shoeSize", "46");
+    const std::string applied =
+        R"("sources":[{"source":"any","name":"source0","pixelFormats":[{"pixelFormat":"rgb24",)"
+        R"("name":"pixelFormat0","attributes":[{"attribute":"resolution","values":[{"value":300}]}])"
+        "}]}]}";
+    const std::string success = R"({"action":"configure","results":{"success":true},"streams":[)";
+    const std::string id =
+        COsCfg::GetText(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_TWAIN_DIRECT_VENDOR_ID);
+    struct Case {
+        std::string task;
+        std::string reply;
+    };
+    for (const auto& [task, reply] : {
+             Case{"{}", s_nothing},
+             Case{R"({"actions":[]})", s_nothing},
+             Case{R"({"actions":{}})", Actions(Failure("invalidTask", "actions", ""))},
+             Case{R"({"actions":[{"action":"configure",]})",
+                  Actions(R"({"action":"","results":{"success":false,"code":"invalidJson",)"
+                          R"("characterOffset":34}})")},
+             Case{Actions(Configure(color)),
+                  Actions(success + R"({"name":"stream0",)" + applied + "]}")},
+             Case{Actions(R"({"action":"configure","sources":[]})"),
+                  Actions(Failure("invalidTask", "actions[0].sources"))},
+             Case{Actions(R"({"action":"configure","streams":[{"sources":7}]})"),
+                  Actions(Failure("invalidTask", "actions[0].streams[0].sources"))},
+             Case{Actions(R"({"action":"fly","exception":"fail"},)" + Configure(color)),
+                  Actions(Failure("invalidValue", "actions[0].action", "fly"))},
+             // What is for others may look like anything.
+             Case{Actions(R"({"vendor":"com.other","actions":5,"sources":6})"), s_nothing},
+             // A long name of another maker is no empty one.
+             Case{Actions(R"({"vendor":")" + std::string(200, 'x') + R"(","sources":6})"),
+                  s_nothing},
+             // Exceptions: the next stream, the next action, the end.
+             Case{Actions(Configure(Stream("any", "rgb24", unknown, "nextStream") + "," + color)),
+                  Actions(success + R"({"name":"stream1",)" + applied + "]}")},
+             Case{Actions(Configure(Stream("any", "rgb24", unknown, "nextAction")) + "," +
+                          Configure(color)),
+                  Actions(Failure("invalidValue", "actions[0].streams[0].sources[0]."
+                                                  "pixelFormats[0].attributes[0].attribute") +
+                          "," + success + R"({"name":"stream0",)" + applied + "]}")},
+             Case{Actions(Configure(color) + "," + Configure(Stream("moon", "rgb24", "", "fail"))),
+                  Actions(Failure("invalidValue", "actions[1].streams[0].sources[0].source"))},
+             // Ours, whatever the letters; and names with everything in them.
+             Case{Actions(R"({"vendor":"EXAMPLE.Morva","action":"configure","streams":[{"vendor":)"
+                          R"("org.twain","name":"a \"\\\u00e9\n b","sources":[]}]})"),
+                  Actions(R"({"vendor":"EXAMPLE.Morva","action":"configure","results":{"success":)"
+                          R"(true},"streams":[{"name":"a \"\\é\u000a b","sources":[]}]})")},
+             Case{Actions(Configure(R"({"sources":[{"vendor":")" + id +
+                                    R"(","source":"adf","pixelFormats":[{"pixelFormat":"gray_8",)"
+                                    R"("attributes":[{"attribute":"imageresolutionx","values":[{)"
+                                    R"("value":"200"}]}]}]}]})")),
+                  Actions(success + R"({"name":"stream0","sources":[{"vendor":")" + id +
+                          R"(","source":"adf","name":"source0","pixelFormats":[{"vendor":")" + id +
+                          R"(","pixelFormat":"gray_8","name":"pixelFormat0","attributes":[{)"
+                          R"("vendor":")" +
+                          id + R"(","attribute":"imageresolutionx","values":[{"vendor":")" + id +
+                          R"(","value":200}]}]}]}]}]})")},
+         }) {
+        EXPECT_EQ(Do(task), reply) << task;
+    }
+}
+
+TEST_F(TwainDirect, SetsWhatAttributesMean)
+{
+    struct Case {
+        const char* format;
+        const char* attribute;
+        const char* values;
+        const char* reply; // the value that was taken; empty: none
+        EDBID id;
+        int number;
+    };
+    // What some of them need.
+    const std::string start = Attribute("cropping", R"("fixed")") + ",";
+    const std::map<std::string_view, std::string> needs = {
+        {"threshold", Attribute("bitDepthReduction", R"("thresholding")") + ","},
+        {"jpegQuality", Attribute("compression", R"("jpeg")") + ","},
+    };
+    for (const auto& [format, attribute, values, reply, id, number] : {
+             Case{"rgb24", "resolution", "\"600\"", "600", DB_ID_XRESOLUTION, 11},
+             Case{"rgb24", "resolution", "19200,300", "300", DB_ID_XRESOLUTION, 8},
+             Case{"rgb24", "resolution", "301,\"closest\"", "300", DB_ID_XRESOLUTION, 8},
+             Case{"rgb24", "resolution", "99999,\"closestLessThan\"", "1200", DB_ID_XRESOLUTION,
+                  12},
+             Case{"rgb24", "resolution", "\"preview\"", "150", DB_ID_XRESOLUTION, 3},
+             Case{"rgb24", "compression", "\"autoVersion1\"", "\"autoVersion1\"", DB_ID_COMPRESSION,
+                  DB_ID_COMPRESSION_ENUM_JPEG},
+             Case{"bw1", "compression", "\"autoVersion1\"", "\"autoVersion1\"", DB_ID_COMPRESSION,
+                  DB_ID_COMPRESSION_ENUM_GROUP4},
+             Case{"bw1", "threshold", "256,255", "255", DB_ID_THRESHOLD, 255},
+             Case{"rgb24", "contrast", "10", "", DB_ID_CONTRAST, 0},
+             Case{"bw1", "contrast", "-1,51,50", "50", DB_ID_CONTRAST, 50},
+             Case{"rgb24", "brightness", "-500", "\"-500\"", DB_ID_BRIGHTNESS, -25},
+             Case{"rgb24", "jpegQuality", "77", "77", DB_ID_JPEGQUALITY,
+                  DB_ID_JPEGQUALITY_ENUM_BETTER},
+             Case{"rgb24", "width", "152400", "152400", DB_ID_FRAMEWIDTH, 7200},
+             Case{"rgb24", "sheetSize", "\"A5\"", "\"A5\"", DB_ID_SUPPORTEDSIZES, -1},
+             Case{"rgb24", "doubleFeedDetectionLength", "254000", "254000", DB_ID_PAGESIZELIMIT,
+                  12000},
+             Case{"rgb24", "numberOfSheets", "0,\"-5\",\"maximum\",5", "\"maximum\"",
+                  DB_ID_PAGECOUNT, 0},
+             Case{"rgb24", "numberOfSheets", "99999999999999,\"007\"", "7", DB_ID_PAGECOUNT, 7},
+             Case{"rgb24", "rotation", "90", "90", DB_ID_ORTHOGONALROTATE, 3},
+             Case{"rgb24", "cropping", "\"automaticMultiple\",\"relative\"", "", DB_ID_CROPPINGMODE,
+                  DB_ID_CROPPINGMODE_ENUM_TRANSPORT}, // another one came first
+             Case{"rgb24", "alarms", "true", "", DB_ID_ALARMVOLUME, 50},
+             Case{"rgb24", "Resolution", "600", "", DB_ID_XRESOLUTION, 4},
+         }) {
+        SCOPED_TRACE(std::string(attribute) + " " + values);
+        const std::string done = Do(Actions(
+            Configure(Stream("any", format,
+                             start + (needs.contains(attribute) ? needs.at(attribute) : "") +
+                                 Attribute(attribute, values)))));
+        const std::string taken = R"({"attribute":")" + std::string(attribute) +
+                                  R"(","values":[{"value":)" + reply + "}]}";
+        EXPECT_EQ(done.find(taken) != done.npos, *reply != '\0') << done;
+        const std::vector<int> cameras =
+            std::string_view(format) == "bw1"
+                ? std::vector<int>{DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}
+                : std::vector<int>{DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
+        for (const int bin : cameras) {
+            const int expected = number == -1 ? DbAt(id, bin, 0).Word("a5")->value : number;
+            EXPECT_EQ(DbAt(id, bin, 0).Number(), expected) << bin;
+        }
+    }
+    EXPECT_EQ(DbAt(DB_ID_MULTIFEEDLENGTHENABLED).Number(), DB_ID_MULTIFEEDLENGTHENABLED_ENUM_FALSE)
+        << "each task begins anew";
+}
+
+TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstStreamThatCanBeHad)
+{
+    const auto sources = [](const std::string& a_sources) {
+        return Actions(Configure(R"({"sources":[)" + a_sources + "]}"));
+    };
+    const auto source = [](const std::string& a_source, const std::string& a_first,
+                           const std::string& a_second = "") {
+        return R"({"source":")" + a_source + R"(","pixelFormats":[{"pixelFormat":")" + a_first +
+               R"("})" + (a_second.empty() ? "" : R"(,{"pixelFormat":")" + a_second + R"("})") +
+               "]}";
+    };
+    struct Case {
+        std::string task;
+        std::string cameras; // bitonal front and rear, color front and rear
+        int inputDocument;
+        bool isAutoColor = false;
+    };
+    for (const auto& [task, cameras, inputDocument, isAutoColor] : {
+             Case{sources(source("any", "rgb24")), "0011", 1},
+             Case{sources(source("feeder", "bw1")), "1100", 1},
+             Case{sources(source("feederFront", "gray8")), "0010", 2},
+             Case{sources(source("feederRear", "rgb24")), "0001", 3},
+             Case{sources(source("feederRear", "bw1")), "0100", 3},
+             Case{sources(source("feederFront", "bw1") + "," + source("feederRear", "rgb24")),
+                  "1001", 1},
+             Case{sources(source("any", "bw1", "rgb24")), "1100", 1, true},
+             Case{sources(source("any", "any")), "1100", 1, true},
+             Case{sources(source("any", "bw1") + "," + source("any", "rgb24")), "1111", 1},
+             Case{sources(source("any", "rgb48", "rgb24")), "0011", 1}, // the first one is ignored
+             Case{sources(source("flatbed", "rgb24")), "1100", 1},      // there is none
+         }) {
+        Do(task);
+        std::string on;
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+            on += db.GetCameraEnable(bin) ? '1' : '0';
+        }
+        EXPECT_EQ(on, cameras) << task;
+        EXPECT_EQ(DbAt(DB_ID_INPUTDOCUMENT).Number(), inputDocument) << task;
+        EXPECT_EQ(DbAt(DB_ID_AUTOCOLORCONTENT, DB_BIN_COLOR_FRONT, 0).Number() ==
+                      DB_ID_AUTOCOLORCONTENT_ENUM_LOW,
+                  isAutoColor)
+            << task;
+    }
+}
+
+// Nothing is changed before all of a task was found to be possible.
+TEST_F(TwainDirect, KeepsWhatActionsHaveSetWhenALaterOneFails)
+{
+    const std::string configure =
+        Configure(Stream("any", "rgb24", Attribute("numberOfSheets", "7")));
+    Do(Actions(configure + R"(,{"action":"fly","exception":"fail"})"));
+    EXPECT_FALSE(isDone);
+    EXPECT_EQ(DbAt(DB_ID_PAGECOUNT).Number(), 0);
+
+    const std::string reply = Do(Actions(
+        configure + R"(,{"action":"encryptionProfiles","encryptionProfiles":[{"name":"lost",)"
+                    R"("exception":"fail"}]})"));
+    EXPECT_FALSE(isDone);
+    EXPECT_EQ(DbAt(DB_ID_PAGECOUNT).Number(), 7);
+    EXPECT_THAT(reply, HasSubstr(R"({"action":"configure","results":{"success":true})"));
+    EXPECT_THAT(reply, EndsWith(Failure("invalidValue", "actions[1].encryptionProfiles[0].name",
+                                        "encryptionProfiles") +
+                                "]}"));
+}
+
+TEST_F(TwainDirect, ChoosesAndReportsEncryptionProfiles)
+{
+    const auto set = [](EDBCFGTAG a_tag, const char* a_text) {
+        EXPECT_EQ(g_poscfg->Set(DB_CFGSECTION_ENCRYPTIONPROFILES, a_tag, a_text), OS_STS_SUCCESS);
+    };
+    const std::string report = Actions(R"({"action":"encryptionReport"})");
+    const std::string start = R"({"actions":[{"action":"encryptionReport","encryptionReport":{)";
+    EXPECT_EQ(Do(report), start + R"("encryptionPublicKeys":[]}}]})");
+    const std::string office = "<name>Office</name><profile>a4</profile><passwordUser>x"
+                               "</passwordUser>";
+    set(DB_CFGTAG_ENCRYPTION_PROFILE_00, office.c_str());
+    set(DB_CFGTAG_ENCRYPTION_PROFILE_02, "<name>hidden</name><profile>p</profile>");
+    EXPECT_EQ(Do(report), start + R"("encryptionProfiles":[{"name":"Office","profile":"a4"}],)"
+                                  R"("encryptionPublicKeys":[]}}]})");
+    const std::string reply =
+        Do(Actions(R"({"action":"encryptionProfiles","encryptionProfiles":[{"name":"hidden",)"
+                   R"("exception":"nextEncryptionProfile"},{"name":"oFFICE"}]})"));
+    EXPECT_EQ(reply, Actions(R"({"action":"encryptionProfiles","results":{"success":true}})"));
+    EXPECT_EQ(encryptionProfile, office);
+}
+
+TEST_F(TwainDirect, RepliesInLinesForPeople)
+{
+    std::ignore =
+        g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_TWAIN_DIRECT_PACK_JSON, "0");
+    EXPECT_EQ(Do(Actions(Configure(R"({"name":"a","sources":[]})"))),
+              "{\n\t\"actions\":[\n\t\t{\n\t\t\t\"action\":\"configure\",\n\t\t\t\"results\":{\n"
+              "\t\t\t\t\"success\":true\n\t\t\t},\n\t\t\t\"streams\":[\n\t\t\t\t{\n\t\t\t\t\t"
+              "\"name\":\"a\",\n\t\t\t\t\t\"sources\":[\n\t\t\t\t\t]\n\t\t\t\t}\n\t\t\t]\n\t\t}\n"
+              "\t]\n}\n");
+}
+
+TEST_F(TwainDirect, AnswersWhateverItIsGiven)
+{
+    const std::string task =
+        Actions(Configure(Stream("feederFront", "any", Attribute("resolution", "1,\"closest\"")) +
+                          "," + Stream("any", "bw1", Attribute("width", "90000"), "fail")) +
+                R"(,{"action":"encryptionReport"})");
+    std::minstd_rand random(21);
+    for (int i = 0; i < 200; ++i) {
+        const std::string spoilt = Damage(task, random);
+        EXPECT_THAT(Do(spoilt.c_str()), EndsWith("}")) << spoilt;
+    }
+    for (const std::string_view piece : {"[", R"({"actions":[)", R"({"actions":[{"streams":[)"}) {
+        std::string deep;
+        for (int i = 0; i < 100'000; ++i) {
+            deep += piece;
+        }
+        EXPECT_THAT(Do(deep), HasSubstr("invalidJson"));
+    }
+    std::string many;
+    for (int i = 0; i < 100'000; ++i) {
+        many += R"({"value":300},)";
+    }
+    EXPECT_THAT(Do(Actions(Configure(
+                    Stream("any", "rgb24", R"({"attribute":"width","values":[)" + many + "{}]}")))),
+                HasSubstr("true"));
+}
+
+// ---- With a scanner
+
+TEST(TwainDirectScan, BringsThePagesThatATaskWants)
+{
+    RunningDriver driver({"sheets 1"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(driver.Do("<twaindirect></twaindirect>").Status(), "fail");
+    const std::string task = Actions(
+        Configure(Stream("feederRear", "gray8", Attribute("resolution", "150,\"closest\""))));
+    const DriverReply reply =
+        driver.Do("<twaindirect><task><![CDATA[" + task + "]]></task></twaindirect>");
+    EXPECT_EQ(reply.Status(), "success");
+    EXPECT_EQ(reply["id"], "twaindirect");
+    const std::string json = InstalledTree::Read(reply["filename"]);
+    EXPECT_THAT(json.substr(0, std::stoul(reply["datasize"])),
+                testing::AllOf(HasSubstr(R"("value":150)"), EndsWith("}")));
+    EXPECT_EQ(json.size(), 0x10000U);
+
+    const std::vector<DriverReply> images = driver.Scan();
+    ASSERT_EQ(images.size(), 2U);
+    EXPECT_EQ(images[0]["cameratype"], "rear");
+    EXPECT_EQ(images[0]["imageformat"], "gray_8");
+    EXPECT_EQ(images[0]["imageresolutionx"], "150_dpi");
+}
+
+TEST_F(TwainDirect, DescribesImages)
+{
+    const std::string file = Tree().Path("barcode");
+    InstalledTree::Write(file, "invoice and more");
+    const DevOutput image = {
+        .text = "<cameratype>rear</cameratype><imageformat>gray_8</imageformat><compressionmode>"
+                "jpeg</compressionmode><imageresolutionx>300_dpi</imageresolutionx><imagesize>99"
+                "</imagesize><imagewidth>9600</imagewidth><imageheight>1200</imageheight>"
+                "<imageoffsetx>1200</imageoffsetx><imageoffsety>0</imageoffsety><imagemerged>false"
+                "</imagemerged><barcode><barcodetype>code128</barcodetype><datasize>7</datasize>"
+                "<filename>" +
+                file +
+                "</filename><imageoffsetx>5</imageoffsetx><imageoffsety>6</imageoffsety></barcode>",
+        .imageCount = 4,
+        .sheetCount = 2};
+    const std::string metadata = DrvTwainDirectMetadata(image, false, true);
+    EXPECT_THAT(
+        metadata,
+        testing::StartsWith(
+            R"({"metadata":{"status":{"success":true},"address":{"imageNumber":4,"imagePart":1,)"
+            R"("moreParts":"lastPartInFile","sheetNumber":2,"source":"feederRear","streamName":)"
+            R"("stream0","sourceName":"source0","pixelFormatName":"pixelFormat0"},"barcodes":[{)"
+            R"("base64Data":"aW52b2ljZQ==","pixelOffsetX":5,"pixelOffsetY":6,"type":"code128"}],)"
+            R"("image":{"compression":"jpeg","imageMerged":"notMerged","offsetX":25400,)"
+            R"("offsetY":0,"pixelFormat":"gray8","pixelHeight":300,"pixelOffsetX":300,)"
+            R"("pixelOffsetY":0,"pixelWidth":2400,"resolution":300,"size":99},"vendors":[{)"
+            R"("vendor":"{)"));
+}
