@@ -1,0 +1,111 @@
+// Somebody who sets whatever there is, in any order. To let it walk for longer, each time another
+// way: --gtest_filter='*Walk*' --gtest_shuffle --gtest_repeat=1000
+
+#include "os/document/os_cosxmldocument.h"
+#include "os/document/os_cosxmltask.h"
+#include "tests/support/loaded_database.h"
+
+#include "db/values/db_cdbenum.h"
+#include "db/values/db_cdbstring.h"
+#include "db/values/db_cdbtable.h"
+
+#include <random>
+
+#include <gtest/gtest.h>
+
+class Walk : public testing::TestWithParam<const char*>, public LoadedDatabase {
+protected:
+    Walk()
+        : LoadedDatabase(GetParam()), m_random(1 + testing::UnitTest::GetInstance()->random_seed())
+    {
+        for (const char* key : {"inquiryflatbed", "modeldirectoryflatbed"}) {
+            db.Config().Add(key);
+        }
+        db.StartOver();
+        db.FixDefaultAll();
+        for (int window : {0, 1, 10}) {
+            for (int id = 1; id < DB_ID_LAST; ++id) {
+                for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
+                    if (CDbDatum* const datum = g_dbTable.Get(window, id, bin)) {
+                        m_all.push_back(datum);
+                    }
+                }
+            }
+        }
+    }
+
+    int Pick(int a_min, int a_max) { return std::uniform_int_distribution(a_min, a_max)(m_random); }
+
+    // A value that it can have, or seldom one that it can't.
+    int ValueFor(const DbSetting& a_setting)
+    {
+        const std::span<const int> values = a_setting.List(Pick(0, 9) ? DbOf::NOW : DbOf::DEFAULT);
+        if (!values.empty()) {
+            return values[Pick(0, static_cast<int>(values.size()) - 1)];
+        }
+        const DbLimits limits = a_setting.Limits();
+        return Pick(0, 1) ? Pick(limits.min, limits.max) : Pick(0, 1) ? limits.min : limits.max;
+    }
+
+    // Within its list or limits. Only the longest document grows beyond them, with a frame that
+    // ends below the sheet.
+    static std::string Fault(CDbDatum& a_datum)
+    {
+        const int value = a_datum.GetCurrentLongNoCallback();
+        const DbSetting setting(&a_datum);
+        const DbLimits limits = setting.Limits();
+        const std::span<const int> values = setting.List();
+        const bool isRight =
+            !setting || a_datum.GetDataType() == DB_DATATYPE_STRING ||
+            (a_datum.GetId() == DB_ID_PAGESIZELIMIT && value > limits.max) ||
+            (values.empty() ? value >= limits.min && value <= limits.max : setting.Offers(value));
+        return isRight
+                   ? ""
+                   : std::string(a_datum.GetName()) + " of " + std::to_string(a_datum.GetBin()) +
+                         " in " + std::to_string(a_datum.GetWindow()) + " is " +
+                         std::to_string(value) + ", not up to " + std::to_string(limits.max);
+    }
+
+    static EOSSTS ReadBack(void*)
+    {
+        OsXmlDocument document;
+        const std::string text = Db().GetDbMakeXml()->GetTaskBuffer();
+        EXPECT_EQ(document.Load(text.data(), text.size()), OS_STS_SUCCESS) << text;
+        return OS_STS_SUCCESS;
+    }
+
+    std::minstd_rand m_random;
+    std::vector<CDbDatum*> m_all;
+};
+
+TEST_P(Walk, LeavesEverySettingWithinItsLimits)
+{
+    std::string way;
+    for (int step = 0; step < 2000 && !HasFailure(); ++step) {
+        const OsGuard guard(g_dbLock);
+        const DbSetting setting = m_all[Pick(0, static_cast<int>(m_all.size()) - 1)];
+        if (!setting || setting->GetDataType() == DB_DATATYPE_STRING ||
+            setting->GetId() == DB_ID_LANGUAGE) {
+            continue;
+        }
+        const int before = setting->GetCurrentLongNoCallback();
+        const bool isShut = !setting->Twin().IsModifiable();
+        const int value = ValueFor(setting);
+        const EDBSTS status = setting.Set(value);
+        way = std::string(setting->GetName()) + " " + std::to_string(setting->GetBin()) + " " +
+              std::to_string(before) + " -> " + std::to_string(value) + "; " + way.substr(0, 600);
+        if (isShut) {
+            EXPECT_EQ(setting->GetCurrentLongNoCallback(), before) << way;
+        }
+        if (status != DB_STS_SUCCESS) {
+            continue;
+        }
+        for (CDbDatum* const datum : m_all) {
+            EXPECT_EQ(Fault(*datum), "") << "step " << step << ": " << way;
+        }
+        if (step % 50 == 0) {
+            std::ignore = db.MakeXmlAll(ReadBack, ReadBack, nullptr); // it may have no cameras
+        }
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Models, Walk, testing::Values("tav100", "tav900"));
