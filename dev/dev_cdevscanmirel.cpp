@@ -45,7 +45,9 @@ bool CDevScan::PassImage(EDEVSTS a_status, const std::string& a_report, Progress
         status = status == DEV_STS_ENDOFOUTPUT ? DEV_STS_SUCCESS : status;
     }
     if (status != DEV_STS_SUCCESS) {
-        OS_LOG_ERROR("ScanThread: ProcessImage failed...%d", status);
+        if (status != DEV_STS_CANCEL) {
+            OS_LOG_ERROR("ScanThread: ProcessImage failed...%d", status);
+        }
         std::ignore = m_parts.device.Do(part, "scanrequeststop"); // it is over anyway
         Push(status);
         TellImage();

@@ -51,7 +51,7 @@ bool IsInOrder(const Part& a_part, std::string_view a_task)
 void NoteTask(Part* a_part, std::string_view a_task, std::string_view a_status)
 {
     const Order* const order = Find(a_task);
-    if (order == nullptr) {
+    if (order == nullptr || a_status == "invalidstate") {
         return;
     }
     a_part->begun &= ~order->ends;

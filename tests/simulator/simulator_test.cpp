@@ -240,6 +240,44 @@ TEST_F(SimulatorTest, FailsWhenTheScriptWantsIt)
     EXPECT_THAT(Statuses(device.Finish()), ElementsAre("success", "endofsheet", "endofoutput"));
 }
 
+TEST_F(SimulatorTest, MeetsTrouble)
+{
+    DeviceLibrary device("tav100", {"sheets 2", "sheet 1 question goon", "sheet 2 jam"});
+    device.Begin({Window("front", "bw")});
+    EXPECT_EQ(device.Next()["useraction"], "showgoon");
+    EXPECT_EQ(device.Next().status, "endofsheet");
+    EXPECT_EQ(device.Next()["useraction"], "goon");
+    EXPECT_EQ(device.Do("getoutput").status, "noimageready") << "it waits for an answer";
+    device.Do("userinput", "<useraction>goon</useraction>");
+    EXPECT_EQ(device.Next().status, "paperjam");
+    EXPECT_EQ(device.Next().status, "endofoutput") << "the feeder goes on";
+    device.Begin({Window("front", "bw")});
+    EXPECT_THAT(Statuses(device.Finish()), ElementsAre("success", "endofsheet", "endofoutput"));
+
+    device.Control("taken 200");
+    EXPECT_EQ(device.Do("resourcelock").status, "busy");
+    EXPECT_TRUE(WaitUntil([&] { return device.Do("resourcelock").status == "success"; }));
+    device.Control("blink 100");
+    EXPECT_EQ(device.Do("querysupport").status, "disconnected");
+    EXPECT_TRUE(WaitUntil([&] { return device.Do("querysupport").status == "success"; }));
+}
+
+TEST_F(SimulatorTest, RefusesWhatIsOutOfTurn)
+{
+    DeviceLibrary device("tav100"); // with a session and its resource
+    for (const char* const task : {"sessionbegin", "resourcebegin", "windowadd", "setupend",
+                                   "getoutput", "imageend", "scanend"}) {
+        EXPECT_EQ(device.Do(task).status, "invalidstate") << task;
+    }
+    device.Begin({Window("front", "bw")});
+    for (const char* const task : {"scanbegin", "setupbegin", "resourceend", "sessionend"}) {
+        EXPECT_EQ(device.Do(task).status, "invalidstate") << task;
+    }
+    EXPECT_EQ(device.Do("scanend").status, "success");
+    EXPECT_EQ(device.Do("resourceend").status, "success");
+    EXPECT_EQ(device.Do("scanbegin").status, "invalidstate");
+}
+
 TEST_F(SimulatorTest, FailsWithoutRoomForImages)
 {
     DeviceLibrary device("tav100");
