@@ -7,7 +7,7 @@
 #include "drv/drv_cdriver.h"
 #include "drv/twaindirect/drv_cprocessswordtask.h"
 #include "os/config/os_coscfg.h"
-#include "os/file/os_cosfile.h"
+#include "os/file/os_cosfilesuccessor.h"
 
 class DrvTwaindirectCommands : public CDrvProcessCommands {
 public:
@@ -40,7 +40,7 @@ private:
             std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/twaindirect.json";
         std::string content = a_reply;
         content.resize((a_reply.size() / s_block + 1) * s_block);
-        if (COsFile::ReplaceFile(path.c_str(), content.data(), content.size()) != OS_STS_SUCCESS) {
+        if (OsPublishFile(path, content) != OS_STS_SUCCESS) {
             return Answer("fail");
         }
         return Answer("reportdatafile", [&](COsXmlTask& a_answer) {

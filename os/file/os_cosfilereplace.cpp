@@ -6,11 +6,9 @@
 #include "os/file/os_cosfileimpl.h"
 #include "os/file/os_cosfilesuccessor.h"
 
-EOSSTS OsReplaceFile(const std::string& a_path, std::string_view a_content, bool a_mayReplace)
+static EOSSTS Replace(const std::string& a_path, std::string_view a_content, bool a_mayReplace,
+                      bool a_isFlushed)
 {
-    if (!a_mayReplace && OsIsThere(a_path)) {
-        return OS_STS_ALREADYEXISTS;
-    }
     OsSuccessor file;
     const EOSSTS status = file.Begin(a_path, OS_FILETYPE_FILE);
     if (status != OS_STS_SUCCESS) {
@@ -21,7 +19,18 @@ EOSSTS OsReplaceFile(const std::string& a_path, std::string_view a_content, bool
         OS_LOG_ERROR("Write failed...<%s>", a_path.c_str());
         return reason;
     }
-    return file.TakePlace(a_mayReplace);
+    return file.TakePlace(a_mayReplace, a_isFlushed);
+}
+
+EOSSTS OsReplaceFile(const std::string& a_path, std::string_view a_content, bool a_mayReplace)
+{
+    return !a_mayReplace && OsIsThere(a_path) ? OS_STS_ALREADYEXISTS
+                                              : Replace(a_path, a_content, a_mayReplace, true);
+}
+
+EOSSTS OsPublishFile(const std::string& a_path, std::string_view a_content)
+{
+    return Replace(a_path, a_content, true, false);
 }
 
 EOSSTS COsFile::ReplaceFile(const char* a_name, const void* a_data, size_t a_length)

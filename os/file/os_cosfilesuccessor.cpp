@@ -153,19 +153,24 @@ EOSSTS OsSuccessor::Create()
     }
 }
 
-bool OsSuccessor::Rename(bool a_mayReplace) const
+// Some file systems write a file that replaces another one to the disk at once. One that isn't to be
+// flushed changes places with the old one instead, as folders do.
+bool OsSuccessor::Rename(bool a_mayReplace, bool a_isFlushed) const
 {
     const auto rename = [this](unsigned a_flags) {
         return renameat2(AT_FDCWD, m_path.c_str(), AT_FDCWD, m_target.c_str(), a_flags) == 0;
     };
     // Not all file systems know more than the plain form.
     const auto isUnknown = [] { return errno == EINVAL || errno == ENOSYS || errno == EXDEV; };
-    if (m_type == OS_FILETYPE_FILE) {
+    if (m_type == OS_FILETYPE_FILE && a_isFlushed) {
         return a_mayReplace ? rename(0) : rename(RENAME_NOREPLACE) || (isUnknown() && rename(0));
     }
     if (rename(RENAME_EXCHANGE)) {
         Remove(m_path); // the old one
         return true;
+    }
+    if (m_type == OS_FILETYPE_FILE) {
+        return rename(0);
     }
     if (errno != ENOENT && !isUnknown()) {
         return false;
@@ -174,18 +179,18 @@ bool OsSuccessor::Rename(bool a_mayReplace) const
     return rename(0);
 }
 
-EOSSTS OsSuccessor::TakePlace(bool a_mayReplace)
+EOSSTS OsSuccessor::TakePlace(bool a_mayReplace, bool a_isFlushed)
 {
     const bool isFile = m_type == OS_FILETYPE_FILE;
     const bool isReady = !isFile || ((!IsReplacing() || KeepOwnerAndMode(m_old, m_fd.Get())) &&
-                                     fsync(m_fd.Get()) == 0);
-    if (!isReady || !Rename(a_mayReplace)) {
+                                     (!a_isFlushed || fsync(m_fd.Get()) == 0));
+    if (!isReady || !Rename(a_mayReplace, a_isFlushed)) {
         const EOSSTS status = OsStatusFromErrno(errno);
         OS_LOG_ERROR("Write failed...%d <%s>", errno, m_target.c_str());
         return status;
     }
     m_path.clear();
-    if (isFile) {
+    if (isFile && a_isFlushed) {
         FlushFolder(m_target);
     }
     return OS_STS_SUCCESS;

@@ -21,14 +21,14 @@ public:
     int GetFd() const { return m_fd.Get(); }
 
     // A file is flushed, and has the permissions of the old one. Unless it may replace one, a file
-    // that others made meanwhile stays: OS_STS_ALREADYEXISTS.
-    EOSSTS TakePlace(bool a_mayReplace = true);
+    // that others made meanwhile stays: OS_STS_ALREADYEXISTS. What isn't flushed always replaces.
+    EOSSTS TakePlace(bool a_mayReplace = true, bool a_isFlushed = true);
 
 private:
     bool IsReplacing() const { return m_old.st_mode != 0; }
     OsFd Make(const std::string& a_path) const;
     EOSSTS Create();
-    bool Rename(bool a_mayReplace) const;
+    bool Rename(bool a_mayReplace, bool a_isFlushed) const;
 
     std::string m_target;
     std::string m_path; // empty: there is none
@@ -44,3 +44,6 @@ EOSSTS OsReplaceWithCopy(const std::string& a_source, const std::string& a_desti
 // stays: OS_STS_ALREADYEXISTS.
 EOSSTS OsReplaceFile(const std::string& a_path, std::string_view a_content,
                      bool a_mayReplace = true);
+// The same for what nobody reads after a crash of the system, such as a reply: it doesn't wait for
+// the disk.
+EOSSTS OsPublishFile(const std::string& a_path, std::string_view a_content);

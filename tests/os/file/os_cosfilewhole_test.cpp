@@ -76,11 +76,14 @@ TEST_F(WholeFile, ReplaceKeepsLinkAndPermissionsAndLeavesNothingBeside)
     const std::string link = m_tree.Path("link.txt");
     ASSERT_EQ(0, symlink("file.txt", link.c_str()));
 
-    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(link.c_str(), "new", 3));
-    EXPECT_EQ("new", InstalledTree::Read(m_name));
-    EXPECT_EQ(0640u, InstalledTree::Mode(m_name));
-    EXPECT_EQ("file.txt", fs::read_symlink(link));
-    EXPECT_EQ((std::set<std::string>{"file.txt", "link.txt", "override.ini"}), Files());
+    for (const std::string content : {"new", "published"}) {
+        EXPECT_EQ(OS_STS_SUCCESS, content == "new" ? COsFile::ReplaceFile(link.c_str(), "new", 3)
+                                                   : OsPublishFile(link, content));
+        EXPECT_EQ(content, InstalledTree::Read(m_name));
+        EXPECT_EQ(0640u, InstalledTree::Mode(m_name));
+        EXPECT_EQ("file.txt", fs::read_symlink(link));
+        EXPECT_EQ((std::set<std::string>{"file.txt", "link.txt", "override.ini"}), Files());
+    }
 
     // Nor does a device become a file.
     ASSERT_EQ(0, mkfifo(m_tree.Path("pipe").c_str(), 0600));

@@ -1,0 +1,86 @@
+// A TWAIN Direct task that sets 30 attributes, until its reply, beside one <setmany> with the same
+// 30 values. Each time they are others.
+
+#include <benchmark/benchmark.h>
+
+#include <string>
+
+#include "tests/support/running_driver.h"
+
+static constexpr struct {
+    const char* id;
+    const char* values[2];
+} s_settings[] = {
+    {"addborder", {"true", "false"}},
+    {"adftimeoutenabled", {"false", "true"}},
+    {"adfunique", {"false", "true"}},
+    {"imagedeskew", {"true", "false"}},
+    {"paperondemand", {"true", "false"}},
+    {"backgroundadjustmode", {"none", "automaticbasic"}},
+    {"blankimagemode", {"none", "content"}},
+    {"blankimagesize", {"2048", "3072"}},
+    {"colorbrightness", {"-49", "-48"}},
+    {"calibrationtype", {"image", "mechanical"}},
+    {"colorbalanceblue", {"-49", "-48"}},
+    {"colorbalancegreen", {"-49", "-48"}},
+    {"colorbalancemode", {"none", "automaticbasic"}},
+    {"colorbalancered", {"-49", "-48"}},
+    {"colorbrightnessmode", {"none", "automaticbasic"}},
+    {"coloroutputromm", {"true", "false"}},
+    {"colorsharpen", {"1", "2"}},
+    {"colortable", {"file01", "file02"}},
+    {"compressionmode", {"none", "jpeg"}},
+    {"contrast", {"-49", "-48"}},
+    {"diagimagetest", {"off", "on"}},
+    {"diaglockcamera", {"off", "on"}},
+    {"documenttype", {"textwithgraphics", "text"}},
+    {"lowpowermodetimeout", {"6", "7"}},
+    {"adfhandling", {"normal", "special"}},
+    {"forcepreviewrescan", {"off", "on"}},
+    {"foregroundboldnessmode", {"none", "automaticbasic"}},
+    {"imageheight", {"601", "602"}},
+    {"imagewidth", {"601", "602"}},
+    {"imageoffsetx", {"1", "2"}},
+};
+
+static std::string SetMany(int a_which)
+{
+    std::string task = "<setmany>";
+    for (const auto& [id, values] : s_settings) {
+        task += std::string("<set><id>") + id + "</id><valuecurrent>" + values[a_which] +
+                "</valuecurrent></set>";
+    }
+    return task + "</setmany>";
+}
+
+static std::string TwainDirect(int a_which)
+{
+    std::string attributes;
+    for (const auto& [id, values] : s_settings) {
+        attributes += (attributes.empty() ? "" : ",") + std::string(R"({"attribute":")") + id +
+                      R"(","values":[{"value":")" + values[a_which] + R"("}]})";
+    }
+    return R"(<twaindirect><task><![CDATA[{"actions":[{"action":"configure","streams":[{"vendor":)"
+           R"("example.morva","sources":[{"pixelFormats":[{"pixelFormat":"rgb_24","attributes":[)" +
+           attributes + "]}]}]}]}]}]]></task></twaindirect>";
+}
+
+// A process has one driver in its life.
+static void Measure(benchmark::State& a_state, std::string (*a_task)(int))
+{
+    static RunningDriver driver;
+    static const bool isOpen = driver.Open().Status() == "success" &&
+                               driver.Do("<set><id>windowenabledlist</id><list><value>"
+                                         "frontcolor_00</value><value>rearcolor_00</value>"
+                                         "</list></set>")
+                                       .Status() == "success";
+    const std::string tasks[] = {a_task(0), a_task(1)};
+    int count = 0;
+    for (auto step : a_state) {
+        if (!isOpen || driver.Do(tasks[++count % 2]).Status() != "success") {
+            a_state.SkipWithError("not set");
+        }
+    }
+}
+BENCHMARK_CAPTURE(Measure, Settings_SetMany, SetMany)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Measure, Settings_TwainDirect, TwainDirect)->Unit(benchmark::kMicrosecond);
