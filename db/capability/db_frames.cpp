@@ -187,10 +187,8 @@ public:
         const int value = a_changed.GetCurrentLongNoCallback();
         switch (a_changed.GetId()) {
         case DB_ID_PHYSICALHEIGHTADJUST:
-            for (int window = 0; window < g_dbWindows; ++window) {
-                Db().FixImagePresetFromPhysicalHeightAdjust(
-                    DbAt(GetId(), GetBin(), window).Datum());
-            }
+            Db().FixImagePresetFromPhysicalHeightAdjust(this);
+            TakeOfferedInWindows();
             break;
         case DB_ID_SUPPORTEDSIZES:
             AddCurrentItem(value);
@@ -216,6 +214,16 @@ public:
     }
 
 private:
+    void TakeOfferedInWindows()
+    {
+        for (int window = 1; window < g_dbWindows; ++window) {
+            CDbDatum& own = *DbAt(GetId(), GetBin(), window);
+            if (!HasCurrentItem(own.GetCurrentLongNoCallback())) {
+                own.Put(GetCurrentItem(0));
+            }
+        }
+    }
+
     // A size that the sheet has is also one for windows.
     void Take(int a_size)
     {
