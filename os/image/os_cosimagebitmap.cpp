@@ -60,7 +60,7 @@ std::string COsImageImpl::BitmapFileHeader(uint32_t a_headerBytes, uint32_t a_im
     return header;
 }
 
-EOSSTS COsImageImpl::CreateBitmap(std::string_view a_data)
+EOSSTS COsImageImpl::CreateBitmap(const OsImageRequest&, std::string_view a_data)
 {
     if (m_image.compression == OS_IMAGECOMPRESSION_NONE) {
         return WriteBitmap(a_data, m_image.format == OS_IMAGEFORMAT_RGB24);

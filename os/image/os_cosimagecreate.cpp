@@ -8,20 +8,28 @@
 #include "os/base/text/os_strlower.h"
 #include "os/file/os_cosfile.h"
 
-namespace {
-
-struct Extension {
-    std::string_view text;
-    EOSIMAGEFILEFORMAT format;
-};
-constexpr Extension s_extensions[] = {
-    {".tif", OS_IMAGEFILEFORMAT_TIFF},       {".tiff", OS_IMAGEFILEFORMAT_TIFF},
-    {".jpg", OS_IMAGEFILEFORMAT_JFIF},       {".jpeg", OS_IMAGEFILEFORMAT_JFIF},
-    {".bmp", OS_IMAGEFILEFORMAT_BMP},        {".dib", OS_IMAGEFILEFORMAT_DIB},
-    {".rawbmp", OS_IMAGEFILEFORMAT_RAWBMP2}, {".pdf", OS_IMAGEFILEFORMAT_PDFRASTER},
-};
-
-} // namespace
+// One row each.
+std::span<const COsImageImpl::Format> COsImageImpl::Formats()
+{
+    // clang-format off
+    static constexpr Format formats[] = {
+        {OS_IMAGEFILEFORMAT_TIFF, &COsImageImpl::CreateTiff, {".tif", ".tiff"},
+         "II", &COsImageImpl::ParseTiffHeader, "ParseTiffHeader", true},
+        {OS_IMAGEFILEFORMAT_TIFFMULTIPAGE, &COsImageImpl::CreateTiffMultiPage},
+        {OS_IMAGEFILEFORMAT_JFIF, &COsImageImpl::CreateJfif, {".jpg", ".jpeg"},
+         "\xFF\xD8\xFF\xE0", &COsImageImpl::ParseJfifHeader, "ParseJfifHeader", true},
+        {OS_IMAGEFILEFORMAT_PDFRASTER, &COsImageImpl::CreatePdfraster, {".pdf"},
+         "%PDF", &COsImageImpl::ParsePdfrasterHeader, "ParsePdfrasterHeader", true},
+        {OS_IMAGEFILEFORMAT_BMP, &COsImageImpl::CreateBitmap, {".bmp"},
+         "BM", &COsImageImpl::ParseBmpHeader, "ParseBmpHeader"},
+        {OS_IMAGEFILEFORMAT_BMPTOPDOWN, &COsImageImpl::CreateBitmap},
+        {OS_IMAGEFILEFORMAT_DIB, &COsImageImpl::CreateBitmap, {".dib"}},
+        {OS_IMAGEFILEFORMAT_RAWBMP, &COsImageImpl::CreateBitmap},
+        {OS_IMAGEFILEFORMAT_RAWBMP2, &COsImageImpl::CreateBitmap, {".rawbmp"}},
+    };
+    // clang-format on
+    return formats;
+}
 
 COsImageImpl::~COsImageImpl() { DeleteTemporary(); }
 
@@ -38,24 +46,21 @@ EOSIMAGEFILEFORMAT COsImageImpl::ChooseFormat(std::string_view a_data)
 {
     const std::string name = m_fileName.substr(m_fileName.rfind('/') + 1); // npos + 1 is 0
     const std::string own = OsStrLower(name.substr(std::min(name.rfind('.'), name.size())));
-    for (const Extension& extension : s_extensions) {
-        if (extension.text == own) {
-            return extension.format;
+    for (const Format& format : Formats()) {
+        if (!own.empty() &&
+            std::ranges::find(format.extensions, own) != std::end(format.extensions)) {
+            return format.format;
         }
     }
-    if (a_data.starts_with("\xFF\xD8\xFF\xE0")) {
-        m_fileName += ".jpg";
-        return OS_IMAGEFILEFORMAT_JFIF;
-    }
-    if (a_data.starts_with("BM")) {
-        m_fileName += ".bmp";
-        return OS_IMAGEFILEFORMAT_BMP;
-    }
-    if (!a_data.starts_with("II")) {
+    auto found = std::ranges::find_if(Formats(), [&](const Format& a_format) {
+        return !a_format.start.empty() && a_data.starts_with(a_format.start);
+    });
+    if (found == Formats().end()) {
         OS_LOG_DEBUG("unspecified image file format, assuming TIFF...");
+        found = std::ranges::find(Formats(), OS_IMAGEFILEFORMAT_TIFF, &Format::format);
     }
-    m_fileName += ".tif";
-    return OS_IMAGEFILEFORMAT_TIFF;
+    m_fileName += found->extensions[0];
+    return found->format;
 }
 
 EOSSTS COsImageImpl::Create(const char* a_fileName, const char* a_reportImage,
@@ -100,10 +105,12 @@ EOSSTS COsImageImpl::Create(const char* a_fileName, const char* a_reportImage,
 
 EOSSTS COsImageImpl::Write(const OsImageRequest& a_request, std::string_view a_data)
 {
-    const bool knowsThroughFile = m_format == OS_IMAGEFILEFORMAT_TIFF ||
-                                  m_format == OS_IMAGEFILEFORMAT_JFIF ||
-                                  m_format == OS_IMAGEFILEFORMAT_PDFRASTER;
-    if (knowsThroughFile && a_request.goesThroughFile &&
+    const auto format = std::ranges::find(Formats(), m_format, &Format::format);
+    if (format == Formats().end()) {
+        OS_LOG_SEVERE("unrecognized a_eosimagefileformat...%d", m_format);
+        return OS_STS_FAILED;
+    }
+    if (format->knowsThroughFile && a_request.goesThroughFile &&
         (a_request.isTemporary || a_request.keepsMapped)) {
         OS_LOG_SEVERE("Flag error...");
         return OS_STS_FAILED;
@@ -114,25 +121,7 @@ EOSSTS COsImageImpl::Write(const OsImageRequest& a_request, std::string_view a_d
     if (hasRows && !m_image.Pack(&a_data, &packed)) {
         return OS_STS_FAILED;
     }
-    switch (m_format) {
-    case OS_IMAGEFILEFORMAT_TIFF:
-        return CreateTiff(a_request, a_data);
-    case OS_IMAGEFILEFORMAT_TIFFMULTIPAGE:
-        return CreateTiffMultiPage(a_request.multipage, a_data);
-    case OS_IMAGEFILEFORMAT_JFIF:
-        return CreateJfif(a_request, a_data);
-    case OS_IMAGEFILEFORMAT_BMP:
-    case OS_IMAGEFILEFORMAT_BMPTOPDOWN:
-    case OS_IMAGEFILEFORMAT_DIB:
-    case OS_IMAGEFILEFORMAT_RAWBMP:
-    case OS_IMAGEFILEFORMAT_RAWBMP2:
-        return CreateBitmap(a_data);
-    case OS_IMAGEFILEFORMAT_PDFRASTER:
-        return CreatePdfraster(a_request, a_data);
-    default:
-        OS_LOG_SEVERE("unrecognized a_eosimagefileformat...%d", m_format);
-        return OS_STS_FAILED;
-    }
+    return (this->*format->write)(a_request, a_data);
 }
 
 EOSSTS COsImageImpl::Close(bool a_deleteInput, bool a_deleteOutput)

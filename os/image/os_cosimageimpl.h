@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -53,11 +54,24 @@ public:
     void SetMetadata(std::string a_text) { m_metadata = std::move(a_text); }
 
 private:
+    // All that is known of a kind of file.
+    struct Format {
+        EOSIMAGEFILEFORMAT format;
+        EOSSTS (COsImageImpl::*write)(const OsImageRequest& a_request, std::string_view a_data);
+        std::string_view extensions[2] = {}; // a name that has none gets the first one
+        // Of those that can be read, too.
+        std::string_view start = {};
+        EOSSTS (COsImageImpl::*parse)(std::string_view a_file) = nullptr;
+        const char* parser = nullptr; // as the log calls it
+        bool knowsThroughFile = false;
+    };
+    static std::span<const Format> Formats();
+
     EOSIMAGEFILEFORMAT ChooseFormat(std::string_view a_data);
     // The writers get the image's bytes, and leave in m_image what the file holds of them.
     EOSSTS Write(const OsImageRequest& a_request, std::string_view a_data);
     EOSSTS CreateTiff(const OsImageRequest& a_request, std::string_view a_data);
-    EOSSTS CreateTiffMultiPage(EOSIMAGEMULTIPAGE a_page, std::string_view a_data);
+    EOSSTS CreateTiffMultiPage(const OsImageRequest& a_request, std::string_view a_data);
     bool PutFirstTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
                           std::string_view a_data);
     bool PutFurtherTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
@@ -67,7 +81,7 @@ private:
                      std::string_view a_data);
     EOSSTS CreateJfif(const OsImageRequest& a_request, std::string_view a_data);
     EOSSTS CreatePdfraster(const OsImageRequest& a_request, std::string_view a_data);
-    EOSSTS CreateBitmap(std::string_view a_data);
+    EOSSTS CreateBitmap(const OsImageRequest& a_request, std::string_view a_data);
     EOSSTS Decompress(const char* a_output);
     EOSSTS WriteBitmap(std::string_view a_rows, bool a_swapsColours);
     static std::string BitmapFileHeader(uint32_t a_headerBytes, uint32_t a_imageBytes);

@@ -52,22 +52,10 @@ EOSSTS COsImageImpl::Open(const char* a_fileName, char* a_reportImage, uint32_t 
 
 bool COsImageImpl::ReadHeader(std::string_view a_file)
 {
-    static constexpr struct {
-        std::string_view start;
-        EOSIMAGEFILEFORMAT format;
-        EOSSTS (COsImageImpl::*parse)(std::string_view a_file);
-        const char* name;
-    } formats[] = {
-        {"II", OS_IMAGEFILEFORMAT_TIFF, &COsImageImpl::ParseTiffHeader, "ParseTiffHeader"},
-        {"\xFF\xD8\xFF\xE0", OS_IMAGEFILEFORMAT_JFIF, &COsImageImpl::ParseJfifHeader,
-         "ParseJfifHeader"},
-        {"%PDF", OS_IMAGEFILEFORMAT_PDFRASTER, &COsImageImpl::ParsePdfrasterHeader,
-         "ParsePdfrasterHeader"},
-        {"BM", OS_IMAGEFILEFORMAT_BMP, &COsImageImpl::ParseBmpHeader, "ParseBmpHeader"},
-    };
-    const auto* const found = std::ranges::find_if(
-        formats, [&](const auto& a_format) { return a_file.starts_with(a_format.start); });
-    if (found == std::end(formats)) {
+    const auto found = std::ranges::find_if(Formats(), [&](const Format& a_format) {
+        return a_format.parse != nullptr && a_file.starts_with(a_format.start);
+    });
+    if (found == Formats().end()) {
         OS_LOG_ERROR("We can't auto-identify this image...");
         return false;
     }
@@ -77,7 +65,7 @@ bool COsImageImpl::ReadHeader(std::string_view a_file)
     const uint64_t pixels =
         m_image.compression == OS_IMAGECOMPRESSION_NONE ? m_image.RowBytes() * m_image.height : 1;
     if (!isParsed || m_headerBytes + m_image.bytes > a_file.size() || m_image.bytes < pixels) {
-        OS_LOG_SEVERE("%s failed...", found->name);
+        OS_LOG_SEVERE("%s failed...", found->parser);
         return false;
     }
     return true;

@@ -149,14 +149,15 @@ EOSSTS COsImageImpl::CreateTiff(const OsImageRequest& a_request, std::string_vie
     return isWritten ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
-EOSSTS COsImageImpl::CreateTiffMultiPage(EOSIMAGEMULTIPAGE a_page, std::string_view a_data)
+EOSSTS COsImageImpl::CreateTiffMultiPage(const OsImageRequest& a_request, std::string_view a_data)
 {
-    if (a_page < OS_IMAGEMULTIPAGE_FIRST || a_page > OS_IMAGEMULTIPAGE_LAST) {
-        OS_LOG_SEVERE("Unrecognized a_eosimagemultipage...%d", a_page);
+    const EOSIMAGEMULTIPAGE page = a_request.multipage;
+    if (page < OS_IMAGEMULTIPAGE_FIRST || page > OS_IMAGEMULTIPAGE_LAST) {
+        OS_LOG_SEVERE("Unrecognized a_eosimagemultipage...%d", page);
         return OS_STS_FAILED;
     }
-    const bool isFurther = a_page == OS_IMAGEMULTIPAGE_NEXT ||
-                           (a_page == OS_IMAGEMULTIPAGE_LAST && m_pagesFile == m_fileName);
+    const bool isFurther = page == OS_IMAGEMULTIPAGE_NEXT ||
+                           (page == OS_IMAGEMULTIPAGE_LAST && m_pagesFile == m_fileName);
     const OsTiffDirectory directory = Describe(m_image, a_data, "", true);
     OsImageOutput output;
     const bool isWritten = isFurther ? PutFurtherTiffPage(&output, directory, a_data)
