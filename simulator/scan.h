@@ -66,6 +66,7 @@ class Scan {
 public:
     void Begin(Order a_order);
     void StopFeeding() { m_isStopping = true; }
+    bool IsFeeding() const { return m_isFeeding; }
     void End(); // drops what the driver didn't take
 
     // Moves the paper on. True with the next image, when one is due.

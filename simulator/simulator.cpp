@@ -108,10 +108,12 @@ Reply Simulator::Work(std::string_view a_task, std::string_view a_content)
     return DoTask(&m_device, a_task, a_content);
 }
 
-// The thread lives while the interface is open.
+// The thread lives from the first thing that there is to do until the interface is closed.
 void Simulator::Settle(OsGuard<OsMutex>* a_guard)
 {
-    if (m_device.isOpen && !m_hasEnded && !m_thread.joinable()) {
+    const bool hasWork = m_device.scan.IsFeeding() || !m_device.calls.empty() ||
+                         m_device.back != std::chrono::steady_clock::time_point::max();
+    if (hasWork && m_device.isOpen && !m_hasEnded && !m_thread.joinable()) {
         m_thread = std::jthread([this](const std::stop_token& stop) { Run(stop); });
     }
     m_changed.NotifyAll();

@@ -2,6 +2,7 @@
 // gets an answer, and a true one.
 
 #include <algorithm>
+#include <arpa/inet.h>
 #include <filesystem>
 #include <functional>
 #include <gtest/gtest.h>
@@ -17,6 +18,7 @@
 #include "os/base/memory/os_cosmem.h"
 #include "os/config/os_coscfg.h"
 #include "os/start/os_services.h"
+#include "tests/support/own_network.h"
 #include "tests/support/running_driver.h"
 #include "tests/support/scarce_memory.h"
 #include "tests/support/wait_until.h"
@@ -45,8 +47,8 @@ public:
 
     explicit Host(int a_sparsely) : m_sparsely(a_sparsely) {}
 
-    // Gives the exit code.
-    int Go(const Way& a_way);
+    // Gives the exit code. Whoever throws has failed.
+    int Go(const Way& a_way) noexcept;
     // Gives each of the others its lack, a later request each, the first ones all, until there was
     // enough for everything; and none to this one, which goes on when they have ended.
     Lack Part(const std::string& a_folder = "");
@@ -77,7 +79,7 @@ bool LeaveOthersMounts()
            mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
 }
 
-int Host::Go(const Way& a_way)
+int Host::Go(const Way& a_way) noexcept
 {
     if (!LeaveOthersMounts() || !HideVar()) {
         std::fprintf(stderr, "no /var of its own\n");
@@ -124,7 +126,7 @@ void Host::BeginOther(const std::string& a_folder)
     constexpr unsigned patience = 100; // seconds
     alarm(patience);
     constexpr const char* own = "/var/own";
-    bool isAlone = LeaveOthersMounts();
+    bool isAlone = LeaveOthersMounts() && HideVar();
     if (!a_folder.empty()) {
         fs::copy(a_folder, own, fs::copy_options::recursive | fs::copy_options::copy_symlinks);
         isAlone = isAlone && mount(own, a_folder.c_str(), nullptr, MS_BIND, nullptr) == 0;
@@ -246,12 +248,26 @@ TEST_F(ShortOfMemory, EveryFunctionAnswers)
 // The tasks of a front end, and what has to be true after each that says "success".
 class DriverShortOfMemory : public ShortOfMemory, public testing::WithParamInterface<const char*> {
 protected:
-    // Just before the task that falls short. A copy of a process has none of its threads, so what
-    // needs the scan's begins with a scan.
+    // In a network of this process. Then no thread collects logs.
+    static OsFd TakeCollectorsPort()
+    {
+        UseOwnNetwork();
+        OsFd port(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        sockaddr_in address = {};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(41114);
+        EXPECT_EQ(0, bind(port.Get(), reinterpret_cast<sockaddr*>(&address), sizeof address));
+        EXPECT_EQ(0, listen(port.Get(), 1));
+        return port;
+    }
+
+    // Just before the task that falls short, or before the scan: a copy of a process has none of
+    // the threads that scan.
     static std::string_view PartsAt()
     {
-        constexpr std::string_view ofScan[] = {"getoutput", "imageend", "scanend"};
-        return std::ranges::find(ofScan, GetParam()) == std::end(ofScan) ? GetParam() : "scanbegin";
+        constexpr std::string_view early[] = {"interfaceopen", "sessionbegin", "set", "get",
+                                              "setmany"};
+        return std::ranges::find(early, GetParam()) == std::end(early) ? "scanbegin" : GetParam();
     }
 };
 INSTANTIATE_TEST_SUITE_P(Driver, DriverShortOfMemory,
@@ -263,6 +279,7 @@ INSTANTIATE_TEST_SUITE_P(Driver, DriverShortOfMemory,
 TEST_P(DriverShortOfMemory, AnswersTruly)
 {
     const auto way = [](Host& a_host) -> std::string {
+        const OsFd port = PartsAt() == "interfaceopen" ? OsFd() : TakeCollectorsPort();
         const RunningDriver driver;
         std::optional<Lack> lack;
         const auto answer = [&](const std::string& a_name, const std::string& a_content) {
@@ -313,7 +330,7 @@ TEST_P(DriverShortOfMemory, AnswersTruly)
         }
         const auto scan = [&] {
             if (isOpen) {
-                RunningDriver::Control("sheets 1");
+                RunningDriver::Control("sheets 1\nsheet 1 size 600 600"); // quickly drawn
             }
             return status("scanbegin") == "success";
         };
