@@ -186,6 +186,10 @@ private:
 };
 
 static constexpr DrvCommand s_commands[] = {
-    {.name = "get", .states = DRV_IN_SESSION, .exit = DrvDo<&DrvGetCommand::ExitGet>},
+    {.name = "get",
+     .states = DRV_IN_SESSION,
+     .exit = DrvDo<&DrvGetCommand::ExitGet>,
+     .about = "Tells a setting, and what can be chosen. `idlist` names all that the scanner has",
+     .example = "<id>contrast</id>"},
 };
 constexpr DrvCommandGroup g_drvGetCommands = DrvMakeGroup<DrvGetCommand, s_commands>("get");

@@ -262,7 +262,9 @@ static constexpr DrvCommand s_commands[] = {
         <lockportout enter='open.TakeConfig'/>
         <lockportin enter='open.TakeConfig'/>
     </staticip>
-)"}},
+)"},
+     .about = "Loads the driver and the scanner's device library: the first task",
+     .example = "<callername>myprogram</callername>"},
     {.name = "interfaceclose",
      .states = DRV_IN_ALL,
      .leadsAlwaysTo = DRV_STATE_CLOSED,
@@ -270,6 +272,7 @@ static constexpr DrvCommand s_commands[] = {
      .driverEnd = DrvEnd::ALWAYS,
      .isOnce = true,
      .logState = 1,
-     .exit = DrvDo<&DrvOpenCommands::ExitInterfaceclose>},
+     .exit = DrvDo<&DrvOpenCommands::ExitInterfaceclose>,
+     .about = "Ends whatever is still open: the last task"},
 };
 constexpr DrvCommandGroup g_drvOpenCommands = DrvMakeGroup<DrvOpenCommands, s_commands>("open");

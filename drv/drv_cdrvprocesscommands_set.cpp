@@ -340,13 +340,18 @@ static constexpr DrvCommand s_commands[] = {
      .enter = DrvDo<&DrvSetCommands::EnterSet>,
      .exit = DrvDo<&DrvSetCommands::ExitSet>,
      .elements = {s_setting, "<profileitem exit='set.ExitProfileitem'>"
-                             "<value enter='set.TakeProfile'/></profileitem>"}},
+                             "<value enter='set.TakeProfile'/></profileitem>"},
+     .about = "Changes a setting",
+     .example = "<id>contrast</id><valuecurrent>20</valuecurrent>"},
     {.name = "setmany",
      .states = DRV_IN_INITIALIZED,
      .enter = DrvDo<&DrvSetCommands::EnterSetmany>,
      .exit = DrvDo<&DrvSetCommands::ExitSetmany>,
      .undo = DrvDo<&DrvSetCommands::UndoSetmany>,
      .elements = {"<set enter='set.EnterSetmanySet' exit='set.ExitSetmanySet'>", s_setting,
-                  "</set>"}},
+                  "</set>"},
+     .about = "Changes several settings, or none when one can't be changed",
+     .example = "<set><id>contrast</id><valuecurrent>20</valuecurrent></set>"
+                "<set><id>documenttype</id><valuecurrent>photo</valuecurrent></set>"},
 };
 constexpr DrvCommandGroup g_drvSetCommands = DrvMakeGroup<DrvSetCommands, s_commands>("set");

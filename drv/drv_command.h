@@ -101,6 +101,10 @@ struct DrvCommand {
     // Elements in it that need a handler, and those that hold others: "<datafile/>" for <filename>
     // in it. In parts, since commands share some.
     const char* elements[3] = {};
+
+    // For docs/commands.md: what it does, and what may stand in it.
+    const char* about = nullptr;
+    const char* example = "";
 };
 
 constexpr bool DrvIsWhole(const DrvCommand& a_command)
