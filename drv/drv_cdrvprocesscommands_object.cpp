@@ -65,11 +65,19 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "create",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvObjectCommands::ExitCreate>,
-     .elements = {"<profileitem/>"}},
+     .elements = {"<profileitem/>"},
+     .about = "Saves the settings as a profile",
+     .example = "<id>profile</id><profileitem><text>Bills</text></profileitem>"},
     {.name = "destroy",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvObjectCommands::ExitDestroy>},
-    {.name = "reset", .states = DRV_IN_INITIALIZED, .exit = DrvDo<&DrvObjectCommands::ExitReset>},
+     .exit = DrvDo<&DrvObjectCommands::ExitDestroy>,
+     .about = "Deletes a profile",
+     .example = "<id>profile</id><text>Bills</text>"},
+    {.name = "reset",
+     .states = DRV_IN_INITIALIZED,
+     .exit = DrvDo<&DrvObjectCommands::ExitReset>,
+     .about = "Takes all settings back to the scanner's, or only to those of the profile",
+     .example = "<id>profile</id>"},
 };
 constexpr DrvCommandGroup g_drvObjectCommands =
     DrvMakeGroup<DrvObjectCommands, s_commands>("object");

@@ -44,14 +44,20 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "rename",
      .states = DRV_IN_ALL,
      .exit = DrvDo<&DrvProfileCommands::ExitRename>,
-     .elements = {"<profileitem/>"}},
+     .elements = {"<profileitem/>"},
+     .about = "Gives the profile another name",
+     .example = "<id>profile</id><profileitem><text>Bills</text></profileitem>"},
     {.name = "export",
      .states = DRV_IN_INITIALIZED,
      .scanner = DrvScanner::OWN,
-     .exit = DrvDo<&DrvProfileCommands::ExitExport>},
+     .exit = DrvDo<&DrvProfileCommands::ExitExport>,
+     .about = "Packs all profiles into a file",
+     .example = "<id>profilelist</id><filename>/tmp/profiles</filename>"},
     {.name = "import",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvProfileCommands::ExitImport>},
+     .exit = DrvDo<&DrvProfileCommands::ExitImport>,
+     .about = "Adds the profiles of such a file",
+     .example = "<id>profilelist</id><filename>/tmp/profiles</filename>"},
 };
 constexpr DrvCommandGroup g_drvProfileCommands =
     DrvMakeGroup<DrvProfileCommands, s_commands>("profile");

@@ -21,7 +21,8 @@ public:
 static constexpr DrvCommand s_commands[] = {
     {.name = "sortmgrsend",
      .states = DRV_IN_INITIALIZED,
-     .enter = DrvDo<&DrvSortingCommands::EnterSortmgrsend>},
+     .enter = DrvDo<&DrvSortingCommands::EnterSortmgrsend>,
+     .about = "Edits the rules by which the scanner sorts sheets"},
 };
 constexpr DrvCommandGroup g_drvSortingCommands =
     DrvMakeGroup<DrvSortingCommands, s_commands>("sorting");
