@@ -2,7 +2,8 @@
 # Scans a batch with a simulated scanner, and shows what arrives:
 #     ./scan.sh [FOLDER [SHEETS [SETTING=VALUE]...]]
 #     MODEL=tav900 ./scan.sh pages 10 imageresolutionx=300_dpi compressionmode=jpeg
-# It installs what is missing and builds first. tools/scan.cpp is the program behind it.
+# It installs what is missing and builds first. Pages that are there stay, and the new ones come
+# behind them. tools/scan.cpp is the program behind it.
 set -euo pipefail
 cd "$(dirname "$0")"
 

@@ -34,6 +34,12 @@ CDev::~CDev()
 {
     OsCatch([this] { m_scan->End(); }, 0);
     OsCatch([this] { InterfaceClose(); }, 0);
+    if (CDevDevice::HasGivenUp()) { // a thread may come back from there, and its calls to us
+        m_events->Close();
+        std::ignore = m_scan.release();
+        std::ignore = m_device.release();
+        std::ignore = m_events.release();
+    }
 }
 
 const char* CDev::GetLexiconStatus(EDEVSTS a_status)

@@ -95,14 +95,14 @@ public:
     EDEVSTS Appinput(const char* a_xml);
     EDEVSTS SetSortingFeature(const char* a_xml);
     EDEVSTS SetOcpButtons(const char* a_xml);
-    int GetOcpButton();                // the one that was pressed, or 0
-    std::string GetConsumableMeters(); // XML; empty when there are none
+    int GetOcpButton();                              // the one that was pressed, or 0
+    EDEVSTS GetConsumableMeters(std::string* a_xml); // empty when there are none
     EDEVSTS SetConsumableMeter(const char* a_xml);
     EDEVSTS ResetConsumableMeter(const char* a_xml);
     EDEVSTS GetMeter(EDBID_FIRMWARE a_part, EDBID a_id); // into the database
     EDEVSTS SetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
     void ClearMeters();
-    bool SetUpdateMeters(bool a_isWanted); // they were changed; gives what it was
+    bool SetUpdateMeters(bool a_isWanted); // to have them read again; gives what it was
     EDEVSTS DownloadBegin(const char* a_file, unsigned a_size); // firmware
     EDEVSTS DownloadRun();
     EDEVSTS DownloadEnd();
@@ -134,17 +134,16 @@ private:
     CDatabase& m_database;
     const DevDriver m_driver;
     const OsPtr<DevMessages> m_messages;
-    const OsPtr<CDevEvents> m_events;
-    const OsPtr<CDevDevice> m_device;
+    OsPtr<CDevEvents> m_events;
+    OsPtr<CDevDevice> m_device;
     const OsPtr<CDevMirel> m_mirel;
     const OsPtr<CDevData> m_ownData;
     CDevData* const m_data;
-    const OsPtr<CDevScan> m_scan;
+    OsPtr<CDevScan> m_scan;
     const OsPtr<DevCapabilities> m_capabilities;
 
     EDEVDRIVER m_kind = DEV_DRIVER_CALLER;
     EDBID_FIRMWARE m_main = DB_ID_FIRMWARE_ENUM_ADF; // the device that a session needs
     bool m_isOnlyRegistered = false;                 // another driver of the system scans
     bool m_isIncomplete = false;                     // the session waits for its device
-    bool m_isUpdatingMeters = false;                 // for whoever keeps them next
 };

@@ -2,6 +2,7 @@
 
 #include "dev/dev_cdevdevice.h"
 
+#include <cxxabi.h>
 #include <unistd.h>
 
 #include "db/core/db_cdatabase.h"
@@ -82,6 +83,10 @@ EDEVSTS CDevDevice::Load(EDBID_FIRMWARE a_part)
         OS_LOG_SEVERE("The library is already in use...");
         return DEV_STS_SUCCESS;
     }
+    if (ms_isLost[a_part]) {
+        OS_LOG_ERROR("the library hangs since an earlier scan...<%s>", folder.c_str());
+        return DEV_STS_DISCONNECTED;
+    }
     const EDEVSTS status = LoadFile(&m_libraries[a_part], folder, isFlatbed);
     m_events.SetLoaded(a_part, status == DEV_STS_SUCCESS);
     return status;
@@ -126,6 +131,11 @@ void CDevDevice::Unload(EDBID_FIRMWARE a_part)
     if (!library.isLoaded) {
         return;
     }
+    if (ms_isLost[a_part]) { // it can't be ended, nor go while a thread is in it
+        library.isLoaded = false;
+        m_events.SetLoaded(a_part, false);
+        return;
+    }
     SessionEnd(a_part);
     if (library.isOpen.exchange(false)) {
         std::ignore = Do(a_part, "interfaceclose"); // it goes in any case
@@ -137,6 +147,39 @@ void CDevDevice::Unload(EDBID_FIRMWARE a_part)
     m_events.SetLoaded(a_part, false);
 }
 
+const char* CDevDevice::Call(EDBID_FIRMWARE a_part, Library* a_library, const char* a_task)
+{
+    const char* reply = nullptr;
+    a_library->isInside = true;
+    try {
+        const Visit visit;
+        const OsMayCancel foreign;
+        reply = a_library->entry(a_task);
+    } catch (const abi::__forced_unwind&) {
+        ms_isLost[a_part] = true;
+        a_library->isInside = false;
+        throw;
+    }
+    a_library->isInside = false;
+    // Who comes back from a library that was given up meanwhile ends here: all else may have gone.
+    const OsMayCancel here;
+    OsCancelPoint();
+    return reply;
+}
+
+void CDevDevice::GiveUpHanging(bool a_isThreadRunning)
+{
+    for (const EDBID_FIRMWARE part : s_parts) {
+        if (a_isThreadRunning && m_libraries[part].isInside) {
+            OS_LOG_SEVERE("the library of device %d hangs, and is left alone from now on...", part);
+            ms_isLost[part] = true;
+        }
+        if (ms_isLost[part]) {
+            m_events.SetConnected(part, false);
+        }
+    }
+}
+
 std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
 {
     const bool isOneLibrary = m_database.Config().Exists("inquiryflatbed");
@@ -146,6 +189,10 @@ std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
     if (!library.isLoaded) {
         return {};
     }
+    if (ms_isLost[part]) {
+        return "<task bytes='0' id='0' reply='0'><reportstatus><status>disconnected</status>"
+               "</reportstatus></task>";
+    }
     a_task->SetId(++m_taskId);
     const char* const task = a_task->GetTaskBuffer();
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2DEV%s>%s</DRV2DEV%s>", beside, task, beside);
@@ -153,9 +200,7 @@ std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
     {
         const OsGuard guard(library.lock);
         if (library.entry != nullptr) {
-            const Visit visit;
-            const OsMayCancel foreign;
-            reply = OsStrOr(library.entry(task));
+            reply = OsStrOr(Call(part, &library, task));
         }
     }
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DEV%s2DRV>%s</DEV%s2DRV>", beside, reply.c_str(), beside);

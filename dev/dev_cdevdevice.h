@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <functional>
@@ -41,6 +42,14 @@ public:
     void Unload(EDBID_FIRMWARE a_part); // ends what is open in it
     bool IsLoaded(EDBID_FIRMWARE a_part) const { return m_libraries[a_part].isLoaded; }
     bool IsAnyLoaded() const;
+    // Once a thread has been stopped that may have been in one. Where it still hangs, or was
+    // cancelled, the library may hold locks of its own: it counts as disconnected and stays loaded,
+    // and nobody calls it any more in the life of this process.
+    void GiveUpHanging(bool a_isThreadRunning);
+    static bool HasGivenUp()
+    {
+        return std::ranges::any_of(ms_isLost, [](const auto& a_isLost) { return a_isLost.load(); });
+    }
 
     // Any task. The reply is empty where no library answers; Do puts what it reports into the
     // database.
@@ -79,14 +88,15 @@ public:
     EDEVSTS ScanBeginOfOther(EDBID_FIRMWARE a_part); // it only has to know
     EDEVSTS GetOutput(EDBID_FIRMWARE a_part, std::string* a_report);
     EDEVSTS ImageEnd(EDBID_FIRMWARE a_part, const std::string& a_file);
-    EDEVSTS ScanEnd(EDBID_FIRMWARE a_part, bool a_isForced);
-    int IsFeederLoaded(); // a value of DB_ID_FEEDERLOADED
+    EDEVSTS ScanEnd(EDBID_FIRMWARE a_part); // if it has begun there
+    int IsFeederLoaded();                   // a value of DB_ID_FEEDERLOADED
 
     // Single settings.
     EDEVSTS GetConfig(EDBID_FIRMWARE a_part, EDBID a_id);
     EDEVSTS SetConfig(EDBID_FIRMWARE a_part, EDBID a_id);
     EDEVSTS GetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
     EDEVSTS SetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
+    bool SetUpdateMeters(bool a_isWanted) { return m_isUpdatingMeters.exchange(a_isWanted); }
     EDEVSTS GetSerialNumber(EDBID_FIRMWARE a_part);
     EDEVSTS SetSerialNumber(EDBID_FIRMWARE a_part);
     EDEVSTS MessageRelay(EDBID_FIRMWARE a_part, const std::string& a_messages);
@@ -99,10 +109,14 @@ public:
 private:
     struct Library {
         std::atomic<bool> isLoaded = false;
+        std::atomic<bool> isInside = false; // somebody is
         std::atomic<bool> isOpen = false;
         std::atomic<bool> hasSession = false;
         std::atomic<bool> isComplete = false; // the session knows what the device can do
-        OsMutex lock;                         // from a task until its reply is copied
+        std::atomic<bool> isScanning = false;
+        std::atomic<bool> isWatching = false; // whether a scan meets trouble
+        std::atomic<bool> hasTrouble = false;
+        OsMutex lock; // from a task until its reply is copied
         COsFile file OS_GUARDED_BY(lock);
         const char* (*entry)(const char*)OS_GUARDED_BY(lock) = nullptr;
     };
@@ -110,9 +124,15 @@ private:
     EDEVSTS LoadFile(Library* a_library, const std::string& a_folder, bool a_isOnlyNew);
     EDEVSTS ToAll(const char* a_command, const char* a_undo, const Elements& a_elements = {});
     bool ToAllBackwards(const char* a_command);
+    void Watch(EDBID_FIRMWARE a_part);
     EDEVSTS SendValue(EDBID_FIRMWARE a_part, const char* a_command, EDBID a_id);
     static void WriteValue(CDbDatum* a_datum);
     EDEVSTS AskByType(EDBID_FIRMWARE a_part, const char* a_command);
+
+    static const char* Call(EDBID_FIRMWARE a_part, Library* a_library, const char* a_task)
+        OS_REQUIRES(a_library->lock);
+
+    static inline std::array<std::atomic<bool>, 3> ms_isLost; // by EDBID_FIRMWARE
 
     CDatabase& m_database;
     CDevEvents& m_events;
@@ -121,7 +141,5 @@ private:
     std::atomic<int> m_locks = 0;
     std::atomic<bool> m_isLockAllowed = false;
     std::atomic<DevHeld> m_resource = DevHeld::NO;
-    std::atomic<bool> m_isScanning = false;
-    std::atomic<bool> m_isWatching = false; // whether a scan meets trouble
-    std::atomic<bool> m_hasTrouble = false;
+    std::atomic<bool> m_isUpdatingMeters = false; // for whoever keeps them: they were changed
 };

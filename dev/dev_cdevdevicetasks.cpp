@@ -1,5 +1,7 @@
 // The tasks of a scan, and those about single settings.
 
+#include <algorithm>
+
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbstring.h"
 #include "dev/dev_cdevdevice.h"
@@ -11,22 +13,28 @@
 
 // ---- A scan
 
+void CDevDevice::Watch(EDBID_FIRMWARE a_part)
+{
+    m_libraries[a_part].hasTrouble = false;
+    m_libraries[a_part].isWatching = true;
+}
+
 EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE a_part, int a_images)
 {
     const std::string messages = m_database.GetData(true);
     const OsShortage shortage;
-    m_isScanning = true; // perhaps, should memory get short on the way
+    Library& library = m_libraries[a_part];
+    library.isScanning = true; // perhaps, should memory get short on the way
     const EDEVSTS status = Do(a_part, "scanbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("imagebuffercount", a_images);
         if (!messages.empty()) {
             a_task.AddPassThrough(messages.c_str(), messages.size(), 0);
         }
     });
-    m_isScanning =
+    library.isScanning =
         status == DEV_STS_SUCCESS || status == DEV_STS_LAMPSWARMINGUP || shortage.HasBeen();
-    if (m_isScanning) {
-        m_isWatching = true;
-        m_hasTrouble = false;
+    if (library.isScanning) {
+        Watch(a_part);
     }
     return status;
 }
@@ -37,8 +45,7 @@ EDEVSTS CDevDevice::ScanBeginOfOther(EDBID_FIRMWARE a_part)
         a_task.AddArgument("imagebuffercount", 1);
         a_task.AddArgument("notificationonly", "true");
     });
-    m_isWatching = true;
-    m_hasTrouble = false;
+    Watch(a_part);
     return DEV_STS_SUCCESS;
 }
 
@@ -54,7 +61,8 @@ EDEVSTS CDevDevice::GetOutput(EDBID_FIRMWARE a_part, std::string* a_report)
     const bool isExpected = status == DEV_STS_SUCCESS || status == DEV_STS_BUSY ||
                             status == DEV_STS_LAMPSWARMINGUP ||
                             status == DEV_STS_NOIMAGEAVAILABLE || status == DEV_STS_NOTOWNER;
-    m_hasTrouble = m_hasTrouble || (m_isWatching && !isExpected);
+    Library& library = m_libraries[a_part];
+    library.hasTrouble = library.hasTrouble || (library.isWatching && !isExpected);
     return status;
 }
 
@@ -65,18 +73,16 @@ EDEVSTS CDevDevice::ImageEnd(EDBID_FIRMWARE a_part, const std::string& a_file)
     });
 }
 
-EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE a_part, bool a_isForced)
+EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE a_part)
 {
-    const bool wasWatching = m_isWatching.exchange(false) || m_hasTrouble.exchange(false);
-    const bool wasScanning = m_isScanning;
-    if (!wasWatching && !wasScanning) {
-        return DEV_STS_SUCCESS;
-    }
-    if (wasScanning || a_isForced) {
-        m_isScanning = false;
+    Library& library = m_libraries[a_part];
+    library.hasTrouble = false;
+    const bool wasWatching = library.isWatching.exchange(false);
+    const bool wasScanning = library.isScanning.exchange(false);
+    if (wasScanning) {
         m_database.SetData(nullptr, false);
     }
-    return Do(a_part, "scanend");
+    return wasWatching || wasScanning ? Do(a_part, "scanend") : DEV_STS_SUCCESS;
 }
 
 // While a scan runs, its own images tell.
@@ -86,9 +92,14 @@ int CDevDevice::IsFeederLoaded()
         OS_LOG_DEBUG("IsFeederLoaded (nosensor): 1");
         return DB_ID_FEEDERLOADED_ENUM_TRUE;
     }
-    if (m_isWatching) {
-        OS_LOG_DEBUG("IsFeederLoaded (scanning): %d", !m_hasTrouble);
-        return m_hasTrouble ? DB_ID_FEEDERLOADED_ENUM_FALSE : DB_ID_FEEDERLOADED_ENUM_TRUE;
+    const auto isAny = [this](std::atomic<bool> Library::*a_mark) {
+        return std::ranges::any_of(m_libraries,
+                                   [=](Library& a_one) { return bool(a_one.*a_mark); });
+    };
+    if (isAny(&Library::isWatching)) {
+        const bool hasTrouble = isAny(&Library::hasTrouble);
+        OS_LOG_DEBUG("IsFeederLoaded (scanning): %d", !hasTrouble);
+        return hasTrouble ? DB_ID_FEEDERLOADED_ENUM_FALSE : DB_ID_FEEDERLOADED_ENUM_TRUE;
     }
     const EDEVSTS status = GetConfig(DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FEEDERLOADED);
     const DbSetting datum = DbAt(DB_ID_FEEDERLOADED);
@@ -183,6 +194,7 @@ EDEVSTS CDevDevice::GetMeter(EDBID_FIRMWARE a_part, EDBID a_id)
 
 EDEVSTS CDevDevice::SetMeter(EDBID_FIRMWARE a_part, EDBID a_id)
 {
+    m_isUpdatingMeters = true;
     return IsAskedByType() ? SendValue(a_part, "setmeter", a_id) : SetConfig(a_part, a_id);
 }
 

@@ -99,6 +99,10 @@ void CDevEvents::Add(EDEVEVENT a_event, std::string_view a_text)
     if (!IsWanted(a_event)) {
         return;
     }
+    if (a_event == DEV_EVENT_IMAGEAVAILABLE &&
+        std::ranges::find(m_events, a_event, &Event::event) != m_events.end()) {
+        return Ring(); // who fetches one fetches all; a pressed button has to stay
+    }
     if (m_events.size() == ms_most) {
         OS_LOG_DEBUG("No more empty slot for event %u, so the oldest one goes...", a_event);
         m_events.pop_front();
@@ -198,9 +202,25 @@ void CDevEvents::SetConnected(EDBID_FIRMWARE a_part, bool a_isConnected)
             return;
         }
         // Whoever sees the scan end for this finds the event, too.
+        m_hasToldLoss = true;
         Add(wasOnline ? DEV_EVENT_DEVICEOFFLINE : DEV_EVENT_DEVICEONLINE, {});
     }
     m_wakeScan(); // which ends a scan whose scanner has gone
+}
+
+void CDevEvents::ForgetScan()
+{
+    m_hasToldImage = false;
+    const OsGuard guard(m_lock);
+    m_hasToldLoss = false;
+}
+
+void CDevEvents::TellLoss()
+{
+    const OsGuard guard(m_lock);
+    if (!std::exchange(m_hasToldLoss, true)) {
+        Add(DEV_EVENT_DEVICEOFFLINE, {});
+    }
 }
 
 void CDevEvents::SetAwaited(EDBID_FIRMWARE a_part)
@@ -229,14 +249,16 @@ DevNews CDevEvents::TakeNews()
 
 // ---- Calls of device libraries, on threads of theirs
 
-static CDevEvents* EventsOf(void* a_text, const char* a_name)
+CDevEvents* CDevEvents::Of(void* a_text, const char* a_name)
 {
-    return static_cast<CDevEvents*>(OsXmlCallbackObject(static_cast<const char*>(a_text), a_name));
+    auto* const events =
+        static_cast<CDevEvents*>(OsXmlCallbackObject(static_cast<const char*>(a_text), a_name));
+    return events == nullptr || events->m_isClosed ? nullptr : events;
 }
 
-static void SetCable(void* a_text, EDBID_FIRMWARE a_part)
+void CDevEvents::SetCable(void* a_text, EDBID_FIRMWARE a_part)
 {
-    if (CDevEvents* const events = EventsOf(a_text, "connectionchange")) {
+    if (CDevEvents* const events = Of(a_text, "connectionchange")) {
         const std::string state = OsXmlElement(static_cast<const char*>(a_text), "deviceonline");
         events->SetConnected(a_part, state == "true");
     }
@@ -244,7 +266,7 @@ static void SetCable(void* a_text, EDBID_FIRMWARE a_part)
 
 void CDevEvents::OnConnectionAdf(void* a_text, void*)
 {
-    if (CDevEvents* const events = EventsOf(a_text, "connectionchange")) {
+    if (CDevEvents* const events = Of(a_text, "connectionchange")) {
         std::string wire = OsXmlElement(static_cast<const char*>(a_text), "wire");
         const OsGuard guard(events->m_lock);
         if (!wire.empty()) {
@@ -261,7 +283,7 @@ void CDevEvents::OnConnectionFlatbed(void* a_text, void*)
 
 void CDevEvents::OnPnpChange(void* a_text, void*)
 {
-    CDevEvents* const events = EventsOf(a_text, "pnpchange");
+    CDevEvents* const events = Of(a_text, "pnpchange");
     if (events == nullptr) {
         return;
     }
@@ -276,14 +298,14 @@ void CDevEvents::OnPnpChange(void* a_text, void*)
 
 void CDevEvents::OnImageAvailable(void* a_text, void*)
 {
-    if (CDevEvents* const events = EventsOf(a_text, "imageavailable")) {
+    if (CDevEvents* const events = Of(a_text, "imageavailable")) {
         events->m_wakeScan();
     }
 }
 
 void CDevEvents::OnButton(void* a_text, void*)
 {
-    if (CDevEvents* const events = EventsOf(a_text, "buttonevent")) {
+    if (CDevEvents* const events = Of(a_text, "buttonevent")) {
         const std::string button = OsXmlElement(static_cast<const char*>(a_text), "button");
         if (!button.empty()) {
             events->Set(DEV_EVENT_DEVICEBUTTON, button);

@@ -35,6 +35,7 @@ public:
 
     // The front end waits for an event of that name, and then asks for the report.
     EOSSTS Open();
+    void Close() { m_isClosed = true; } // what libraries still tell counts for nothing
     std::string GetName();
     void Set(EDEVEVENT a_event, std::string_view a_text = {});
     void Report(COsXmlTask* a_reply);
@@ -43,7 +44,7 @@ public:
 
     void SkipOthers(bool a_isSkipping) { m_isSkipping = a_isSkipping; } // all but a person's doing
     void AllowImages(bool a_isAllowed) { m_isAllowingImages = a_isAllowed; }
-    void ForgetImages() { m_hasToldImage = false; }
+    void ForgetScan(); // what the last one has told
     bool HasToldImage() const { return m_hasToldImage; }
     // While set, an image that becomes available continues the scan on the flatbed instead.
     bool ContinueOnFlatbed(bool a_isWanted) { return m_isContinuing.exchange(a_isWanted); }
@@ -52,6 +53,7 @@ public:
     void SetLoaded(EDBID_FIRMWARE a_part, bool a_isLoaded);
     void SetConnected(EDBID_FIRMWARE a_part, bool a_isConnected);
     void SetAwaited(EDBID_FIRMWARE a_part); // it will come online later
+    void TellLoss(); // a scan ends for it. Whether there is a cable only the device library says
     bool IsConnected(EDBID_FIRMWARE a_part);
     bool IsOnline();
     DevNews TakeNews();
@@ -65,6 +67,9 @@ public:
     static void OnButton(void* a_text, void* a_record);
 
 private:
+    static CDevEvents* Of(void* a_text, const char* a_name); // null: nobody listens
+    static void SetCable(void* a_text, EDBID_FIRMWARE a_part);
+
     struct Event {
         EDEVEVENT event;
         std::string text;
@@ -85,6 +90,7 @@ private:
 
     const std::function<void()> m_wakeScan;
     const std::function<void()> m_scanFromFlatbed;
+    std::atomic<bool> m_isClosed = false;
     std::atomic<bool> m_isSkipping = false;
     std::atomic<bool> m_isAllowingImages = false;
     std::atomic<bool> m_hasToldImage = false;
@@ -94,6 +100,7 @@ private:
     COsSync m_bell OS_GUARDED_BY(m_lock);
     std::string m_name OS_GUARDED_BY(m_lock);
     std::deque<Event> m_events OS_GUARDED_BY(m_lock);
+    bool m_hasToldLoss OS_GUARDED_BY(m_lock) = false; // since the scan began
     std::string m_inquiry OS_GUARDED_BY(m_lock);
     std::array<Part, 3> m_parts OS_GUARDED_BY(m_lock); // by EDBID_FIRMWARE
     DevNews m_news OS_GUARDED_BY(m_lock);

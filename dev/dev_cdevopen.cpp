@@ -117,6 +117,7 @@ EDEVSTS CDev::OpenMirel()
 void CDev::InterfaceClose()
 {
     m_isIncomplete = false;
+    ResourceEnd();
     ClosePart(s_flatbed);
     ClosePart(s_feeder);
 }
@@ -197,7 +198,7 @@ EDEVSTS CDev::SessionBegin(DevMessageProc a_messages)
 void CDev::SessionEnd()
 {
     m_isIncomplete = false;
-    m_device->SetAllowResourceLock(true);
+    ResourceEnd();
     m_device->ResourceUnlockAll();
 }
 
@@ -220,16 +221,18 @@ void CDev::ApplyNews()
         m_database.SetWire(s_feeder, news.wire.c_str());
     }
     const bool isOnline = m_events->IsOnline();
-    if (m_isIncomplete && isOnline) {
-        m_isIncomplete = false;
+    if (m_isIncomplete && isOnline) { // what fails is tried again with the next task
         const auto isComplete = [&](EDBID_FIRMWARE a_part) {
             return !m_device->IsLoaded(a_part) || m_device->CompleteOpen(a_part) == DEV_STS_SUCCESS;
         };
-        if (isComplete(s_flatbed) && isComplete(s_feeder) && CompleteOpen() == DEV_STS_SUCCESS) {
+        m_isIncomplete =
+            !isComplete(s_flatbed) || !isComplete(s_feeder) || CompleteOpen() != DEV_STS_SUCCESS;
+        if (!m_isIncomplete) {
             m_events->Set(DEV_EVENT_OPENCOMPLETE);
         }
     }
-    const int state = isOnline ? DB_ID_DEVICEONLINE_ENUM_TRUE : DB_ID_DEVICEONLINE_ENUM_FALSE;
+    const int state =
+        isOnline && !m_isIncomplete ? DB_ID_DEVICEONLINE_ENUM_TRUE : DB_ID_DEVICEONLINE_ENUM_FALSE;
     if (DbAt(DB_ID_DEVICEONLINE).Number() != state) {
         std::ignore = DbAt(DB_ID_DEVICEONLINE).Force(state); // it logs
     }
@@ -244,9 +247,6 @@ void CDev::ApplyNews()
 
 EDEVSTS CDev::RegisterCallbacks()
 {
-    if (!m_database.Config().EnumExists("papersource", "adf")) {
-        return DEV_STS_SUCCESS;
-    }
     for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
         if (!m_device->IsLoaded(part)) {
             continue;

@@ -86,6 +86,7 @@ private:
     struct Plan {
         EDBID_FIRMWARE part = DB_ID_FIRMWARE_ENUM_ADF;
         bool isFromFlatbed = false;
+        bool isFromFeeder = true; // and from nothing else: a device may have a flatbed inside
         bool isPreview = false;
         bool isPreviewOfLast = false; // made from what was scanned before
         bool isToggling = false;

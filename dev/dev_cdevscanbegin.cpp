@@ -48,13 +48,14 @@ EDEVSTS CDevScan::Begin()
     }
     m_undecidedSince = {};
     m_next.reset();
+    m_statistics.images = 0;
     m_isStopRequested = false;
     m_isAwaitingCaller = m_plan.isOnDemand;
     m_hasImage = false;
     m_hasDiscardedBlank = false;
     m_stopReason.store(DEV_STS_CANCEL);
     m_lastPushed.store(DEV_STS_SUCCESS);
-    m_parts.events.ForgetImages();
+    m_parts.events.ForgetScan();
     PrepareSavedImages();
     if (OsLogWants(OS_LOGFLAG_DEBUG)) {
         g_posmem->DumpSystem("TavMemStartScan.txt");
@@ -81,6 +82,8 @@ void CDevScan::MakePlan()
     plan.isToggling = toggling != 0 && toggling != DB_ID_TOGGLEPATCH_ENUM_NONE &&
                       toggling != DB_ID_TOGGLEPATCH_ENUM_DETECTONLY;
     plan.isFromFlatbed = database.NeedScanFromFlatbed(false);
+    plan.isFromFeeder =
+        !plan.isFromFlatbed && (!has("inquiryflatbed") || database.IsPapersourceADFSpecific());
     plan.part = plan.isFromFlatbed && has("modeldirectoryflatbed") ? DB_ID_FIRMWARE_ENUM_FLATBED
                                                                    : DB_ID_FIRMWARE_ENUM_ADF;
     plan.isWithMirel = m_parts.mirel.IsUsedToScan();

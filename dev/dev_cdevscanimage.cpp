@@ -73,7 +73,7 @@ void CDevScan::EndJob()
     CDatabase& database = m_parts.database;
     const auto has = [&](const char* a_key) { return database.Config().Exists(a_key); };
     const bool isEither = DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED;
-    if (!m_hasImage && !m_plan.isPreview && isEither && !m_plan.isFromFlatbed &&
+    if (!m_hasImage && !m_plan.isPreview && isEither && m_plan.isFromFeeder &&
         (!has("paperdetectable") || has("prompttostart"))) {
         m_parts.events.ContinueOnFlatbed(true);
     }

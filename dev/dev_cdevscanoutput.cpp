@@ -237,11 +237,12 @@ void CDevScan::End()
     const bool hasRun = m_isScanning;
     if (hasRun) {
         m_thread.End(longest);
+        m_parts.device.GiveUpHanging(m_thread.GetState() == OS_THREADSTATE_RUNNING);
         m_parts.mirel.EndHanging();
         TellOther(false);
     }
     m_isScanning = false;
-    std::ignore = m_parts.device.ScanEnd(m_plan.part, hasRun); // it is over in any case
+    std::ignore = m_parts.device.ScanEnd(m_plan.part); // it is over in any case
     if (m_plan.isWithMirel) {
         m_parts.mirel.ScanEnd(m_plan.part, hasRun);
     }
@@ -263,8 +264,12 @@ int CDevScan::RefreshFeeder()
     const bool isPrompted = m_isScanning && !m_hasImage && has("prompttostart");
     const DbSetting start = DbAt(DB_ID_TRANSPORTAUTOSTART);
     const bool isManual = start && start.Number() == DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE;
+    // A preview of what was scanned before needs no paper.
+    const bool isPreviewOfLast =
+        DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE &&
+        DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
     int feeder = DB_ID_FEEDERLOADED_ENUM_TRUE; // or nobody can tell
-    if (m_plan.isPreviewOfLast && m_plan.isFromFlatbed) {
+    if (isPreviewOfLast && database.GetScanSource() == DB_SCANSOURCE_FLATBED) {
         feeder = DB_ID_FEEDERLOADED_ENUM_FALSE;
     } else if (has("paperdetectable") && !isPrompted && !isManual) {
         feeder = m_parts.device.IsFeederLoaded();

@@ -35,7 +35,7 @@ void CDevScan::Push(const DevRecord& a_record)
 {
     if (a_record.status == DEV_STS_DISCONNECTED) {
         m_stopReason.store(DEV_STS_DISCONNECTED); // which the caller gets when the queue is empty
-        m_parts.events.SetConnected(m_plan.part, false); // a device library may only answer so
+        m_parts.events.TellLoss();                // a device library may only answer so
     }
     m_lastPushed.store(a_record.status);
     const auto& offer = m_parts.driver.offerRecord;
@@ -78,7 +78,7 @@ bool CDevScan::AwaitPaper(EDEVSTS* a_status)
         Push(a_reason);
         return false;
     };
-    const bool isAwaited = !m_plan.isFromFlatbed && m_feeder == DB_ID_FEEDERLOADED_ENUM_FALSE;
+    const bool isAwaited = m_plan.isFromFeeder && m_feeder == DB_ID_FEEDERLOADED_ENUM_FALSE;
     if (isAwaited) {
         m_parts.messages.Show(DEV_DLG_SCANNING, DEV_MSG_WAITPAPER, nullptr, longest.count());
     }
@@ -111,7 +111,7 @@ void CDevScan::TellOther(bool a_isBeginning)
     }
     const EDBID_FIRMWARE other = isFeeder ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF;
     std::ignore = a_isBeginning ? m_parts.device.ScanBeginOfOther(other)
-                                : m_parts.device.ScanEnd(other, true); // it scans nothing
+                                : m_parts.device.ScanEnd(other); // it scans nothing
 }
 
 bool CDevScan::BeginDevice(EDEVSTS* a_status)

@@ -104,13 +104,17 @@ int CDev::GetOcpButton()
 
 // ---- Meters
 
-std::string CDev::GetConsumableMeters()
+EDEVSTS CDev::GetConsumableMeters(std::string* a_xml)
 {
+    a_xml->clear();
+    if (!IsOnline()) {
+        return DEV_STS_FAIL;
+    }
     COsXmlTask task(nullptr, 0);
     DevWriteTask(&task, "getconsumablemeters");
-    return m_events->IsOnline()
-               ? OsXmlElement(ScannerEntry(s_feeder, &task), "reportconsumablemeters")
-               : "";
+    const std::string reply = ScannerEntry(s_feeder, &task);
+    *a_xml = OsXmlElement(reply, "reportconsumablemeters");
+    return m_device->Dispatch(s_feeder, reply);
 }
 
 EDEVSTS CDev::SetConsumableMeter(const char* a_xml)
@@ -134,14 +138,10 @@ EDEVSTS CDev::GetMeter(EDBID_FIRMWARE a_part, EDBID a_id)
 
 EDEVSTS CDev::SetMeter(EDBID_FIRMWARE a_part, EDBID a_id)
 {
-    m_isUpdatingMeters = true;
     return m_device->SetMeter(a_part, a_id);
 }
 
-bool CDev::SetUpdateMeters(bool a_isWanted)
-{
-    return std::exchange(m_isUpdatingMeters, a_isWanted);
-}
+bool CDev::SetUpdateMeters(bool a_isWanted) { return m_device->SetUpdateMeters(a_isWanted); }
 
 void CDev::ClearMeters()
 {

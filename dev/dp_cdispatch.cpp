@@ -132,6 +132,8 @@ constexpr DpRow s_ocpButton[] = {{"ocpbutton", StoreNumber}};
 const DpReport s_reports[] = {
     {"reportstatus", s_status},
     {"reportconfig", g_dpConfig},
+    {"reportmeter", g_dpConfig}, // of devices that are asked by their type
+    {"reportserialnumber", g_dpConfig},
     {"reportscanend", s_scanEnd},
     {"reportlampstatus", s_lampStatus},
     {"reportocpbutton", s_ocpButton},

@@ -115,8 +115,12 @@ static bool OpenData(const char* a_task) OS_REQUIRES(s_dataLock)
         return true;
     }
     s_ownData = OS_NEW(CDevData, nullptr, nullptr);
+    if (s_ownData == nullptr) {
+        DrvOsServicesStop();
+        return false;
+    }
     s_isDataFirst = true;
-    return s_ownData != nullptr;
+    return true;
 }
 
 static const char* CloseData(const char* a_reply) OS_REQUIRES(s_dataLock)

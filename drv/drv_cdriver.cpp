@@ -26,6 +26,9 @@ CDriver::CDriver()
 
 void CDriver::PnpChange(const std::string& a_list)
 {
+    if (m_fsm.GetCurrentState() <= DRV_STATE_OPENED) {
+        return;
+    }
     const std::string list = m_pnpFilter.Filter(a_list);
     if (!list.empty()) {
         m_device.Events().Set(DEV_EVENT_PNPCHANGE, list.c_str());
@@ -110,8 +113,9 @@ const char* CDriver::TakeScanner(const DrvCommand& a_command, DrvScannerHold* a_
 
 bool CDriver::LockForCaller()
 {
-    m_isLockedByCaller = true;
-    return m_device.ResourceLock() == DEV_STS_SUCCESS;
+    const bool isLocked = m_device.ResourceLock() == DEV_STS_SUCCESS;
+    m_isLockedByCaller = m_isLockedByCaller || isLocked;
+    return isLocked;
 }
 
 // Whatever one step lacks, the others follow.

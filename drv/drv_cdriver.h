@@ -44,7 +44,7 @@ public:
     {
         return DrvScannerHold(m_isLockedByCaller ? nullptr : &m_device);
     }
-    // <resourcelock> came: from now on the caller locks by itself.
+    // <resourcelock> came: once it has the scanner, the caller locks by itself.
     bool LockForCaller();
 
     // drv_cdriverscan.cpp. After a failure the reply says what it was.

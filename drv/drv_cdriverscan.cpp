@@ -50,7 +50,9 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
     if (a_kind == DRV_SCANTYPE_COLORLEARN) {
         CDatabase::SetDbState(DB_STATE_COLORLEARNING);
     }
-    m_assistant.ScanBegin();
+    if (a_kind == DRV_SCANTYPE_SCAN) {
+        m_assistant.ScanBegin();
+    }
     m_gui.Action(DRV_GUIACTION_SETSTATE, {.value = DRV_GUISTATE_SCANNING});
 
     const EDEVSTS status = StartScan(a_isFlatbedRestart);

@@ -15,13 +15,19 @@ bool CDrvAssistant::Offer(EDEVSTS a_status, const char* a_text, const char* a_de
         return false;
     }
     const std::string text = a_text;
-    if (text.find("<reportimage>") != text.npos) { // nobody looks at it
+    const std::string action =
+        OsXmlElement(*a_deviceText == '\0' ? text : std::string(a_deviceText), "useraction");
+    const bool isImage = text.find("<reportimage>") != text.npos;
+    if (m_isSheetOver && isImage && action.empty()) { // the scanner went on without an answer
+        m_isAsked = false;
+        return false;
+    }
+    m_isSheetOver = a_status == DEV_STS_ENDOFSHEET;
+    if (isImage) { // nobody looks at it
         std::ignore = m_device.Scan().PushForScanner(DEV_STS_SUCCESS,
                                                      OsXmlElement(text, "imagefilename").c_str());
         return true;
     }
-    const std::string action =
-        OsXmlElement(*a_deviceText == '\0' ? text : std::string(a_deviceText), "useraction");
     if (!action.empty() && !action.starts_with("show")) {
         OS_LOG_DEBUG("assistant: send user action");
         const std::string answer =

@@ -14,7 +14,7 @@ public:
     explicit CDrvAssistant(CDev& a_device) : m_device(a_device) {}
 
     // Sees each record of a scan before the caller does; true takes it away. While a question is
-    // open, what comes belongs to it.
+    // open, what comes of its sheet belongs to it.
     bool Offer(EDEVSTS a_status, const char* a_text, const char* a_deviceText);
     void ScanBegin() { m_isAsked = false; }
     void ScanEnd() { m_isAsked = false; }
@@ -23,4 +23,5 @@ public:
 private:
     CDev& m_device;
     std::atomic<bool> m_isAsked = false;
+    bool m_isSheetOver = false; // that of the question; the scan thread's own
 };

@@ -38,15 +38,15 @@ bool CDrvCommandFsm::IsAllowed(const DrvCommand& a_command) const
 void CDrvCommandFsm::ChangeState(const DrvCommand& a_command, EOSSTS a_result)
 {
     const std::string_view name = a_command.name;
+    const bool isPassed = a_result == OS_STS_SUCCESS;
     if (name == "uibegin") {
-        m_isUi = true; // the window may be there although it said that it failed
+        m_isUi = m_isUi || isPassed;
     } else if (name == "uiend" || name == "sessionend" || name == "interfaceclose") {
         m_isUi = false;
     }
 
-    const bool isPassed = a_result == OS_STS_SUCCESS;
     const EDRVSTATE before = m_state;
-    if (a_command.leadsAlwaysTo != 0) {
+    if (a_command.leadsAlwaysTo != 0 && before != DRV_STATE_CLOSED) { // it takes an opening
         m_state = a_command.leadsAlwaysTo;
     } else if (a_command.leadsTo != 0 && isPassed) {
         m_state = a_command.leadsTo;

@@ -64,13 +64,14 @@ EOSSTS CDrvProcessCommands::AnswerSorting(const char* a_status, std::string_view
 }
 
 EOSSTS CDrvProcessCommands::AnswerReports(const char* a_status,
-                                          const std::function<bool(CDrvReports&)>& a_fill)
+                                          const std::function<bool(CDrvReports&)>& a_fill,
+                                          const char* a_otherwise)
 {
     m_database.CreateTaskReportStatus(a_status, nullptr, false);
     COsXmlTask& reply = *m_database.GetXmlTask();
     CDrvReports reports(m_database, reply);
     if (!a_fill(reports)) {
-        return Answer("badvalue");
+        return Answer(a_otherwise);
     }
     reply.FinalizeTask();
     return Result(a_status);

@@ -40,6 +40,11 @@ public:
     CDrvProcessCommands& operator=(const CDrvProcessCommands&) = delete;
 
     static const char* GetLexiconStatusFromEdbsts(EDBSTS a_status);
+    // A setting's word, for callers that know an older one.
+    static std::string WordOf(std::string a_id)
+    {
+        return a_id == "edgefillallsize" ? "edgefillallsides" : std::move(a_id);
+    }
 
 protected:
     // The reply to the task; the last one that is written counts.
@@ -52,8 +57,9 @@ protected:
     EOSSTS AnswerXml(const char* a_status, std::string_view a_xml);
     // With sorting rules, and how they are to be merged into those that the caller shows.
     EOSSTS AnswerSorting(const char* a_status, std::string_view a_type, std::string_view a_rules);
-    // What a_fill writes stands behind the status; "badvalue" when it gives false.
-    EOSSTS AnswerReports(const char* a_status, const std::function<bool(CDrvReports&)>& a_fill);
+    // What a_fill writes stands behind the status; when it gives false, the answer is a_otherwise.
+    EOSSTS AnswerReports(const char* a_status, const std::function<bool(CDrvReports&)>& a_fill,
+                         const char* a_otherwise = "badvalue");
 
     CDriver& m_driver;
     CDatabase& m_database;

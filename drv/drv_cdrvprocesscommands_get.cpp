@@ -13,7 +13,7 @@ public:
     EOSSTS ExitGet(const DrvCall& a_call)
     {
         const CDbDoing command(DB_STATE_COMMAND);
-        m_id = a_call.Text("id");
+        m_id = WordOf(a_call.Text("id"));
         return (this->*FindReport())();
     }
 
@@ -71,14 +71,14 @@ private:
 
     EOSSTS ReportRegion()
     {
-        return AnswerReports("success", [&](CDrvReports& a_reports) {
-            return a_reports.AddRegion(DrvRegionOf(m_id));
-        });
+        return AnswerReports(
+            "success",
+            [&](CDrvReports& a_reports) { return a_reports.AddRegion(DrvRegionOf(m_id)); }, "fail");
     }
     EOSSTS ReportWindowList()
     {
-        return AnswerReports("success",
-                             [](CDrvReports& a_reports) { return a_reports.AddWindowList(); });
+        return AnswerReports(
+            "success", [](CDrvReports& a_reports) { return a_reports.AddWindowList(); }, "fail");
     }
 
     // ---- Texts that others have ready
@@ -120,7 +120,8 @@ private:
             for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
                 const DbLookup2* const record = m_database.LookupEdbid(id);
                 if (record == nullptr || *record->driverLexicon == '\0' ||
-                    !m_database.IsIdSupported(id)) {
+                    !m_database.IsIdSupported(id) ||
+                    (id == DB_ID_CARTRIDGEDETECTED && !CanDetectCartridge())) {
                     continue;
                 }
                 a_reply.StartCommand("iditem", 2);
@@ -168,7 +169,7 @@ private:
     }
     EOSSTS ReportPrinter()
     {
-        if (!m_database.Config().Exists("cartridgedetect")) {
+        if (!CanDetectCartridge()) {
             return Refuse();
         }
         const EDEVSTS status = m_device.GetCartridgeDetected();
@@ -181,6 +182,8 @@ private:
             return cartridge && a_reports.AddCapability(cartridge);
         });
     }
+
+    bool CanDetectCartridge() { return m_database.Config().Exists("cartridgedetect"); }
 
     std::string m_id;
 };

@@ -150,7 +150,9 @@ private:
         reply.AddArgument("eventname", event.c_str());
         reply.FinalizeCommand("reporteventname");
         reply.StartCommand("reportinterface", 1);
-        reply.AddArgument("profiledirectory", MakeProfileFolder(a_caller).c_str());
+        if (const std::string folder = MakeProfileFolder(a_caller); !folder.empty()) {
+            reply.AddArgument("profiledirectory", folder.c_str());
+        }
         reply.FinalizeCommand("reportinterface");
         reply.FinalizeTask();
     }

@@ -24,10 +24,7 @@ public:
     OS_XML_HANDLER(DrvSetCommands, TakeId)
     {
         m_set.type |= DRV_SET_ID;
-        m_set.id = a_callback->content;
-        if (m_set.id == "edgefillallsize") {
-            m_set.id = "edgefillallsides"; // as old callers know it
-        }
+        m_set.id = WordOf(a_callback->content);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(DrvSetCommands, TakeCameratype)
@@ -205,8 +202,8 @@ public:
     void UndoSetmany()
     {
         if (m_many) {
-            OsCatch([this] { m_database.RestoreAll(); }, 0);
-            m_many.reset();
+            m_many.reset(); // only what has changed is stored again
+            OsCatch([this] { m_database.RestoreAll(true); }, 0);
             std::ignore = Answer("badvalue");
         }
     }

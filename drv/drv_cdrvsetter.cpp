@@ -31,6 +31,11 @@ static std::vector<EDBBIN> GetDriverSetBin(const DrvSetRecord& a_record)
     };
     add("color", DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR);
     add("bitonal", DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);
+    if (!isBoth && DbAt(DB_ID_SIDESDIFFERENT).Number() != DB_ID_SIDESDIFFERENT_ENUM_TRUE) {
+        for (const EDBBIN bin : std::vector(bins)) {
+            bins.push_back(DbOtherSide(bin)); // it follows
+        }
+    }
     return bins;
 }
 
@@ -106,7 +111,13 @@ const char* CDrvSetter::SetValue(const DbSetting& a_setting)
         return refusal;
     }
     const unsigned form = m_record.type & (DRV_SET_ENUM | DRV_SET_RANGE);
-    const int number = atoi(m_record.value.c_str());
+    const std::string& text = m_record.value;
+    if (a_setting->GetContainerType() == DB_CONTAINERTYPE_RANGE &&
+        (text.find_first_of("0123456789") == text.npos ||
+         text.find_first_not_of("+-0123456789. ") != text.npos)) {
+        return "badvalue"; // an empty field doesn't mean 0, nor does 0x5
+    }
+    const int number = atoi(text.c_str());
     EDBSTS status = DB_STS_FAILED;
     switch (a_setting->GetContainerType()) {
     case DB_CONTAINERTYPE_ENUM:

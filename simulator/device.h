@@ -36,6 +36,7 @@ struct Device : Part {
     std::map<std::string, std::string, std::less<>> config;
     std::string inquiry;
 
+    std::set<std::string, std::less<>> colorFinders; // cameras; each decides what its page is
     std::vector<Window> windows;
     Feeder feeder;
     Scan scan;

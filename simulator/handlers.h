@@ -18,6 +18,7 @@ Handler RegisterCallback;
 
 // scanning.cpp
 Handler SetupBegin;
+Handler CreateCamera;
 Handler WindowAdd;
 Handler SetWindowOrder;
 Handler ScanBegin;

@@ -25,7 +25,8 @@ struct Window {
     int top = 0;
     int width = 0;
     int height = 0;
-    std::string toggle = "off"; // on, alwayson
+    std::string toggle = "off";  // on, alwayson
+    bool isFindingColor = false; // of both images of its side the scanner delivers one
 
     bool operator==(const Window&) const = default;
 };

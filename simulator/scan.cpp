@@ -1,5 +1,6 @@
 #include "simulator/scan.h"
 
+#include <algorithm>
 #include <unistd.h>
 #include <utility>
 
@@ -35,6 +36,18 @@ void Scan::End()
     ++m_scan;
 }
 
+// All pages have some color, but for blank ones.
+bool Scan::IsOtherKind(const Window& a_window) const
+{
+    const bool isBlank = m_sheet.blankSides.contains(a_window.camera);
+    const auto isPartner = [&](const Window& a_other) {
+        return a_other.camera == a_window.camera &&
+               (a_other.format == "bw") != (a_window.format == "bw");
+    };
+    return a_window.isFindingColor && isBlank != (a_window.format == "bw") &&
+           std::ranges::any_of(m_order.windows, isPartner);
+}
+
 bool Scan::TakeSheet(Feeder* a_feeder)
 {
     const bool isEnough = (m_order.sheets > 0 && m_counts.sheets >= m_order.sheets) ||
@@ -66,7 +79,7 @@ bool Scan::TakeSheet(Feeder* a_feeder)
     m_windows.clear();
     for (const Window& window : m_order.windows) {
         const bool isAwake = window.toggle == "alwayson" || (window.toggle == "on") != m_isToggled;
-        if (!m_order.isToggled || isAwake) {
+        if ((!m_order.isToggled || isAwake) && !IsOtherKind(window)) {
             m_windows.push_back(window);
         }
     }

@@ -91,6 +91,7 @@ public:
     const Counts& Counted() const { return m_counts; }
 
 private:
+    bool IsOtherKind(const Window& a_window) const; // than what it has found on the sheet
     bool TakeSheet(Feeder* a_feeder);
 
     Order m_order;

@@ -38,6 +38,15 @@ static int Quality(std::string_view a_word, int a_otherwise)
 Reply SetupBegin(Device* a_device, std::string_view)
 {
     a_device->windows.clear();
+    a_device->colorFinders.clear();
+    return {};
+}
+
+Reply CreateCamera(Device* a_device, std::string_view a_content)
+{
+    if (Word(a_content, "autocolorcontent", "none") != "none") {
+        a_device->colorFinders.emplace(Content(a_content, "cameraid"));
+    }
     return {};
 }
 
@@ -58,6 +67,7 @@ Reply WindowAdd(Device* a_device, std::string_view a_content)
     window.width = Number(a_content, "imagewidth");
     window.height = Number(a_content, "imageheight");
     window.toggle = Word(a_content, "patchtogglestate", window.toggle);
+    window.isFindingColor = a_device->colorFinders.contains(window.camera);
     a_device->windows.push_back(window);
     return {};
 }

@@ -18,6 +18,7 @@ static constexpr TaskRow s_tasks[] = {
     {"querysupport", QuerySupport},
     {"registercallback", RegisterCallback},
     {"setupbegin", SetupBegin},
+    {"createcamera", CreateCamera},
     {"windowadd", WindowAdd},
     {"setwindoworder", SetWindowOrder},
     {"scanbegin", ScanBegin},

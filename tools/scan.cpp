@@ -2,6 +2,7 @@
 // end.
 //     scan LIBRARY FOLDER SHEETS [SETTING=VALUE]...
 
+#include <algorithm>
 #include <chrono>
 #include <cstdint>
 #include <cstdio>
@@ -92,14 +93,27 @@ static void Save(const std::string& a_image, int a_page, const fs::path& a_folde
 
 // ---- The scan
 
+// Pages of earlier batches stay: new ones come behind them.
+static int LastPage(const fs::path& a_folder)
+{
+    int last = 0;
+    for (const fs::directory_entry& file : fs::directory_iterator(a_folder)) {
+        int page = 0;
+        sscanf(file.path().filename().c_str(), "page%d.", &page);
+        last = std::max(last, page);
+    }
+    return last;
+}
+
 // Fetches pages until there are no more, and gives their number.
 static int FetchPages(const fs::path& a_folder)
 {
+    const int before = LastPage(a_folder);
     for (int pages = 0;;) {
         const std::string reply = Send("<getoutput></getoutput>");
         const std::string status = Element(reply, "status");
         if (status == "success") {
-            Save(reply, ++pages, a_folder);
+            Save(reply, before + ++pages, a_folder);
             // The scanner has room for a few images only.
             Do("<imageend><imagefilename><![CDATA[" + Element(reply, "imagefilename") +
                "]]></imagefilename></imageend>");
@@ -173,7 +187,13 @@ int main(int a_argc, char** a_argv)
         fs::create_directories(a_argv[2]);
         Scan(a_argv[2], a_argv[3], {a_argv + 4, a_argv + a_argc});
     } catch (const std::exception& fault) {
-        fprintf(stderr, "scan: %s\n", fault.what());
+        // The library lies in ROOT/opt/morva/MODEL/lib, what it writes below ROOT/var.
+        const fs::path folder = fs::absolute(a_argv[1]).parent_path().parent_path();
+        const std::string model = folder.filename();
+        const fs::path root = folder.parent_path().parent_path().parent_path();
+        fprintf(stderr, "scan: %s\nThe reason stands in %s\n", fault.what(),
+                (root / "var/morva" / model / "isis/log/driver" / ("driver_" + model + ".log"))
+                    .c_str());
         result = 1;
     }
     Send("<interfaceclose></interfaceclose>"); // ends whatever is still open

@@ -152,15 +152,15 @@ void CDatabase::RememberAll()
     }
 }
 
-// Meters and the state of the device have gone on meanwhile.
-void CDatabase::RestoreAll()
+void CDatabase::RestoreAll(bool a_isAlsoOfDevice)
 {
     const OsGuard guard(g_dbLock);
     m_profiles->Restore();
     for (const OsPtr<CDbDatum>& datum : m_datums) {
         const DbLookup2* const lookup = datum->GetLookup();
-        if (datum->IsSupported() && lookup != nullptr && lookup->group != DB_GROUP_METERS &&
-            lookup->group != DB_GROUP_DEVICE) {
+        if (datum->IsSupported() && lookup != nullptr &&
+            (a_isAlsoOfDevice ||
+             (lookup->group != DB_GROUP_METERS && lookup->group != DB_GROUP_DEVICE))) {
             OsCatch([&] { datum->Restore(); }, 0); // the others follow, whatever this one lacks
         }
     }

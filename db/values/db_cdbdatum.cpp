@@ -141,6 +141,9 @@ void CDbDatum::ForceCurrentLong(int a_value)
         Mark(DB_NOTIFY_PROFILES, a_value != m_profile);
     }
     CopyCurrentLong(a_value);
+    if (TestDbState(DB_STATE_DEVICEEXCHANGE)) {
+        m_restore = a_value; // the scanner knows better than who remembered
+    }
     Call(DB_CALLBACK_SETLONG);
     if (DbIsCameraBin(m_bin)) {
         MarkDifferences();
@@ -222,6 +225,9 @@ EDBSTS CDbDatum::ForceCurrentString(const char* a_text)
         Mark(DB_NOTIFY_PROFILES, a_text != m_texts->profile);
     }
     CopyCurrentString(a_text);
+    if (TestDbState(DB_STATE_DEVICEEXCHANGE)) {
+        m_texts->restore = m_texts->current;
+    }
     Call(DB_CALLBACK_SETSTRING);
     if (DbIsCameraBin(m_bin)) {
         MarkDifferences();

@@ -374,11 +374,17 @@ TEST(DeviceSession, EventsWaitForTheFrontEnd)
     for (int i = 0; i < 33; ++i) { // the oldest one goes
         session.device.Events().Set(i == 0 ? DEV_EVENT_UIBUTTON : DEV_EVENT_DEVICEBUTTON);
     }
+    session.device.AllowNotifyImageAvailable(true);
+    for (int i = 0; i < 40; ++i) { // all are told by one
+        session.device.SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE);
+    }
+    session.device.SetDriverEvent(DEV_EVENT_DEVICEBUTTON);
     const std::string events = session.Events();
-    EXPECT_EQ(CountOf(events, "devicebutton"), 32);
+    EXPECT_EQ(CountOf(events, "imageavailable"), 1);
+    EXPECT_EQ(CountOf(events, "devicebutton"), 31);
     EXPECT_EQ(CountOf(events, "uibutton"), 0);
 
-    session.device.Events().AllowImages(true); // an image of a lost scanner can't be had
+    // An image of a lost scanner can't be had.
     session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE);
     session.device.Events().Set(DEV_EVENT_DEVICEOFFLINE);
     EXPECT_EQ(session.Events(), "deviceoffline ");
@@ -458,7 +464,14 @@ TEST(DeviceSession, SingleTasksReachTheScanner)
         EXPECT_EQ(test.act(), DEV_STS_SUCCESS) << test.told;
         EXPECT_EQ(CountOf(session.Log(), test.told), 1) << test.told << session.Log();
     }
-    EXPECT_EQ(OsXmlElement(device.GetConsumableMeters(), "feedroller"), "1200");
+    std::string meters;
+    EXPECT_EQ(device.GetConsumableMeters(&meters), DEV_STS_SUCCESS);
+    EXPECT_EQ(OsXmlElement(meters, "feedroller"), "1200");
+    session.Control("on getconsumablemeters answer busy");
+    EXPECT_EQ(device.GetConsumableMeters(&meters), DEV_STS_BUSY);
+    std::ignore = device.SetUpdateMeters(false);
+    std::ignore = DbAt(DB_ID_METERPAGECOUNT).Set(5);
+    EXPECT_TRUE(device.SetUpdateMeters(false)) << "somebody keeps them";
     EXPECT_EQ(device.GetOcpButton(), 0);
     session.Control("button 7");
     EXPECT_EQ(device.GetOcpButton(), 7);

@@ -120,3 +120,12 @@ void DeviceSession::Control(const char* a_line, const char* a_model)
 }
 
 std::string DeviceSession::Log() const { return InstalledTree::Read(m_log); }
+
+int CountOf(const std::string& a_text, const std::string& a_word)
+{
+    int count = 0;
+    for (size_t at = a_text.find(a_word); at != a_text.npos; at = a_text.find(a_word, at + 1)) {
+        ++count;
+    }
+    return count;
+}

@@ -43,3 +43,5 @@ public:
 private:
     const std::string m_log;
 };
+
+int CountOf(const std::string& a_text, const std::string& a_word);

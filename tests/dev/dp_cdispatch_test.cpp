@@ -108,7 +108,11 @@ TEST_F(Reports, OthersReachTheirPlaces)
     EXPECT_TRUE(Take("<reportresource><flatbed>tav900flatbed</flatbed><resource><devicefilename>"
                      "<![CDATA[usb/2]]></devicefilename></resource></reportresource>"
                      "<reportmessage><a>1</a></reportmessage>"
-                     "<reportlampstatus><lampwarmuptime>30</lampwarmuptime></reportlampstatus>"));
+                     "<reportlampstatus><lampwarmuptime>30</lampwarmuptime></reportlampstatus>"
+                     "<reportmeter><meterpagecount>7</meterpagecount></reportmeter>"
+                     "<reportserialnumber><serialnumber>SN1</serialnumber></reportserialnumber>"));
+    EXPECT_EQ(DbAt(DB_ID_METERPAGECOUNT).Number(), 7);
+    EXPECT_EQ(Config("serialnumber"), "SN1");
     EXPECT_EQ(Config("modeldirectoryflatbed"), "tav900flatbed");
     EXPECT_EQ(Config("devicefilenameflatbed"), "usb/2");
     EXPECT_EQ(loaded.db.GetData(false), "<a>1</a>");

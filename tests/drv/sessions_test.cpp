@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "drv/driverentry.h"
 #include "tests/support/other_model.h"
 #include "tests/support/running_driver.h"
+#include "tests/support/wait_until.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -69,4 +71,116 @@ TEST(Sessions, WishesGoWithThem)
     EXPECT_THAT(driver.Get("imageresolutionx").text, HasSubstr("<value>300_dpi</value>"));
     EXPECT_EQ(driver.Set("compressionmode", "group4").Status(), "success");
     EXPECT_EQ(driver.Scan().size(), 7u) << "three sheets, and the end";
+}
+
+// ---- Refused commands
+
+TEST(RefusedCommands, LeaveNothingBehind)
+{
+    RunningDriver driver({"sheets 3"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const auto set = [](const std::string& a_id, const std::string& a_value) {
+        return "<set><id>" + a_id + "</id><valuecurrent>" + a_value + "</valuecurrent></set>";
+    };
+    const char* const ids[] = {"imagecount", "paperondemand", "uiprogress", "uimessage"};
+    std::vector<std::string> before;
+    for (const char* const id : ids) {
+        before.push_back(driver.Get(id).Value());
+    }
+    EXPECT_EQ(driver
+                  .Do("<setmany>" + set("imagecount", "1") + set("paperondemand", "true") +
+                      set("uiprogress", "true") + set("uimessage", "true") +
+                      set("contrast", "9999") + "</setmany>")
+                  .Status(),
+              "badvalue");
+    for (size_t i = 0; i < std::size(ids); ++i) {
+        EXPECT_EQ(driver.Get(ids[i]).Value(), before[i]) << ids[i];
+    }
+    EXPECT_EQ(driver.Scan().size(), 7u) << "three sheets, and the end";
+
+    EXPECT_EQ(driver.Do("<uibegin/>").Status(), "fail") << "there is no window";
+    EXPECT_EQ(driver.Set("contrast", "5").Status(), "success");
+    EXPECT_EQ(driver.Do("<resourcebegin/>").Status(), "success");
+    EXPECT_EQ(driver.Do("<resourceend/>").Status(), "success");
+
+    driver.Control("on resourcelock answer busy");
+    EXPECT_EQ(driver.Do("<resourcelock/>").Status(), "fail");
+    EXPECT_EQ(driver.Set("contrast", "6").Status(), "busy") << "another program has the scanner";
+    EXPECT_EQ(driver.Get("contrast").Status(), "busy");
+}
+
+TEST(RefusedCommands, OfValuesThatAreNone)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver.Set("contrast", "7").Status(), "success");
+    for (const char* const value : {"", "0x5", "seven", "-"}) {
+        EXPECT_EQ(driver.Set("contrast", value).Status(), "badvalue") << value;
+    }
+    EXPECT_EQ(driver.Get("contrast").Value(), "7");
+    // Whatever is listed can be asked for.
+    const std::string list = driver.Get("idlist").text;
+    EXPECT_THAT(list, Not(HasSubstr("<id>printer</id>")));
+    EXPECT_EQ(driver.Get("edgefillallsize").text.find("<status>success") != std::string::npos,
+              driver.Get("edgefillallsides").text.find("<status>success") != std::string::npos);
+}
+
+// ---- Sides, and what comes between sessions
+
+TEST(Settings, OfANamedCameraReachItsOtherSideWhileBothAreTheSame)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver.Get("sidesdifferent").Value(), "false");
+    const auto contrasts = [&] {
+        std::string values;
+        for (const char* const window :
+             {"frontbitonal_00", "rearbitonal_00", "frontcolor_00", "rearcolor_00"}) {
+            driver.Set("windowtag", window);
+            values += driver.Get("contrast").Value() + " ";
+        }
+        return values;
+    };
+    struct Case {
+        const char* camera;
+        const char* window;
+        const char* value;
+        const char* expected;
+    };
+    for (const auto& [camera, window, value, expected] : {
+             Case{"rear", "color", "1", "0 0 1 1 "},
+             Case{"rear", "all", "2", "2 2 2 2 "},
+             Case{"front", "all", "3", "3 3 3 3 "},
+             Case{"front", "bitonal", "4", "4 4 3 3 "},
+         }) {
+        EXPECT_EQ(driver
+                      .Do(std::string("<set><id>contrast</id><cameratype>") + camera +
+                          "</cameratype><windowtype>" + window + "</windowtype><valuecurrent>" +
+                          value + "</valuecurrent></set>")
+                      .Status(),
+                  "success");
+        EXPECT_EQ(contrasts(), expected) << camera << " " << window;
+    }
+}
+
+TEST(Sessions, NobodyHearsOfDevicesBetweenThem)
+{
+    RunningDriver driver;
+    const std::string change = driver.Tree().Path("change.xml");
+    InstalledTree::Write(change, "<device><pnp>added</pnp><model>tav100</model><devicetype>adf"
+                                 "</devicetype><devicefilename>x</devicefilename></device>");
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const auto events = [] {
+        return std::string(
+            DriverEntry("<task id='1' reply='1'><get><id>eventlist</id></get></task>"));
+    };
+    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    driver.Control("pnp " + change + "\nbutton 1");
+    std::string seen;
+    EXPECT_TRUE(WaitUntil([&] {
+        seen += events();
+        return seen.find("devicebutton") != seen.npos;
+    }));
+    EXPECT_THAT(seen, Not(HasSubstr("pnpchange")));
+    EXPECT_EQ(driver.Do("<interfaceclose/><sessionend/>").Status(), "success");
 }

@@ -1,0 +1,109 @@
+// Scanners that go, come late, ask and hang.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "os/document/os_xmlelement.h"
+#include "tests/dev/device_session.h"
+#include "tests/support/running_driver.h"
+#include "tests/support/wait_until.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+// Whether there is a cable only the device library says: the scan that ends for it doesn't.
+TEST(DeviceTrouble, ALooseCableEndsOneScanOnly)
+{
+    for (const bool isBlinking : {true, false}) {
+        SCOPED_TRACE(isBlinking);
+        DeviceSession session({"sheets 50"});
+        ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+        if (isBlinking) {
+            session.Control("on getoutput 4 offline\non getoutput 4 online\n"
+                            "on getoutput 4 answer disconnected");
+        } else {
+            session.Control("on getoutput 4 answer disconnected");
+        }
+        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+        EXPECT_EQ(session.Finish(), DEV_STS_DISCONNECTED);
+        session.device.ScanEnd();
+        EXPECT_TRUE(WaitUntil([&] { return session.device.IsOnline(); }));
+        session.device.ApplyNews();
+        EXPECT_EQ(DbAt(DB_ID_DEVICEONLINE).Number(), DB_ID_DEVICEONLINE_ENUM_TRUE);
+        EXPECT_THAT(session.Events(), HasSubstr("deviceoffline "));
+        session.Control("sheets 1");
+        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+        EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
+    }
+}
+
+TEST(DeviceTrouble, WhatALateScannerFailsAtIsTriedAgain)
+{
+    DeviceSession session(
+        {"on sessionbegin 1 answer notcomplete", "on querysupport 1 answer busy"});
+    ASSERT_EQ(session.Open(), DEV_STS_NOTCOMPLETE);
+    session.Control("online");
+    ASSERT_TRUE(WaitUntil([&] { return session.device.IsOnline(); }));
+    session.device.ApplyNews();
+    EXPECT_EQ(DbAt(DB_ID_DEVICEONLINE).Number(), DB_ID_DEVICEONLINE_ENUM_FALSE);
+    session.device.ApplyNews();
+    EXPECT_EQ(DbAt(DB_ID_DEVICEONLINE).Number(), DB_ID_DEVICEONLINE_ENUM_TRUE);
+    EXPECT_THAT(session.Events(), HasSubstr("opencomplete"));
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
+}
+
+TEST(DeviceTrouble, PagesBehindAQuestionThatNobodyAnswersAreDelivered)
+{
+    DeviceSession session({"sheets 4", "sheet 2 useraction showmultifeed"});
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    session.Control("on getoutput 4 answer useraction");
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    std::vector<ScannedImage> images;
+    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_LE(6u, images.size()) << "three sheets";
+}
+
+// Each device hears of the end of what it has begun.
+TEST(DeviceTrouble, TheFeederHearsOfItsEndBesideAFlatbed)
+{
+    DeviceSession session({"flatbed", "pace 300"}, "tav900");
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    session.database.Config().EnumAdd("usenotificationonly", "scanbegin", DB_CONFIGTARGET_FLATBED);
+    for (int scan = 0; scan < 2; ++scan) {
+        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+        ASSERT_TRUE(WaitUntil([&] {
+            return CountOf(session.Log(), " scanbegin success <imagebuffercount>") == 2 * scan + 2;
+        }));
+        session.device.ScanEnd();
+        EXPECT_EQ(CountOf(session.Log(), " scanend "), 2 * scan + 2);
+    }
+    session.device.ScanEnd();
+    EXPECT_EQ(CountOf(session.Log(), " scanend "), 4) << "there is nothing to end";
+}
+
+TEST(DeviceTrouble, ASessionGivesBackWhatItClaimed)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(driver.Do("<resourcebegin/>").Status(), "success");
+    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    EXPECT_THAT(driver.Log(), HasSubstr(" resourceend "));
+}
+
+// The driver goes on without it, and so do its other threads.
+TEST(DeviceTrouble, ALibraryThatHangsIsLeftAlone)
+{
+    RunningDriver driver({"on getoutput 2 button 1", "on getoutput 2 hang"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+    ASSERT_EQ(driver.Next().Status(), "success");
+    ASSERT_TRUE(WaitUntil(
+        [&] { return driver.Get("eventlist").text.find("devicebutton") != std::string::npos; }));
+    EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
+    EXPECT_EQ(driver.Get("contrast").Status(), "disconnected");
+    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "disconnected");
+    const std::string log = driver.Log();
+    EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+    EXPECT_TRUE(driver.Log() == log) << "nobody has called it";
+}
