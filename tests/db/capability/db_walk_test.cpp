@@ -47,8 +47,7 @@ protected:
         return Pick(0, 1) ? Pick(limits.min, limits.max) : Pick(0, 1) ? limits.min : limits.max;
     }
 
-    // Within its list or limits. Only the longest document grows beyond them, with a frame that
-    // ends below the sheet.
+    // What isn't within its list or limits.
     static std::string Fault(CDbDatum& a_datum)
     {
         const int value = a_datum.GetCurrentLongNoCallback();
@@ -57,7 +56,6 @@ protected:
         const std::span<const int> values = setting.List();
         const bool isRight =
             !setting || a_datum.GetDataType() == DB_DATATYPE_STRING ||
-            (a_datum.GetId() == DB_ID_PAGESIZELIMIT && value > limits.max) ||
             (values.empty() ? value >= limits.min && value <= limits.max : setting.Offers(value));
         return isRight
                    ? ""
