@@ -6,6 +6,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
+#include "db/values/db_cdbenum.h"
 #include "dev/dev_cdev.h"
 #include "drv/twaindirect/drv_cprocessswordtask.h"
 #include "drv/twaindirect/drv_twaindirectmetadata.h"
@@ -242,6 +243,16 @@ TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstStreamThatCanBeHad)
                   isAutoColor)
             << task;
     }
+}
+
+TEST_F(TwainDirect, TakesPaperFromTheFlatbedAlone)
+{
+    static_cast<CDbEnum&>(*DbAt(DB_ID_PAPERSOURCE)).AddDefaultItem(DB_ID_PAPERSOURCE_ENUM_FLATBED);
+    Do(Actions(Configure(Stream("flatbed", "gray8"))));
+    EXPECT_EQ(DbAt(DB_ID_PAPERSOURCE).Number(), DB_ID_PAPERSOURCE_ENUM_FLATBED);
+    EXPECT_TRUE(db.GetCameraEnable(DB_BIN_COLOR_FRONT));
+    EXPECT_FALSE(db.GetCameraEnable(DB_BIN_COLOR_REAR));
+    EXPECT_FALSE(db.GetCameraEnable(DB_BIN_BITONAL_FRONT));
 }
 
 // Nothing is changed before all of a task was found to be possible.
