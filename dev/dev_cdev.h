@@ -103,7 +103,7 @@ public:
     EDEVSTS SetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
     void ClearMeters();
     bool SetUpdateMeters(bool a_isWanted); // to have them read again; gives what it was
-    EDEVSTS DownloadBegin(const char* a_file, unsigned a_size); // firmware
+    EDEVSTS DownloadBegin(const char* a_file, unsigned a_size, unsigned a_offset); // firmware
     EDEVSTS DownloadRun();
     EDEVSTS DownloadEnd();
 

@@ -62,6 +62,7 @@ public:
     EDEVSTS RequestStop(EDEVSTOPACTION a_action);
     void Wake() { m_thread.SetEvent(1); }
     bool IsScanning() const { return m_isScanning; }
+    bool IsImageHeld() { return m_delivered.Count() != 0; }
     bool HasDiscardedBlank() const { return m_hasDiscardedBlank; }
     // Images to come; -1 when nobody knows.
     int GetRemaining() const { return std::max(m_remaining.load(), -1); }

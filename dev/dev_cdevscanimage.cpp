@@ -73,12 +73,16 @@ void CDevScan::EndJob()
     CDatabase& database = m_parts.database;
     const auto has = [&](const char* a_key) { return database.Config().Exists(a_key); };
     const bool isEither = DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED;
-    if (!m_hasImage && !m_plan.isPreview && isEither && m_plan.isFromFeeder &&
-        (!has("paperdetectable") || has("prompttostart"))) {
+    const bool isContinuing = !m_hasImage && !m_plan.isPreview && isEither && m_plan.isFromFeeder &&
+                              (!has("paperdetectable") || has("prompttostart"));
+    if (isContinuing) { // nobody hears of an end before that is under way
         m_parts.events.ContinueOnFlatbed(true);
+        TellImage();
     }
     Push(DEV_STS_ENDOFJOB);
-    TellImage();
+    if (!isContinuing) {
+        TellImage();
+    }
 }
 
 // False ends the scan.

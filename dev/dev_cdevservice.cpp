@@ -107,7 +107,7 @@ int CDev::GetOcpButton()
 EDEVSTS CDev::GetConsumableMeters(std::string* a_xml)
 {
     a_xml->clear();
-    if (!IsOnline()) {
+    if (!m_events->IsOnline()) {
         return DEV_STS_FAIL;
     }
     COsXmlTask task(nullptr, 0);
@@ -157,13 +157,13 @@ void CDev::ClearMeters()
 
 // ---- Firmware
 
-EDEVSTS CDev::DownloadBegin(const char* a_file, unsigned a_size)
+EDEVSTS CDev::DownloadBegin(const char* a_file, unsigned a_size, unsigned a_offset)
 {
     return m_device->Do(m_database.GetFirmware(), "downloadbegin", [&](COsXmlTask& a_task) {
         a_task.StartCommand("datafile", 2);
         a_task.AddArgumentCheck("filename", a_file);
         a_task.AddArgument("datasize", a_size);
-        a_task.AddArgument("dataoffset", 0);
+        a_task.AddArgument("dataoffset", a_offset);
         a_task.FinalizeCommand("datafile");
     });
 }

@@ -7,6 +7,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
+#include "drv/drv_cdriverfbafteradf.h"
 #include "drv/drv_cdrvassistant.h"
 #include "drv/drv_cdrvcommandfsm.h"
 #include "drv/drv_cdrvdispatch.h"
@@ -18,7 +19,7 @@
 enum EDRVSCANTYPE : int {
     DRV_SCANTYPE_SCAN = 1,
     DRV_SCANTYPE_PREVIEW = 2,    // that the settings window asks for
-    DRV_SCANTYPE_COLORLEARN = 3, // tells the scanner which colors count
+    DRV_SCANTYPE_COLORLEARN = 3, // which colors count
 };
 
 class CDriver {
@@ -55,6 +56,10 @@ public:
     void SetGotImage() { m_hasImage = true; }
     bool NeedRescanFromFlatbed();
 
+    // drv_cdriverlearn.cpp: a scan of pages with little color; says how many it takes. The last
+    // error's text is for people.
+    EDEVSTS AutoColorLearn();
+
 private:
     void PnpChange(const std::string& a_list);
     void AnswerEvents(const char* a_task, const char** a_reply);
@@ -81,6 +86,7 @@ private:
     CDev m_device;
     CDrvGui m_gui;
     CDrvAssistant m_assistant;
+    CDrvFbAfterAdf m_flatbed;
     CDrvCommandFsm m_fsm;
     CDrvDispatch m_dispatch;
 

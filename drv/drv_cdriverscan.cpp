@@ -42,16 +42,15 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
     if (!isPreview) {
         m_database.NotifyResetAll();
     }
+    m_flatbed.End();
     m_device.Scan().End();
     std::ignore =
         DbAt(DB_ID_PREVIEWMODE)
             .Set(isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE
                            : DB_ID_PREVIEWMODE_ENUM_FALSE); // perhaps the model has no preview
-    if (a_kind == DRV_SCANTYPE_COLORLEARN) {
-        CDatabase::SetDbState(DB_STATE_COLORLEARNING);
-    }
     if (a_kind == DRV_SCANTYPE_SCAN) {
         m_assistant.ScanBegin();
+        m_flatbed.Allow();
     }
     m_gui.Action(DRV_GUIACTION_SETSTATE, {.value = DRV_GUISTATE_SCANNING});
 
@@ -97,6 +96,7 @@ EDEVSTS CDriver::StartScan(bool a_isFlatbedRestart)
 
 void CDriver::ScanEnd()
 {
+    m_flatbed.End();
     m_assistant.ScanEnd();
     m_device.Scan().End();
     std::ignore =
@@ -124,6 +124,10 @@ void CDriver::FinishScan()
 
 EDEVSTS CDriver::GetOutput(DevOutput* a_output)
 {
+    if (const EDEVSTS transition = m_flatbed.GetTransitionStatus(); transition != DEV_STS_SUCCESS) {
+        OS_LOG_DEBUG("Returning FbAfterAdf status...%d", transition);
+        return transition;
+    }
     EDEVSTS status = DEV_STS_SUCCESS;
     if (m_kept) {
         *a_output = std::move(*m_kept);
@@ -211,9 +215,16 @@ EDEVSTS CDriver::WriteEncrypted(const DevOutput& a_image, const std::string& a_p
     return isFull ? DEV_STS_BUSY : DEV_STS_FAIL;
 }
 
-// Without a single image the caller may want to know that there was no paper.
+// The scan may go on on the flatbed. Without a single image the caller may want to know that there
+// was no paper.
 EDEVSTS CDriver::EndOfPaper(EDEVSTS a_status)
 {
+    if (a_status == DEV_STS_ENDOFJOB && m_hasImage && m_flatbed.CheckScanFbAfterAdf()) {
+        m_flatbed.Start(true);
+    }
+    if (const EDEVSTS transition = m_flatbed.GetTransitionStatus(); transition != DEV_STS_SUCCESS) {
+        return transition;
+    }
     if (m_hasImage || m_device.Scan().HasDiscardedBlank() || NeedRescanFromFlatbed()) {
         return a_status;
     }

@@ -17,6 +17,7 @@ std::span<const DrvCommandGroup* const> CDrvDispatch::Groups()
         &g_drvOpenCommands,    &g_drvSessionCommands, &g_drvScanCommands,
         &g_drvGetCommands,     &g_drvSetCommands,     &g_drvObjectCommands,
         &g_drvProfileCommands, &g_drvSortingCommands, &g_drvTwaindirectCommands,
+        &g_drvDeviceCommands,  &g_drvServiceCommands, &g_drvColorCommands,
         &g_drvLaterCommands,
     };
     return s_groups;

@@ -94,4 +94,7 @@ extern const DrvCommandGroup g_drvObjectCommands;
 extern const DrvCommandGroup g_drvProfileCommands;
 extern const DrvCommandGroup g_drvSortingCommands;
 extern const DrvCommandGroup g_drvTwaindirectCommands;
+extern const DrvCommandGroup g_drvDeviceCommands;
+extern const DrvCommandGroup g_drvServiceCommands;
+extern const DrvCommandGroup g_drvColorCommands;
 extern const DrvCommandGroup g_drvLaterCommands; // nobody has written them yet

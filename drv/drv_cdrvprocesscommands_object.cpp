@@ -1,11 +1,11 @@
-// Things that come and go, and settings that go back to what they were. Other commands rename
-// profiles and pack them.
+// Windows and profiles that come and go, and settings that go back to what they were.
 
 #include <optional>
 
 #include "db/core/db_cdatabase.h"
 #include "drv/drv_cdriver.h"
 #include "drv/drv_cdrvreports.h"
+#include "drv/drv_cdrvsetter.h"
 
 class DrvObjectCommands : public CDrvProcessCommands {
 public:
@@ -13,39 +13,163 @@ public:
 
     EOSSTS ExitCreate(const DrvCall& a_call)
     {
-        return a_call.Text("id") == "profile"
+        const std::string id = a_call.Text("id");
+        return id == "window" ? CreateWindow(a_call.Text("cameratype"), a_call.Text("imageformat"))
+               : id == "profile"
                    ? Answer(m_database.ProfileCreate(a_call.Text("text").c_str(),
                                                      a_call.Text("graphicfilename").c_str()))
-                   : RefuseId(a_call);
+                   : Refuse(id);
     }
+
     EOSSTS ExitDestroy(const DrvCall& a_call)
     {
-        return a_call.Text("id") == "profile"
-                   ? Answer(m_database.ProfileDelete(a_call.Text("text").c_str()))
-                   : RefuseId(a_call);
+        const std::string id = a_call.Text("id");
+        if (id != "window") {
+            return id == "profile" ? Answer(m_database.ProfileDelete(a_call.Text("text").c_str()))
+                                   : Refuse(id);
+        }
+        std::vector<std::string> tags; // the window, and the one that is current then
+        for (auto [tag, end] = a_call.texts.equal_range("windowtag"); tag != end; ++tag) {
+            tags.push_back(tag->second);
+        }
+        tags.resize(2);
+        return DestroyWindow(tags[0], tags[1]);
     }
+
     EOSSTS ExitReset(const DrvCall& a_call)
     {
         const CDbDoing command(DB_STATE_COMMAND);
         m_database.NotifyResetAll();
-        const std::string id = a_call.Text("id");
+        const std::string id = WordOf(a_call.Text("id"));
         if (id.empty() || id == "profile") {
             return ResetAll(id.empty());
         }
-        return id == "profilelist" ? Answer(m_database.ProfileRestoreInstalledProfiles(
-                                         a_call.IsTrue("sharedsettings")))
-                                   : RefuseId(a_call);
+        if (id == "imagecroppingregion" || id == "barcodesearchregion") {
+            return ResetRegion(DrvRegionOf(id));
+        }
+        if (id == "customoverride") {
+            *m_database.GetOverride() = {};
+            return Answer("success");
+        }
+        if (id == "profilelist") {
+            return Answer(
+                m_database.ProfileRestoreInstalledProfiles(a_call.IsTrue("sharedsettings")));
+        }
+        return id == "outputimagecount" ? Refuse(id) : ResetCapability(id);
     }
 
 private:
-    EOSSTS RefuseId(const DrvCall& a_call)
+    EOSSTS Refuse(const std::string& a_id)
     {
-        OS_LOG_SEVERE("unrecognized id...<%s>", a_call.Text("id").c_str());
+        OS_LOG_SEVERE("unrecognized id...<%s>", a_id.c_str());
         return Answer("fail");
+    }
+    EOSSTS AnswerChanges()
+    {
+        return AnswerReports("success",
+                             [](CDrvReports& a_reports) { return a_reports.AddChanges(); });
+    }
+
+    // ---- Windows
+
+    // A camera, and the format of its images.
+    struct Image {
+        EDBBIN bin;
+        int format;
+    };
+
+    // Without a format that the camera knows, the kind of image stays the current one.
+    std::optional<Image> FindImage(const std::string& a_camera, const std::string& a_format)
+    {
+        const EDBBIN current = DbBinOf(m_database.GetWindowBin());
+        const DbSetting formats = DbAt(DB_ID_IMAGEFORMAT);
+        if (a_camera.empty()) {
+            return Image{current, formats.Number()};
+        }
+        const bool isRear = a_camera == "rear";
+        if (!isRear && a_camera != "front" && a_camera != "flatbed") {
+            return {};
+        }
+        const DbLookupEnum* const format = formats.Word(a_format);
+        const bool isColor =
+            format == nullptr ? DbIsColorBin(current) : format->value != DB_ID_IMAGEFORMAT_ENUM_BW;
+        const EDBBIN front = isColor ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
+        const EDBBIN bin = isRear ? DbOtherSide(front) : front;
+        if (DbAt(DB_ID_CROPPINGMODE, bin).Access() != DB_ACCESS_READWRITE) {
+            return {};
+        }
+        return Image{bin, format == nullptr ? formats.Number() : format->value};
+    }
+
+    EOSSTS CreateWindow(const std::string& a_camera, const std::string& a_format)
+    {
+        const std::optional<Image> image = FindImage(a_camera, a_format);
+        if (!image) {
+            OS_LOG_DEBUG("unsupported cameratype...");
+            return Answer("badvalue");
+        }
+        for (int window = 0; window < m_database.GetWindowMax(); ++window) {
+            const DbSetting camera = DbAt(DB_ID_CAMERAENABLE, image->bin, window);
+            if (camera && camera.Number() == DB_ID_CAMERAENABLE_ENUM_FALSE) {
+                return TurnOn(camera, *image);
+            }
+        }
+        OS_LOG_DEBUG("No more free windows...");
+        return Answer("nomemory");
+    }
+
+    // What is refused half-way leaves everything as it was.
+    EOSSTS TurnOn(const DbSetting& a_camera, const Image& a_image)
+    {
+        const int before = m_database.GetWindowBin();
+        const DbSetting current = DbAt(DB_ID_WINDOWBIN);
+        EDBSTS status = a_camera.Set(DB_ID_CAMERAENABLE_ENUM_TRUE);
+        if (status == DB_STS_SUCCESS) {
+            status = current.Set(DbWindowBin(a_camera->GetWindow(), a_image.bin));
+            const DbSetting format = DbAt(DB_ID_IMAGEFORMAT);
+            if (status == DB_STS_SUCCESS && format.Number() != a_image.format) {
+                status = format.Set(a_image.format);
+            }
+            if (status != DB_STS_SUCCESS) {
+                std::ignore = a_camera.Set(DB_ID_CAMERAENABLE_ENUM_FALSE); // as a moment ago
+                std::ignore = current.Set(before);
+            }
+        }
+        return Answer(status);
+    }
+
+    const DbLookupEnum* FindWindow(const std::string& a_tag)
+    {
+        const DbSetting windows = DbAt(DB_ID_WINDOWBIN);
+        const DbLookupEnum* const word = windows.Word(a_tag);
+        return word != nullptr && windows.Offers(word->value) ? word : nullptr;
+    }
+
+    EOSSTS DestroyWindow(const std::string& a_tag, const std::string& a_next)
+    {
+        const DbLookupEnum* const window = FindWindow(a_tag);
+        const DbLookupEnum* const next = FindWindow(a_next);
+        if (window == nullptr || (next == nullptr && !a_next.empty())) {
+            OS_LOG_ERROR("unrecognized destroy windowtag...<%s> <%s>", a_tag.c_str(),
+                         a_next.c_str());
+            return Answer("badvalue");
+        }
+        EDBSTS status = m_database.DeleteCurrentWindow(window->value);
+        if (status != DB_STS_SUCCESS) {
+            OS_LOG_DEBUG("can't destroy the window...<%s> %d", a_tag.c_str(), status);
+            return Answer(status);
+        }
+        status = next == nullptr ? m_database.SetCurrentWindowBin()
+                                 : DbAt(DB_ID_WINDOWBIN).Set(next->value);
+        if (status != DB_STS_SUCCESS) {
+            OS_LOG_DEBUG("set window failed after destroy...<%s>", a_next.c_str());
+        }
+        return Answer(status);
     }
 
     // ---- Settings
 
+    // What everything goes back to reaches the scanner with the next scan.
     EOSSTS ResetAll(bool a_isAll)
     {
         std::optional<CDbDoing> exchange;
@@ -56,8 +180,58 @@ private:
             OS_LOG_ERROR("Failed to reset%s", a_isAll ? "all" : " profile");
             return Answer("fail");
         }
-        return AnswerReports("success",
-                             [](CDrvReports& a_reports) { return a_reports.AddChanges(); });
+        return AnswerChanges();
+    }
+
+    // With the other side, while both are the same.
+    EDBSTS ResetBoth(const DbSetting& a_setting)
+    {
+        const DbSetting linkedSide = m_database.GetLinkedSide(a_setting);
+        const EDBSTS status = a_setting.Reset();
+        return status == DB_STS_SUCCESS && linkedSide ? linkedSide.Reset() : status;
+    }
+
+    EOSSTS ResetRegion(const DrvRegion& a_region)
+    {
+        for (const EDBID id : a_region.ids) {
+            if (id != DB_ID_UNDEFINED && DbAt(id)) {
+                std::ignore = ResetBoth(DbAt(id)); // it is there
+            }
+        }
+        return AnswerReports(
+            "success", [&](CDrvReports& a_reports) { return a_reports.AddRegion(a_region); },
+            "fail");
+    }
+
+    EOSSTS ResetCapability(const std::string& a_id)
+    {
+        // Switches, and what they switch on.
+        static constexpr std::pair<EDBID, EDBID> s_partners[] = {
+            {DB_ID_ADFTIMEOUTENABLED, DB_ID_TRANSPORTTIMEOUT},
+            {DB_ID_BATCHCOUNTENABLED, DB_ID_BATCHCOUNT},
+            {DB_ID_MULTIFEEDLENGTHENABLED, DB_ID_PAGESIZELIMIT},
+            {DB_ID_MULTIFEEDSOUNDENABLED, DB_ID_MULTIFEEDSOUND},
+        };
+        const DbLookup2* const lookup = m_database.LookupDriverLexicon(a_id.c_str());
+        const DbSetting setting = lookup == nullptr ? DbSetting() : DbAt(lookup->id);
+        if (!setting) {
+            const bool isElsewhere = lookup != nullptr && m_database.IsIdSupported(lookup->id);
+            return isElsewhere ? Answer("notavailable") : Refuse(a_id);
+        }
+        if (const char* const refusal = CDrvSetter::Refusal(setting)) {
+            return Answer(refusal);
+        }
+        EDBSTS status = ResetBoth(setting);
+        for (const auto& [id, partner] : s_partners) {
+            if (status == DB_STS_SUCCESS && id == setting->GetId() && DbAt(partner)) {
+                status = DbAt(partner).Reset();
+            }
+        }
+        if (status != DB_STS_SUCCESS) {
+            OS_LOG_ERROR("Failed to reset %d", lookup->id);
+            return Answer("fail");
+        }
+        return AnswerChanges();
     }
 };
 

@@ -6,8 +6,10 @@
 
 #include "db/core/db_cdatabase.h"
 #include "drv/drv_cdriver.h"
+#include "drv/drv_cdriveroverride.h"
 #include "drv/drv_cdrvreports.h"
 #include "drv/drv_cdrvsetter.h"
+#include "os/file/os_cosfile.h"
 
 class DrvSetCommands : public CDrvProcessCommands {
 public:
@@ -203,7 +205,7 @@ public:
     {
         if (m_many) {
             m_many.reset(); // only what has changed is stored again
-            OsCatch([this] { m_database.RestoreAll(true); }, 0);
+            OsCatch([this] { m_database.RestoreAll(); }, 0);
             std::ignore = Answer("badvalue");
         }
     }
@@ -260,6 +262,9 @@ private:
     {
         static constexpr std::string_view s_groups[] = {"profileall", "profileiaprinter",
                                                         "profilenoiaprinter", "profilesortbarcode"};
+        if (m_set.id == "customoverride") {
+            return SetOverride();
+        }
         if (std::ranges::count(s_groups, m_set.id) == 0) {
             OS_LOG_SEVERE("<set> takes no file for <%s>...", m_set.id.c_str());
             return "fail";
@@ -275,6 +280,27 @@ private:
                    : "fail";
     }
 
+    // The file goes once it has been read.
+    const char* SetOverride()
+    {
+        const int size = m_set.Number("datasize");
+        COsFile file;
+        std::string text(std::max(size, 0), '\0');
+        size_t length = 0;
+        const bool isRead = size > 0 &&
+                            file.Open(m_set.fileName.c_str(), OS_FILEOPEN_EXISTING,
+                                      OS_FILEACCESS_READ, OS_FILESHARE_NONE) == OS_STS_SUCCESS &&
+                            file.Read(text.data(), text.size(), &length) == OS_STS_SUCCESS;
+        std::ignore = file.Close(); // it may not be open
+        if (!isRead) {
+            OS_LOG_ERROR("Failed to read override file...<%s> %d", m_set.fileName.c_str(), size);
+            return "fail";
+        }
+        std::ignore = COsFile::Delete(m_set.fileName.c_str(), OS_FILETYPE_FILE); // it has said so
+        text.resize(length);
+        return COverride::Process(text, &m_database) == OS_STS_SUCCESS ? "success" : "fail";
+    }
+
     EOSSTS SetProfileItem()
     {
         if (m_set.id != "profile" ||
@@ -288,7 +314,7 @@ private:
                 return true;
             }
             m_database.GetXmlTask()->AddPassThrough(profiles.data(), profiles.size(), 0);
-            return a_reports.AddChanges(true);
+            return a_reports.AddChanges({.isOfCurrentBin = true});
         });
     }
 

@@ -189,9 +189,10 @@ bool CDrvReports::AddCapability(const DbSetting& a_setting)
 
 // ---- All that has changed
 
-bool CDrvReports::AddChanges(bool a_isOfCurrentBin)
+bool CDrvReports::AddChanges(const Changes& a_which)
 {
-    if (const DbSetting format = DbAt(DB_ID_IMAGEFORMAT); format && !AddCapability(format)) {
+    const DbSetting format = a_which.isWithFormat ? DbAt(DB_ID_IMAGEFORMAT) : DbSetting();
+    if (format && !AddCapability(format)) {
         return false;
     }
     std::bitset<DB_ID_LAST> reported;
@@ -204,7 +205,7 @@ bool CDrvReports::AddChanges(bool a_isOfCurrentBin)
             const EDBBIN bin = setting->GetBin();
             if (record == nullptr || *record->driverLexicon == '\0' || before[record->id] ||
                 setting.Access() == DB_ACCESS_HIDDEN ||
-                (a_isOfCurrentBin && bin != DB_BIN_MACHINE && bin != current)) {
+                (a_which.isOfCurrentBin && bin != DB_BIN_MACHINE && bin != current)) {
                 continue;
             }
             reported.set(record->id);

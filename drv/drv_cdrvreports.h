@@ -34,8 +34,12 @@ public:
     const char* Find(const char* a_word, DbSetting* a_setting);
 
     bool AddCapability(const DbSetting& a_setting);
-    // All that has changed; a caller that only knows the current camera's settings gets no others.
-    bool AddChanges(bool a_isOfCurrentBin = false);
+    struct Changes {
+        bool isOfCurrentBin = false; // for a caller that only knows the current camera's settings
+        bool isWithFormat = true;    // that of the image comes first, changed or not
+    };
+    bool AddChanges(const Changes& a_which);
+    bool AddChanges() { return AddChanges({}); }
     bool AddRegion(const DrvRegion& a_region);
     bool AddWindowList();
 

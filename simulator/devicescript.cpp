@@ -39,7 +39,8 @@ static bool Barcode(Sheet* a_sheet, Arguments a_rest)
 
 // What the reports can say that needs nothing else of the scanner.
 static constexpr std::string_view s_reported[] = {
-    "printerindex", "stampcount", "imagetype", "useraction", "imagechunknumber", "imagechunklast"};
+    "printerindex",     "stampcount",     "imagetype",       "useraction",
+    "imagechunknumber", "imagechunklast", "autocoloramount", "autocolorthreshold"};
 
 static bool Report(Sheet* a_sheet, std::string_view a_what, Arguments a_rest)
 {

@@ -100,9 +100,7 @@ public:
     // there again.
     void StartOver();
     void RememberAll();
-    // What the scanner has reported meanwhile stays. Of its own settings and meters, all stay but
-    // with a_isAlsoOfDevice.
-    void RestoreAll(bool a_isAlsoOfDevice = false);
+    void RestoreAll();
 
     // db_cdatabasenotify.cpp: what has changed since it was last asked and reset.
     DbSetting NotifyGetFirst(EDBNOTIFY a_kind); // by window, then camera, then id

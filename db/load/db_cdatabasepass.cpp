@@ -152,15 +152,14 @@ void CDatabase::RememberAll()
     }
 }
 
-void CDatabase::RestoreAll(bool a_isAlsoOfDevice)
+// What the scanner has reported meanwhile stays: it was remembered, too.
+void CDatabase::RestoreAll()
 {
     const OsGuard guard(g_dbLock);
     m_profiles->Restore();
     for (const OsPtr<CDbDatum>& datum : m_datums) {
         const DbLookup2* const lookup = datum->GetLookup();
-        if (datum->IsSupported() && lookup != nullptr &&
-            (a_isAlsoOfDevice ||
-             (lookup->group != DB_GROUP_METERS && lookup->group != DB_GROUP_DEVICE))) {
+        if (datum->IsSupported() && lookup != nullptr) {
             OsCatch([&] { datum->Restore(); }, 0); // the others follow, whatever this one lacks
         }
     }

@@ -22,10 +22,10 @@ public:
     static constexpr size_t ms_leastSize = 65536;
 
     COsXmlTaskImpl(const char* a_name, size_t a_size)
-        : m_name(OsStrOr(a_name)), m_size(std::max(a_size, ms_leastSize))
+        : m_name(OsStrOr(a_name)), m_size(std::max(a_size, ms_leastSize)), m_isGrowing(a_size == 0)
     {
         if (m_name.empty()) {
-            m_own = std::make_unique<OsXmlTaskText>(m_size, nullptr);
+            m_own = std::make_unique<OsXmlTaskText>(m_size, nullptr, m_isGrowing);
         }
     }
 
@@ -49,12 +49,14 @@ private:
         std::erase_if(m_texts, [](const ThreadText& a_each) {
             return !COsThread::IsThreadRunning(a_each.thread);
         });
-        m_texts.push_back({thread, std::make_unique<OsXmlTaskText>(m_size, m_name.c_str())});
+        m_texts.push_back(
+            {thread, std::make_unique<OsXmlTaskText>(m_size, m_name.c_str(), m_isGrowing)});
         return *m_texts.back().text;
     }
 
     const std::string m_name;
     const size_t m_size;
+    const bool m_isGrowing; // nobody has said how long it gets
     std::unique_ptr<OsXmlTaskText> m_own;
     OsMutex m_lock;
     std::vector<ThreadText> m_texts OS_GUARDED_BY(m_lock); // each text belongs to its thread

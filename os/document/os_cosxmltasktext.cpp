@@ -26,7 +26,8 @@ static char* PutTabs(char* a_place, int a_tabs)
     return a_place + a_tabs;
 }
 
-OsXmlTaskText::OsXmlTaskText(size_t a_size, const char* a_name)
+OsXmlTaskText::OsXmlTaskText(size_t a_size, const char* a_name, bool a_isGrowing)
+    : m_isGrowing(a_isGrowing)
 {
     if (!m_text.Alloc(a_size, OS_SOURCE, __LINE__, a_name)) {
         throw std::bad_alloc(); // a text without room would fail for good
@@ -60,7 +61,7 @@ void OsXmlTaskText::FinalizeTask()
     if (!m_isOpen || m_bytesAt == 0 || m_depth != 0) {
         return Fail(s_outOfOrder);
     }
-    if (m_length + end.size() >= m_text.Count()) {
+    if (!HasRoom(end.size())) {
         return Fail("buffer overflow...%d", static_cast<int>(m_length + end.size()));
     }
     Append(end);
@@ -303,10 +304,24 @@ size_t OsXmlTaskText::FindNumber(std::string_view a_attribute) const
     return head.find('\'', begin) == begin + Envelope::ms_digits ? begin : 0;
 }
 
+bool OsXmlTaskText::HasRoom(size_t a_count)
+{
+    if (a_count < m_text.Count() - m_length) {
+        return true;
+    }
+    OsBuffer<char> larger;
+    if (!m_isGrowing || !larger.Alloc(2 * (m_length + a_count), OS_SOURCE, __LINE__)) {
+        return false;
+    }
+    std::memcpy(larger.Get(), m_text.Get(), m_length + 1);
+    m_text = std::move(larger);
+    return true;
+}
+
 // Room for so many bytes at the end of the text, or null.
 char* OsXmlTaskText::Take(size_t a_count)
 {
-    if (a_count >= m_text.Count() - m_length) {
+    if (!HasRoom(a_count)) {
         Fail("xmltask>>> overflow...");
         return nullptr;
     }

@@ -1,4 +1,5 @@
-// The text behind COsXmlTask: one buffer that is written from front to end and never grows.
+// The text behind COsXmlTask: one buffer that is written from front to end. It grows only if it is
+// told so.
 
 #pragma once
 
@@ -31,7 +32,7 @@ struct OsXmlTaskEnvelope {
 // flag then stays until Clear.
 class OsXmlTaskText {
 public:
-    OsXmlTaskText(size_t a_size, const char* a_name);
+    OsXmlTaskText(size_t a_size, const char* a_name, bool a_isGrowing);
 
     void StartTask(int64_t a_id, int64_t a_replyId, const char* a_status);
     void FinalizeTask();
@@ -58,6 +59,7 @@ public:
     void SetBytes();
 
 private:
+    bool HasRoom(size_t a_count);
     char* Take(size_t a_count);
     bool Append(std::string_view a_text);
     void AppendTag(int a_tabs, std::string_view a_open, const char* a_name);
@@ -70,6 +72,7 @@ private:
     template <class... Args>
     void Fail(const char* a_format, Args... a_args);
 
+    const bool m_isGrowing;
     OsBuffer<char> m_text; // always terminated
     size_t m_length = 0;
     size_t m_bytesAt = 0; // where the numbers of the envelope stand; 0: there is none

@@ -19,15 +19,6 @@
 
 using testing::HasSubstr;
 
-static int CountOf(const std::string& a_text, const std::string& a_word)
-{
-    int count = 0;
-    for (size_t at = a_text.find(a_word); at != a_text.npos; at = a_text.find(a_word, at + 1)) {
-        ++count;
-    }
-    return count;
-}
-
 TEST(DeviceSession, ScansBothSidesOfEachSheetAndBeginsAgain)
 {
     DeviceSession session;
@@ -374,11 +365,11 @@ TEST(DeviceSession, EventsWaitForTheFrontEnd)
     for (int i = 0; i < 33; ++i) { // the oldest one goes
         session.device.Events().Set(i == 0 ? DEV_EVENT_UIBUTTON : DEV_EVENT_DEVICEBUTTON);
     }
-    session.device.AllowNotifyImageAvailable(true);
+    session.device.Events().AllowImages(true);
     for (int i = 0; i < 40; ++i) { // all are told by one
-        session.device.SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE);
+        session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE);
     }
-    session.device.SetDriverEvent(DEV_EVENT_DEVICEBUTTON);
+    session.device.Events().Set(DEV_EVENT_DEVICEBUTTON);
     const std::string events = session.Events();
     EXPECT_EQ(CountOf(events, "imageavailable"), 1);
     EXPECT_EQ(CountOf(events, "devicebutton"), 31);
@@ -455,7 +446,7 @@ TEST(DeviceSession, SingleTasksReachTheScanner)
          "sortsizeconfig success <a>3</a>"},
         {[&] { return device.SetOcpButtons("<a>4</a>"); },
          "setocpbuttons success <language>en_usa</language><a>4</a>"},
-        {[&] { return device.DownloadBegin("/tmp/a<b", 5); },
+        {[&] { return device.DownloadBegin("/tmp/a<b", 5, 0); },
          "<filename><![CDATA[/tmp/a<b]]></filename><datasize>5</datasize>"},
         {[&] { return device.SetupBegin(false); },
          "setupbegin success <setupscan>false</setupscan>"},

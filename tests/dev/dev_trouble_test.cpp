@@ -3,7 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "os/document/os_xmlelement.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevscan.h"
 #include "tests/dev/device_session.h"
 #include "tests/support/running_driver.h"
 #include "tests/support/wait_until.h"
@@ -26,8 +27,8 @@ TEST(DeviceTrouble, ALooseCableEndsOneScanOnly)
         }
         ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
         EXPECT_EQ(session.Finish(), DEV_STS_DISCONNECTED);
-        session.device.ScanEnd();
-        EXPECT_TRUE(WaitUntil([&] { return session.device.IsOnline(); }));
+        session.device.Scan().End();
+        EXPECT_TRUE(WaitUntil([&] { return session.device.Events().IsOnline(); }));
         session.device.ApplyNews();
         EXPECT_EQ(DbAt(DB_ID_DEVICEONLINE).Number(), DB_ID_DEVICEONLINE_ENUM_TRUE);
         EXPECT_THAT(session.Events(), HasSubstr("deviceoffline "));
@@ -43,7 +44,7 @@ TEST(DeviceTrouble, WhatALateScannerFailsAtIsTriedAgain)
         {"on sessionbegin 1 answer notcomplete", "on querysupport 1 answer busy"});
     ASSERT_EQ(session.Open(), DEV_STS_NOTCOMPLETE);
     session.Control("online");
-    ASSERT_TRUE(WaitUntil([&] { return session.device.IsOnline(); }));
+    ASSERT_TRUE(WaitUntil([&] { return session.device.Events().IsOnline(); }));
     session.device.ApplyNews();
     EXPECT_EQ(DbAt(DB_ID_DEVICEONLINE).Number(), DB_ID_DEVICEONLINE_ENUM_FALSE);
     session.device.ApplyNews();
@@ -75,10 +76,10 @@ TEST(DeviceTrouble, TheFeederHearsOfItsEndBesideAFlatbed)
         ASSERT_TRUE(WaitUntil([&] {
             return CountOf(session.Log(), " scanbegin success <imagebuffercount>") == 2 * scan + 2;
         }));
-        session.device.ScanEnd();
+        session.device.Scan().End();
         EXPECT_EQ(CountOf(session.Log(), " scanend "), 2 * scan + 2);
     }
-    session.device.ScanEnd();
+    session.device.Scan().End();
     EXPECT_EQ(CountOf(session.Log(), " scanend "), 4) << "there is nothing to end";
 }
 

@@ -1,0 +1,112 @@
+#include "drv/drv_cdriverfbafteradf.h"
+
+#include <algorithm>
+#include <chrono>
+#include <tuple>
+#include <utility>
+
+#include "db/core/db_cdatabase.h"
+#include "db/model/db_cfgtags.h"
+#include "dev/dev_cdev.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevscan.h"
+#include "dev/dp_cdispatch.h"
+#include "drv/drv_cdriver.h"
+#include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
+
+bool CDrvFbAfterAdf::CheckScanFbAfterAdf()
+{
+    static constexpr int s_sources[] = {
+        DB_ID_PAPERSOURCE_ENUM_ADFFLATBED,         DB_ID_PAPERSOURCE_ENUM_ELEVATOR100FLATBED,
+        DB_ID_PAPERSOURCE_ENUM_ELEVATOR250FLATBED, DB_ID_PAPERSOURCE_ENUM_ELEVATOR300FLATBED,
+        DB_ID_PAPERSOURCE_ENUM_ELEVATOR500FLATBED, DB_ID_PAPERSOURCE_ENUM_ELEVATOR750FLATBED};
+    if (DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE ||
+        std::ranges::count(s_sources, DbAt(DB_ID_PAPERSOURCE).Number()) == 0 ||
+        m_database.GetScanSource() != DB_SCANSOURCE_ADF || m_device.Scan().GetRemaining() == 0) {
+        return false;
+    }
+    const long wish = COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_FB_AFTER_ADF, 2);
+    if (wish == 0 || wish == 1) {
+        return wish == 1;
+    }
+    if (!m_database.Config().Exists("paperdetectable", DB_CONFIGTARGET_FLATBED)) {
+        return false;
+    }
+    const DpFromScanner exchange;
+    return m_device.GetConfig(DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_FEEDERLOADED) == DEV_STS_SUCCESS &&
+           DbAt(DB_ID_FEEDERLOADED).Number(DbOf::KEPT) == DB_ID_FEEDERLOADED_ENUM_TRUE;
+}
+
+void CDrvFbAfterAdf::Allow()
+{
+    const OsGuard guard(m_lock);
+    m_isAllowed = true;
+}
+
+void CDrvFbAfterAdf::Start(bool a_isOfPages)
+{
+    const OsGuard guard(m_lock);
+    if (!std::exchange(m_isAllowed, false)) {
+        return;
+    }
+    m_isOfPages = a_isOfPages;
+    m_status.store(DEV_STS_NOIMAGEAVAILABLE);
+    if (m_thread.Start(a_isOfPages ? "fbafteradf" : "AdfToFlatbed",
+                       OsThreadMethod<&CDrvFbAfterAdf::PassBaton>, this) != OS_STS_SUCCESS) {
+        m_status.store(DEV_STS_FAIL); // it has said why
+    }
+}
+
+// The thread itself ends the scan before it, and is left alone.
+void CDrvFbAfterAdf::End()
+{
+    constexpr int longest = 120'000; // it may be setting up a scanner
+    if (m_thread.GetState() == OS_THREADSTATE_RUNNING &&
+        m_thread.GetId() == COsThread::GetThreadId()) {
+        return;
+    }
+    {
+        const OsGuard guard(m_lock);
+        m_isAllowed = false;
+    }
+    m_thread.End(longest);
+    m_status.store(DEV_STS_SUCCESS);
+}
+
+// Whoever ends it may hold the task lock, so nobody waits for that here. The caller may also still
+// read images of the feeder, which go with its scan.
+bool CDrvFbAfterAdf::AwaitTurn(std::unique_lock<OsRecursiveMutex>* a_turn)
+{
+    constexpr int pause = 5;
+    constexpr std::chrono::seconds longest(10); // for a caller who never releases them
+    const auto last = std::chrono::steady_clock::now() + longest;
+    while (m_thread.GetCommand() == OS_THREADCMD_RUN) {
+        if (a_turn->try_lock()) {
+            if (!m_device.Scan().IsImageHeld() || std::chrono::steady_clock::now() > last) {
+                return true;
+            }
+            a_turn->unlock();
+        }
+        m_thread.Rest(pause);
+    }
+    return false;
+}
+
+void CDrvFbAfterAdf::PassBaton()
+{
+    std::unique_lock turn(m_driver.TaskLock(), std::defer_lock);
+    if (!AwaitTurn(&turn)) {
+        return;
+    }
+    m_driver.ScanEnd();
+    const EOSSTS status = m_driver.ScanBegin(DRV_SCANTYPE_SCAN, m_isOfPages);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("ScanBegin failed...%d", status);
+    }
+    m_status.store(status == OS_STS_SUCCESS      ? DEV_STS_SUCCESS
+                   : status == OS_STS_DEVICEBUSY ? DEV_STS_BUSY
+                                                 : DEV_STS_PAPERJAM);
+    turn.unlock();
+    m_device.Events().Set(DEV_EVENT_IMAGEAVAILABLE); // there is something to hear
+}

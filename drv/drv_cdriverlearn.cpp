@@ -1,0 +1,140 @@
+// Scans from which the scanner learns: what counts as a page with color.
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevscan.h"
+#include "dev/dev_messages.h"
+#include "drv/drv_cdriver.h"
+#include "os/base/os_costime.h"
+#include "os/document/os_xmlelement.h"
+
+namespace {
+
+// Stands for as long as a learning scan takes, however that ends.
+class Learning {
+public:
+    explicit Learning(CDev& a_device) : m_device(a_device), m_logState(g_poslog->GetDsState())
+    {
+        m_device.Events().SkipOthers(true);
+        std::ignore = DbAt(DB_ID_ACDLEARNMODE).Set(DB_ID_ACDLEARNMODE_ENUM_TRUE); // it is there
+    }
+    ~Learning()
+    {
+        std::ignore = DbAt(DB_ID_ACDLEARNMODE).Set(DB_ID_ACDLEARNMODE_ENUM_FALSE);
+        g_poslog->SetDsState(m_logState);
+        m_device.Events().SkipOthers(false);
+    }
+    Learning(const Learning&) = delete;
+    Learning& operator=(const Learning&) = delete;
+
+private:
+    CDev& m_device;
+    const int m_logState;
+    const CDbDoing m_state{DB_STATE_COLORLEARNING};
+};
+
+// The least that any page needs.
+struct Learnt {
+    int amount;
+    int threshold;
+    int sheets = 0;
+
+    void Take(const DevOutput& a_image)
+    {
+        const auto least = [&](const char* a_element, int a_before) {
+            const std::string number = OsXmlElement(a_image.text, a_element);
+            return number.empty() ? a_before : std::min(a_before, atoi(number.c_str()));
+        };
+        amount = least("autocoloramount", amount);
+        threshold = least("autocolorthreshold", threshold);
+        sheets = a_image.sheetCount;
+    }
+};
+
+} // namespace
+
+// The number in place of the next "%d".
+static void Fill(std::string* a_text, int a_number)
+{
+    const size_t place = a_text->find("%d");
+    if (place != a_text->npos) {
+        a_text->replace(place, 2, std::to_string(a_number));
+    }
+}
+
+// The other image of the side gets it, too, and the other side while both are the same.
+static void Store(EDBID a_id, EDBBIN a_bin, int a_value)
+{
+    std::ignore = DbAt(a_id, a_bin).Set(a_value); // the scanner has found it
+    const bool isSame = DbAt(DB_ID_SIDESDIFFERENT).Number() == DB_ID_SIDESDIFFERENT_ENUM_FALSE;
+    for (const EDBBIN bin : {DbSameSide(a_bin), DbOtherSide(a_bin), DbOppositeImage(a_bin)}) {
+        if (const DbSetting other = DbAt(a_id, bin);
+            other && (isSame || bin == DbSameSide(a_bin))) {
+            other->Put(a_value);
+        }
+    }
+}
+
+EDEVSTS CDriver::AutoColorLearn()
+{
+    constexpr int pause = 50;
+    constexpr int fewest = 5; // sheets
+    OS_LOG_DEBUG(">>> AutoColorLearn...");
+    if (!DbAt(DB_ID_ACDLEARNMODE)) {
+        return DEV_STS_FAIL;
+    }
+    const EDBBIN bin = DbBinOf(m_database.GetWindowBin());
+    Learnt learnt = {DbAt(DB_ID_AUTOCOLORAMOUNT, bin).Limits().max,
+                     DbAt(DB_ID_AUTOCOLORTHRESHOLD, bin).Limits().max};
+    const auto end = [this](EDEVSTS a_status, const char* a_label) {
+        m_device.Messages().SetLastError(m_database.LabelGet(a_label, a_label).c_str());
+        return a_status;
+    };
+
+    const Learning learning(m_device);
+    m_database.Config().SetNumber("useendofsheet", 0);
+    if (ScanBegin(DRV_SCANTYPE_COLORLEARN) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("StartScan failed...");
+        return DEV_STS_FAIL;
+    }
+    g_poslog->SetDsState(5);
+    EDEVSTS status = DEV_STS_SUCCESS;
+    while (status == DEV_STS_SUCCESS || status == DEV_STS_BUSY ||
+           status == DEV_STS_NOIMAGEAVAILABLE) {
+        DevOutput image;
+        status = GetOutput(&image);
+        if (status == DEV_STS_SUCCESS) {
+            learnt.Take(image);
+            m_device.Scan().ImageEnd(OsXmlElement(image.text, "imagefilename"));
+        } else {
+            COsTime::Sleep(pause);
+        }
+    }
+    ScanEnd();
+    switch (status) {
+    case DEV_STS_ENDOFJOB:
+    case DEV_STS_NOMEDIA:
+        break;
+    case DEV_STS_DOUBLEDOCUMENT:
+        return end(status, "messagemultifeed");
+    case DEV_STS_PAPERJAM:
+        return end(status, "messagepaperjam");
+    default:
+        return end(status, "messageerror");
+    }
+    if (learnt.sheets < fewest) {
+        return end(DEV_STS_NOTENOUGHPAGES, "autocolorlearn_messagelessdoc");
+    }
+    if (learnt.amount == 0) {
+        return end(DEV_STS_NOTENOUGHCOLOR, "autocolorlearn_messagezeroamount");
+    }
+    Store(DB_ID_AUTOCOLORAMOUNT, bin, learnt.amount);
+    Store(DB_ID_AUTOCOLORTHRESHOLD, bin, learnt.threshold);
+    std::string text = m_database.LabelGet("autocolorlearn_messagesuccess", "");
+    Fill(&text, learnt.amount);
+    Fill(&text, learnt.threshold);
+    m_device.Messages().SetLastError(text.c_str());
+    return DEV_STS_SUCCESS;
+}

@@ -1,0 +1,72 @@
+// What a caller has to say to the device library itself: most of it goes there as it is. Beside it
+// the graphics that can be stamped onto pages.
+
+#include "db/core/db_cdatabase.h"
+#include "drv/drv_cdriver.h"
+#include "drv/drv_cdrvreports.h"
+
+class DrvDeviceCommands : public CDrvProcessCommands {
+public:
+    using CDrvProcessCommands::CDrvProcessCommands;
+
+    template <EDEVSTS (CDev::*t_task)(const char* a_xml)>
+    EOSSTS Tell(const DrvCall& a_call)
+    {
+        return Answer((m_device.*t_task)(a_call.content));
+    }
+
+    EOSSTS ExitSetupbegin(const DrvCall& a_call)
+    {
+        return Answer(m_device.SetupBegin(a_call.IsTrue("setupscan")));
+    }
+    EOSSTS ExitSetupend(const DrvCall& a_call)
+    {
+        m_device.SetupEnd(a_call.IsTrue("cancel"));
+        return Answer("success");
+    }
+
+    template <EDBSTS (CDatabase::*t_change)(const char* a_xml)>
+    EOSSTS ChangeStamps(const DrvCall& a_call)
+    {
+        if (!m_database.IsIdSupportedAndNotHidden(DB_ID_STAMPGRAPHICFILENAME)) {
+            OS_LOG_ERROR("<%.*s>: StampGraphicFilename is not available for modification...",
+                         static_cast<int>(a_call.name.size()), a_call.name.data());
+            return Answer("notavailable");
+        }
+        const CDbDoing command(DB_STATE_COMMAND);
+        m_database.NotifyResetAll();
+        if ((m_database.*t_change)(a_call.content) != DB_STS_SUCCESS) {
+            OS_LOG_ERROR("Error changing Stamp Graphic files...(XML=%s)", a_call.content);
+            return Answer("fail");
+        }
+        return AnswerReports("success", [](CDrvReports& a_reports) {
+            return a_reports.AddChanges({.isWithFormat = false});
+        });
+    }
+};
+
+static constexpr DrvCommand s_commands[] = {
+    {.name = "setocpbuttons",
+     .states = DRV_IN_INITIALIZED,
+     .exit = DrvDo<&DrvDeviceCommands::Tell<&CDev::SetOcpButtons>>},
+    {.name = "sortappconfig",
+     .states = DRV_IN_INITIALIZED,
+     .exit = DrvDo<&DrvDeviceCommands::Tell<&CDev::Sortappconfig>>},
+    {.name = "appinput",
+     .states = DRV_IN_INITIALIZED | DRV_IN_SCAN,
+     .exit = DrvDo<&DrvDeviceCommands::Tell<&CDev::Appinput>>},
+    {.name = "setupbegin",
+     .states = DRV_IN_INITIALIZED,
+     .exit = DrvDo<&DrvDeviceCommands::ExitSetupbegin>},
+    {.name = "setupend",
+     .states = DRV_IN_INITIALIZED,
+     .exit = DrvDo<&DrvDeviceCommands::ExitSetupend>},
+    {.name = "stampgraphicadd",
+     .states = DRV_IN_INITIALIZED,
+     .exit = DrvDo<&DrvDeviceCommands::ChangeStamps<&CDatabase::StampGraphicAdd>>},
+    {.name = "stampgraphicdelete",
+     .states = DRV_IN_INITIALIZED,
+     .exit = DrvDo<&DrvDeviceCommands::ChangeStamps<&CDatabase::StampGraphicDelete>>},
+};
+constexpr DrvCommandGroup g_drvDeviceCommands =
+    DrvMakeGroup<DrvDeviceCommands, s_commands>("device");

@@ -1,0 +1,96 @@
+// What a scanner's service needs: new firmware, and the meters of what wears out.
+
+#include <cstdlib>
+
+#include "db/core/db_cdatabase.h"
+#include "drv/drv_cdriver.h"
+
+class DrvServiceCommands : public CDrvProcessCommands {
+public:
+    using CDrvProcessCommands::CDrvProcessCommands;
+
+    // ---- Firmware. No other program gets the scanner before the end.
+
+    EOSSTS ExitDownloadbegin(const DrvCall& a_call)
+    {
+        const std::string file = a_call.Text("filename");
+        const auto number = [&](const char* a_element) {
+            return static_cast<unsigned>(strtoul(a_call.Text(a_element).c_str(), nullptr, 10));
+        };
+        if (file.empty() || number("datasize") == 0) {
+            OS_LOG_ERROR("<downloadbegin> needs <filename> and <datasize>...");
+            return Answer("badvalue");
+        }
+        EDEVSTS status = m_device.ResourceBegin(true);
+        if (status == DEV_STS_SUCCESS) {
+            status = m_device.DownloadBegin(file.c_str(), number("datasize"), number("dataoffset"));
+            if (status != DEV_STS_SUCCESS) {
+                m_device.ResourceEnd();
+            }
+        }
+        return Answer(status);
+    }
+    EOSSTS ExitDownloadrun() { return Answer(m_device.DownloadRun()); }
+    EOSSTS ExitDownloadend()
+    {
+        const EDEVSTS status = m_device.DownloadEnd();
+        m_device.ResourceEnd();
+        return Answer(status);
+    }
+    void LeaveDownload()
+    {
+        std::ignore = m_device.DownloadEnd(); // the scanner may have gone
+        m_device.ResourceEnd();
+    }
+
+    // ---- Meters. They are allowed at any time, also before there is a scanner.
+
+    EOSSTS ExitGetconsumablemeters()
+    {
+        std::string meters;
+        if (m_device.GetConsumableMeters(&meters) != DEV_STS_SUCCESS || meters.empty()) {
+            OS_LOG_ERROR("GetConsumableMeters failed");
+            return Answer("fail");
+        }
+        return Answer("reportconsumablemeters", [&](COsXmlTask& a_reply) {
+            a_reply.AddPassThrough(meters.data(), meters.size(), 0);
+        });
+    }
+
+    template <EDEVSTS (CDev::*t_task)(const char* a_xml)>
+    EOSSTS ChangeMeter(const DrvCall& a_call)
+    {
+        const bool isDone = (m_device.*t_task)(a_call.content) == DEV_STS_SUCCESS;
+        if (!isDone) {
+            OS_LOG_ERROR("<%.*s> failed", static_cast<int>(a_call.name.size()), a_call.name.data());
+        }
+        return Answer(isDone ? "success" : "fail");
+    }
+};
+
+static constexpr DrvCommand s_commands[] = {
+    {.name = "downloadbegin",
+     .states = DRV_IN_INITIALIZED,
+     .leadsTo = DRV_STATE_DOWNLOAD,
+     .exit = DrvDo<&DrvServiceCommands::ExitDownloadbegin>,
+     .leave = DrvDo<&DrvServiceCommands::LeaveDownload>,
+     .elements = {"<datafile/>"}},
+    {.name = "downloadrun",
+     .states = DRV_IN_DOWNLOAD,
+     .exit = DrvDo<&DrvServiceCommands::ExitDownloadrun>},
+    {.name = "downloadend",
+     .states = DRV_IN_DOWNLOAD,
+     .leadsAlwaysTo = DRV_STATE_INITIALIZED,
+     .exit = DrvDo<&DrvServiceCommands::ExitDownloadend>},
+    {.name = "getconsumablemeters",
+     .states = DRV_IN_ALL,
+     .exit = DrvDo<&DrvServiceCommands::ExitGetconsumablemeters>},
+    {.name = "setconsumablemeter",
+     .states = DRV_IN_ALL,
+     .exit = DrvDo<&DrvServiceCommands::ChangeMeter<&CDev::SetConsumableMeter>>},
+    {.name = "resetconsumablemeter",
+     .states = DRV_IN_ALL,
+     .exit = DrvDo<&DrvServiceCommands::ChangeMeter<&CDev::ResetConsumableMeter>>},
+};
+constexpr DrvCommandGroup g_drvServiceCommands =
+    DrvMakeGroup<DrvServiceCommands, s_commands>("service");

@@ -1,0 +1,97 @@
+// Scans that go on on the flatbed, and those that learn colors.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "db/core/db_cdatabase.h"
+#include "db/model/db_cfgtags.h"
+#include "db/values/db_cdbtable.h"
+#include "os/config/os_coscfg.h"
+#include "tests/support/other_model.h"
+#include "tests/support/running_driver.h"
+
+static std::string Cameras(const std::vector<DriverReply>& a_replies)
+{
+    std::string cameras;
+    for (const DriverReply& reply : a_replies) {
+        cameras += (reply.Status() == "success" ? reply["cameraid"] : reply.Status()) + " ";
+    }
+    return cameras;
+}
+
+TEST(Flatbed, FollowsTheFeeder)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"sheets 1", "flatbed"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver.Set("papersource", "adfflatbed").Status(), "success");
+    const auto force = [](const char* a_wish) {
+        std::ignore = g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_FB_AFTER_ADF, a_wish);
+    };
+    force("0");
+    EXPECT_EQ(Cameras(driver.Scan()), "front rear endofoutput ");
+    force("1");
+    driver.Control("sheets 1");
+    EXPECT_EQ(Cameras(driver.Scan()), "front rear flatbed endofoutput ");
+
+    // An end of the scan ends that, too.
+    driver.Control("sheets 1");
+    ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+    std::string held;
+    while (driver.Do("<getoutput/>").Status() != "success") {
+    }
+    driver.Next();
+    driver.Do("<getoutput/>"); // the end of the feeder, while both images are held
+    EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
+    EXPECT_EQ(driver.Set("contrast", "5").Status(), "success");
+    driver.Control("sheets 1");
+    EXPECT_EQ(Cameras(driver.Scan()), "front rear flatbed endofoutput ");
+}
+
+TEST(Flatbed, StandsInForAnEmptyFeeder)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"sheets 0", "flatbed"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    Db().Config().Delete("paperdetectable"); // the feeder can't tell
+    ASSERT_EQ(driver.Set("papersource", "adfflatbed").Status(), "success");
+    EXPECT_EQ(Cameras(driver.Scan()), "flatbed endofoutput ");
+}
+
+TEST(ColorLearning, TakesTheLeastThatAnyPageNeeds)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"sheets 4"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "notavailable");
+    ASSERT_EQ(driver
+                  .Do("<set><id>windowenabledlist</id><list><value>frontcolor_00</value>"
+                      "<value>rearcolor_00</value></list></set>")
+                  .Status(),
+              "success");
+    ASSERT_EQ(driver.Set("autocolorcontent", "custom").Status(), "success");
+    EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "notenoughpages");
+
+    const std::string before = driver.Get("autocoloramount").Value();
+    for (const auto& [amount, status] :
+         {std::pair{"0", "notenoughcolor"}, std::pair{"9", "success"}}) {
+        driver.Control("sheets 6");
+        for (int sheet = 1; sheet <= 6; ++sheet) {
+            const std::string number = "sheet " + std::to_string(sheet);
+            driver.Control(number + " autocoloramount " + (sheet == 3 ? amount : "40"));
+            driver.Control(number + " autocolorthreshold 20");
+        }
+        EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), status);
+    }
+    EXPECT_EQ(driver.Get("autocoloramount").Value(), "9");
+    EXPECT_EQ(driver.Get("autocolorthreshold").Value(), "20");
+    EXPECT_FALSE(CDatabase::TestDbState(DB_STATE_COLORLEARNING));
+    driver.Control("sheets 1");
+    EXPECT_EQ(Cameras(driver.Scan()), "front rear endofoutput ");
+}

@@ -1,0 +1,244 @@
+// Windows that come and go, settings that go back, and what a caller tells the scanner itself.
+
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "db/core/db_cdatabase.h"
+#include "db/values/db_cdbtable.h"
+#include "tests/support/other_model.h"
+#include "tests/support/running_driver.h"
+
+using testing::HasSubstr;
+using testing::Not;
+namespace fs = std::filesystem;
+
+static std::string Reset(const std::string& a_id) { return "<reset><id>" + a_id + "</id></reset>"; }
+
+TEST(Reset, BringsSettingsBackAndReportsThem)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const std::string before = driver.Get("contrast").Value();
+    ASSERT_EQ(driver.Set("contrast", "7").Status(), "success");
+    const DriverReply one = driver.Do(Reset("contrast"));
+    EXPECT_EQ(one.Status(), "success");
+    EXPECT_THAT(one.text, HasSubstr("<id>contrast</id>"));
+    EXPECT_EQ(driver.Get("contrast").Value(), before);
+
+    // All of them are more than half a megabyte.
+    ASSERT_EQ(driver.Set("contrast", "7").Status(), "success");
+    const size_t tasks = driver.Log().size();
+    const DriverReply all = driver.Do("<reset/>");
+    EXPECT_EQ(all.Status(), "success");
+    EXPECT_LT(400'000u, all.text.size());
+    EXPECT_THAT(all.text, testing::EndsWith("</task>\n"));
+    EXPECT_EQ(driver.Log().find(" setconfig ", tasks), std::string::npos)
+        << "the scanner has them with the next scan";
+    EXPECT_EQ(driver.Get("contrast").Value(), before);
+    EXPECT_LT(driver.Get("contrast").text.size(), 10'000u);
+
+    struct Case {
+        const char* id;
+        const char* status;
+    };
+    for (const auto& [id, status] : {
+             Case{"profile", "success"},
+             Case{"customoverride", "success"},
+             Case{"barcodesearchregion", "success"},
+             Case{"outputimagecount", "fail"},
+             Case{"nonsense", "fail"},
+             Case{"deviceserialnumber", "fail"},
+         }) {
+        EXPECT_EQ(driver.Do(Reset(id)).Status(), status) << id;
+    }
+}
+
+TEST(Reset, OfARegionReachesBothSides)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const auto widths = [&] {
+        std::string text;
+        for (const char* const tag : {"rearbitonal_00", "frontbitonal_00"}) {
+            driver.Set("windowtag", tag);
+            text += driver.Get("imagecroppingregion")["imagewidth"] + " ";
+        }
+        return text;
+    };
+    ASSERT_EQ(driver.Set("imagecroppingmode", "fixed").Status(), "success");
+    const std::string before = widths();
+    ASSERT_EQ(driver
+                  .Do("<set><id>imagecroppingregion</id><region><imageoffsetx>600</imageoffsetx>"
+                      "<imageoffsety>0</imageoffsety><imagewidth>4800</imagewidth>"
+                      "<imageheight>3600</imageheight><imageskewangle>0</imageskewangle></region>"
+                      "</set>")
+                  .Status(),
+              "success");
+    EXPECT_EQ(widths(), "4800 4800 ");
+    EXPECT_EQ(driver.Do(Reset("imagecroppingregion")).Status(), "success");
+    EXPECT_EQ(widths(), before);
+}
+
+TEST(WindowCommands, ComeAndGo)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const auto create = [&](const std::string& a_camera, const std::string& a_format) {
+        return driver.Do("<create><id>window</id><cameratype>" + a_camera +
+                         "</cameratype><imageformat>" + a_format + "</imageformat></create>");
+    };
+    const auto destroy = [&](const std::string& a_tags) {
+        return driver.Do("<destroy><id>window</id>" + a_tags + "</destroy>").Status();
+    };
+    EXPECT_EQ(destroy("<windowtag>frontbitonal_00</windowtag>"), "notavailable") << "the only one";
+    EXPECT_EQ(create("top", "bw").Status(), "badvalue");
+
+    EXPECT_EQ(create("rear", "gray_8").Status(), "success");
+    EXPECT_EQ(driver.Get("windowtag").Value(), "rearcolor_00");
+    EXPECT_EQ(driver.Get("imageformat").Value(), "gray_8");
+    EXPECT_EQ(create("rear", "gray_8").Status(), "success");
+    EXPECT_EQ(driver.Get("windowtag").Value(), "rearcolor_01");
+    EXPECT_EQ(create("front", "polka dots").Status(), "success") << "of the current kind";
+    EXPECT_EQ(driver.Get("windowtag").Value(), "frontcolor_00");
+
+    EXPECT_EQ(destroy("<windowtag>nowhere_01</windowtag>"), "badvalue");
+    EXPECT_EQ(destroy("<windowtag>rearcolor_01</windowtag><windowtag>frontbitonal_00</windowtag>"),
+              "success");
+    EXPECT_EQ(driver.Get("windowtag").Value(), "frontbitonal_00");
+    EXPECT_EQ(destroy("<windowtag>rearcolor_01</windowtag>"), "notavailable") << "it has gone";
+
+    std::string last;
+    for (int i = 0; i < 12 && last.empty(); ++i) {
+        const DriverReply reply = create("front", "bw");
+        last = reply.Status() == "success" ? "" : reply.Status();
+    }
+    EXPECT_EQ(last, "nomemory");
+}
+
+TEST(DeviceCommands, GoToTheScannerAsTheyAre)
+{
+    RunningDriver driver({"sheets 1"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    struct Case {
+        const char* command;
+        const char* told;
+    };
+    for (const auto& [command, told] : {
+             Case{"<setocpbuttons><button><id>1</id></button></setocpbuttons>",
+                  "setocpbuttons success <language>en_usa</language><button><id>1</id></button>"},
+             Case{"<sortappconfig><a>1</a></sortappconfig>",
+                  "<sortappconfig><a>1</a></sortappconfig>"},
+             Case{"<appinput><a>2</a></appinput>", "<appinput><a>2</a></appinput>"},
+             Case{"<setupbegin><setupscan>true</setupscan></setupbegin>",
+                  "setupbegin success <setupscan>true</setupscan>"},
+             Case{"<setupend><cancel>true</cancel></setupend>",
+                  "setupend success <cancel>true</cancel>"},
+             Case{"<setconsumablemeter><m>3</m></setconsumablemeter>",
+                  "setconsumablemeter success <m>3</m>"},
+             Case{"<resetconsumablemeter><m>4</m></resetconsumablemeter>",
+                  "resetconsumablemeter success <m>4</m>"},
+         }) {
+        EXPECT_EQ(driver.Do(command).Status(), "success") << command;
+        std::string log = driver.Log();
+        std::erase_if(log, [](char a_c) { return a_c == '\n' || a_c == '\t'; });
+        EXPECT_THAT(log, HasSubstr(told));
+    }
+    EXPECT_EQ(driver.Do("<getconsumablemeters/>")["feedroller"], "1200");
+    driver.Control("on setocpbuttons answer busy");
+    EXPECT_EQ(driver.Do("<setocpbuttons/>").Status(), "busy");
+    ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+    EXPECT_EQ(driver.Do("<appinput><a>5</a></appinput>").Status(), "success") << "in a scan";
+}
+
+TEST(DeviceCommands, FirmwareHasTheScannerForItself)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const std::string begin = "<downloadbegin><datafile><filename>/tmp/f</filename>"
+                              "<datasize>12</datasize><dataoffset>3</dataoffset></datafile>"
+                              "</downloadbegin>";
+    EXPECT_EQ(driver.Do("<downloadrun/>").Status(), "invalidstate");
+    EXPECT_EQ(driver.Do("<downloadbegin/>").Status(), "badvalue");
+    driver.Control("on downloadbegin 1 answer busy");
+    EXPECT_EQ(driver.Do(begin).Status(), "busy");
+    EXPECT_EQ(driver.Set("contrast", "7").Status(), "success") << "it has not begun";
+    for (const char* const end : {"<downloadend/>", "<sessionend/>"}) {
+        EXPECT_EQ(driver.Do(begin).Status(), "success");
+        EXPECT_THAT(driver.Log(), HasSubstr("<dataoffset>3</dataoffset>"));
+        EXPECT_EQ(driver.Set("contrast", "7").Status(), "invalidstate");
+        EXPECT_EQ(driver.Do("<downloadrun/>").Status(), "success");
+        EXPECT_EQ(driver.Do(end).Status(), "success");
+        const std::string log = driver.Log();
+        EXPECT_LT(log.rfind(" downloadbegin "), log.rfind(" downloadend "));
+        EXPECT_LT(log.rfind(" resourcebegin "), log.rfind(" resourceend "));
+    }
+}
+
+static std::string CopyOf(const InstalledTree& a_tree, const std::string& a_graphic)
+{
+    for (const fs::directory_entry& file : fs::recursive_directory_iterator(a_tree.Path(""))) {
+        if (file.path().parent_path().filename() == "stamps" &&
+            file.path().filename() == a_graphic) {
+            return file.path();
+        }
+    }
+    return {};
+}
+
+TEST(DeviceCommands, StampsGetGraphics)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const unsigned char png[] = {0x89, 'P', 'N', 'G', 13,  10, 26, 10,   0,    0,    0,
+                                 13,   'I', 'H', 'D', 'R', 0,  0,  0,    1,    0,    0,
+                                 0,    1,   1,   0,   0,   0,  0,  0x37, 0x6e, 0xf9, 0x24};
+    const std::string file = driver.Tree().Path("seal.png");
+    std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(png), sizeof png);
+    const auto change = [&](const std::string& a_command, const std::string& a_file) {
+        return driver.Do("<" + a_command + "><stampgraphicfilename>" + a_file +
+                         "</stampgraphicfilename></" + a_command + ">");
+    };
+    const DriverReply added = change("stampgraphicadd", file);
+    EXPECT_EQ(added.Status(), "success");
+    EXPECT_THAT(added.text, Not(HasSubstr("<id>imageformat</id>")));
+    const std::string copy = CopyOf(driver.Tree(), "seal.png");
+    EXPECT_NE(copy, "");
+    EXPECT_EQ(change("stampgraphicadd", "/nowhere.png").Status(), "fail");
+    EXPECT_EQ(change("stampgraphicdelete", copy).Status(), "success");
+    EXPECT_EQ(CopyOf(driver.Tree(), "seal.png"), "");
+}
+
+TEST(Override, IsAFileThatIsReadOnce)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const std::string file = driver.Tree().Path("override.xml");
+    const auto set = [&](const std::string& a_text) {
+        InstalledTree::Write(file, a_text);
+        return driver
+            .Do("<set><id>customoverride</id><datafile><filename>" + file +
+                "</filename><datasize>" + std::to_string(a_text.size()) +
+                "</datasize><dataoffset>0</dataoffset></datafile></set>")
+            .Status();
+    };
+    EXPECT_EQ(set("<override><documenttype>photo</documenttype><ecdo>(none)</ecdo></override>"),
+              "success");
+    EXPECT_FALSE(std::ifstream(file).is_open());
+    EXPECT_EQ(Db().GetOverride()->documentType, DB_ID_DOCUMENTTYPE_ENUM_PHOTO);
+    EXPECT_EQ(set("<override><documenttype>papyrus</documenttype></override>"), "fail");
+    EXPECT_EQ(set(""), "fail");
+    EXPECT_EQ(set("<override><documenttype>text</documenttype></override>"), "success");
+    EXPECT_EQ(driver.Do(Reset("customoverride")).Status(), "success");
+    EXPECT_EQ(Db().GetOverride()->documentType, 0);
+}
