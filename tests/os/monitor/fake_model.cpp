@@ -10,6 +10,7 @@
 
 #include "os/document/os_xmlelement.h"
 #include "os/file/resource/os_cosresource.h"
+#include "tests/support/emulator.h"
 
 static const char* const s_source = R"(
 #include <cstdio>
@@ -173,7 +174,8 @@ RunningWizard::RunningWizard(const InstalledTree& a_tree)
 {
     const std::string name = a_tree.Path("wizard");
     InstalledTree::Write(name, "morvasetupwizard");
-    m_isSeen = unshare(CLONE_NEWNS) == 0 &&
+    m_isSeen = !IsEmulated() && // an emulator tells a process of its command line itself
+               unshare(CLONE_NEWNS) == 0 &&
                mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
                mount(name.c_str(), CommandLine().c_str(), nullptr, MS_BIND, nullptr) == 0;
 }

@@ -225,7 +225,7 @@ TEST_F(MonitorCaches, WhoConnectsScannersHasThemForHimself)
     const FakeModel model(m_tree, "fake");
     const RunningWizard wizard(m_tree);
     if (!wizard.IsSeen()) {
-        GTEST_SKIP() << "the system hides no process";
+        GTEST_SKIP() << "no process can pass for another one here";
     }
     COsThread thread;
     const OsMonitorDevice device(model.Device("usb"));

@@ -12,6 +12,7 @@
 #include "os/file/os_cosfile.h"
 #include "os/network/os_cosdnsmonitor.h"
 #include "os/network/os_cosdnsnics.h"
+#include "tests/support/emulator.h"
 #include "tests/support/own_network.h"
 #include "tests/support/running_services.h"
 #include "tests/support/thread_count.h"
@@ -59,6 +60,13 @@ protected:
         EXPECT_TRUE(m_known.LinkCreate(&model));
     }
     ~DnsMonitorTest() override { m_monitor.MonitorStop(); }
+
+    void SetUp() override
+    {
+        if (IsEmulated()) {
+            GTEST_SKIP() << "the emulator can't give an interface its name";
+        }
+    }
 
     void Start()
     {

@@ -8,6 +8,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/network/os_cosdnsnics.h"
+#include "tests/support/emulator.h"
 #include "tests/support/own_network.h"
 #include "tests/support/running_services.h"
 
@@ -22,6 +23,9 @@ protected:
 
 TEST_F(DnsNicsTest, SpeakWithTheNeighbours)
 {
+    if (IsEmulated()) {
+        GTEST_SKIP() << "the emulator doesn't know IP_MULTICAST_IF";
+    }
     COsDnsNics all;
     ASSERT_TRUE(all.UpdateList());
     {
@@ -64,6 +68,9 @@ TEST_F(DnsNicsTest, SpeakWithTheNeighbours)
 
 TEST_F(DnsNicsTest, FollowTheSystem)
 {
+    if (IsEmulated()) {
+        GTEST_SKIP() << "the emulator doesn't know IP_MULTICAST_IF";
+    }
     COsDnsNics nics;
     nics.UpdateList();
     std::this_thread::sleep_for(std::chrono::milliseconds(5100));

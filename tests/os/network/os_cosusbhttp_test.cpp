@@ -215,7 +215,7 @@ TEST_F(UsbHttp, CompletesAPairing)
 
     const RunningWizard wizard(services.Tree());
     if (!wizard.IsSeen()) {
-        GTEST_SKIP();
+        GTEST_SKIP() << "no process can pass for another one here";
     }
     ASSERT_TRUE(client.MonitorStart(nullptr)); // its threads see the program as well
     const struct {
