@@ -34,6 +34,7 @@ public:
 static constexpr DrvCommand s_commands[] = {
     {.name = "autocolorlearn",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvColorCommands::ExitAutocolorlearn>},
+     .exit = DrvDo<&DrvColorCommands::ExitAutocolorlearn>,
+     .about = "Learns from at least five sheets what counts as a page with color"},
 };
 constexpr DrvCommandGroup g_drvColorCommands = DrvMakeGroup<DrvColorCommands, s_commands>("color");

@@ -54,7 +54,9 @@ private:
 static constexpr DrvCommand s_commands[] = {
     {.name = "twaindirect",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvTwaindirectCommands::ExitTwaindirect>},
+     .exit = DrvDo<&DrvTwaindirectCommands::ExitTwaindirect>,
+     .about = "Sets up a scan as a TWAIN Direct task in JSON wants it, and answers what was taken",
+     .example = "<task>{...}</task>"},
 };
 constexpr DrvCommandGroup g_drvTwaindirectCommands =
     DrvMakeGroup<DrvTwaindirectCommands, s_commands>("twaindirect");

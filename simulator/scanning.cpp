@@ -44,7 +44,7 @@ Reply SetupBegin(Device* a_device, std::string_view)
 
 Reply CreateCamera(Device* a_device, std::string_view a_content)
 {
-    if (Word(a_content, "autocolorcontent", "none") != "none") {
+    if (Content(a_content, "autocolordetect") == "on") { // else both images are wanted
         a_device->colorFinders.emplace(Content(a_content, "cameraid"));
     }
     return {};

@@ -209,6 +209,7 @@ TEST(DeviceCommands, StampsGetGraphics)
         return driver.Do("<" + a_command + "><stampgraphicfilename>" + a_file +
                          "</stampgraphicfilename></" + a_command + ">");
     };
+    ASSERT_EQ(driver.Set("stampgraphic", "on").Status(), "success");
     const DriverReply added = change("stampgraphicadd", file);
     EXPECT_EQ(added.Status(), "success");
     EXPECT_THAT(added.text, Not(HasSubstr("<id>imageformat</id>")));
