@@ -17,7 +17,7 @@
 #include "os/document/os_cosxmltask.h"
 
 CDatabase::CDatabase(WithParts)
-    : m_reply(OS_NEED(COsXmlTask, "DbReply", 0)),
+    : m_reply(OS_NEED(COsXmlTask, "DbReply", 0, true)),
       // Has room for the longest sorting rules and the task around them.
       m_setup(OS_NEED(COsXmlTask, "DbMakeXml", SorterGetMaxBufferSize() + 4096)),
       m_version(OS_NEED(CDbVersion)), m_lookup(OS_NEED(CDbLookup)), m_labels(OS_NEED(CDbLabel)),

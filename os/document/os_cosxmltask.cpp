@@ -21,8 +21,8 @@ public:
     static constexpr const char* ms_missing = "m_posxmltaskimpl is null...";
     static constexpr size_t ms_leastSize = 65536;
 
-    COsXmlTaskImpl(const char* a_name, size_t a_size)
-        : m_name(OsStrOr(a_name)), m_size(std::max(a_size, ms_leastSize)), m_isGrowing(a_size == 0)
+    COsXmlTaskImpl(const char* a_name, size_t a_size, bool a_isGrowing)
+        : m_name(OsStrOr(a_name)), m_size(std::max(a_size, ms_leastSize)), m_isGrowing(a_isGrowing)
     {
         if (m_name.empty()) {
             m_own = std::make_unique<OsXmlTaskText>(m_size, nullptr, m_isGrowing);
@@ -56,7 +56,7 @@ private:
 
     const std::string m_name;
     const size_t m_size;
-    const bool m_isGrowing; // nobody has said how long it gets
+    const bool m_isGrowing;
     std::unique_ptr<OsXmlTaskText> m_own;
     OsMutex m_lock;
     std::vector<ThreadText> m_texts OS_GUARDED_BY(m_lock); // each text belongs to its thread
@@ -87,7 +87,12 @@ static void AddNumber(const OsPtr<COsXmlTaskImpl>& a_impl, const char* a_name, N
 }
 
 COsXmlTask::COsXmlTask(const char* a_bufferName, size_t a_size)
-    : m_impl(OS_NEW(COsXmlTaskImpl, a_bufferName, a_size))
+    : COsXmlTask(a_bufferName, a_size, false)
+{
+}
+
+COsXmlTask::COsXmlTask(const char* a_bufferName, size_t a_size, bool a_isGrowing)
+    : m_impl(OS_NEW(COsXmlTaskImpl, a_bufferName, a_size, a_isGrowing))
 {
 }
 

@@ -16,6 +16,7 @@ class OS_EXPORT COsXmlTask {
 public:
     // With a name each thread that writes through the object has a text of its own.
     COsXmlTask(const char* a_bufferName, size_t a_size);
+    COsXmlTask(const char* a_bufferName, size_t a_size, bool a_isGrowing); // with what is written
     ~COsXmlTask();
 
     void StartTask(int64_t a_id, int64_t a_replyId, const char* a_status);

@@ -211,6 +211,7 @@ TEST(DeviceSession, AScannerThatGoesEndsTheScanAndMayComeBack)
     ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
     session.Control("offline");
     EXPECT_EQ(session.Finish(), DEV_STS_DISCONNECTED);
+    EXPECT_TRUE(WaitUntil([&] { return !session.device.Events().IsOnline(); }));
     session.device.ApplyNews();
     EXPECT_EQ(DbAt(DB_ID_DEVICEONLINE).Number(), DB_ID_DEVICEONLINE_ENUM_FALSE);
     session.device.Scan().End();

@@ -218,7 +218,7 @@ TEST(DriverEntry, AnswersWhateverItIsGiven)
     for (const auto& [commands, status] : {
              Case{"<get><id>supported</id></get>", "success"},
              Case{"<nosuchcommand/>", "fail"},
-             Case{"<calibratebegin/>", "fail"}, // not there yet: leads nowhere
+             Case{"<uibegin/>", "fail"}, // there is no window: leads nowhere
              Case{"<get><id>contrast</id></get>", "success"},
              Case{"<getoutput/>", "invalidstate"},
              Case{"<get>", "fail"}, // no XML
