@@ -203,7 +203,9 @@ void CDevEvents::SetConnected(EDBID_FIRMWARE a_part, bool a_isConnected)
         }
         // Whoever sees the scan end for this finds the event, too.
         m_hasToldLoss = true;
-        Add(wasOnline ? DEV_EVENT_DEVICEOFFLINE : DEV_EVENT_DEVICEONLINE, {});
+        if (!std::exchange(m_isLossAhead, false) || !wasOnline) {
+            Add(wasOnline ? DEV_EVENT_DEVICEOFFLINE : DEV_EVENT_DEVICEONLINE, {});
+        }
     }
     m_wakeScan(); // which ends a scan whose scanner has gone
 }
@@ -212,13 +214,14 @@ void CDevEvents::ForgetScan()
 {
     m_hasToldImage = false;
     const OsGuard guard(m_lock);
-    m_hasToldLoss = false;
+    m_hasToldLoss = m_isLossAhead = false;
 }
 
 void CDevEvents::TellLoss()
 {
     const OsGuard guard(m_lock);
     if (!std::exchange(m_hasToldLoss, true)) {
+        m_isLossAhead = true;
         Add(DEV_EVENT_DEVICEOFFLINE, {});
     }
 }

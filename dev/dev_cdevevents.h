@@ -101,6 +101,7 @@ private:
     std::string m_name OS_GUARDED_BY(m_lock);
     std::deque<Event> m_events OS_GUARDED_BY(m_lock);
     bool m_hasToldLoss OS_GUARDED_BY(m_lock) = false; // since the scan began
+    bool m_isLossAhead OS_GUARDED_BY(m_lock) = false; // a scan told it, the cable has yet to
     std::string m_inquiry OS_GUARDED_BY(m_lock);
     std::array<Part, 3> m_parts OS_GUARDED_BY(m_lock); // by EDBID_FIRMWARE
     DevNews m_news OS_GUARDED_BY(m_lock);

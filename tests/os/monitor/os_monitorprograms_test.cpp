@@ -14,6 +14,7 @@
 #include "os/device/os_monitorbuttonfile.h"
 #include "os/device/os_monitorbuttonprogram.h"
 #include "os/network/os_panelbuttons.h"
+#include "os/process/os_cosprocess.h"
 #include "tests/support/running_services.h"
 #include "tests/support/second_process.h"
 #include "tests/support/wait_until.h"
@@ -69,6 +70,8 @@ protected:
             const std::string out = InstalledTree::Read(m_out);
             return std::count(out.begin(), out.end(), '\n') == static_cast<long>(a_lines);
         })) << InstalledTree::Read(m_out);
+        // One that still runs isn't started again.
+        EXPECT_TRUE(WaitUntil([&] { return !OsProcessRunsProgram(m_program, geteuid()); }));
         return InstalledTree::Read(m_out);
     }
 
