@@ -1,28 +1,86 @@
 #include "simulator/colors.h"
 
+#include <algorithm>
+
 #include "simulator/xml.h"
 
-Reply ReportColors(std::string_view a_content)
+struct Colors::Row {
+    std::string_view task;
+    Reply (Colors::*work)(std::string_view a_content);
+};
+
+bool Colors::Do(std::string_view a_task, std::string_view a_content, Reply* a_reply)
 {
-    static constexpr struct {
-        std::string_view name;
-        std::string_view text;
-        std::string_view algorithm;
-    } colors[] = {
-        {"red", "Red", "normal"},
-        {"green", "Green", "normal"},
-        {"blue", "Blue", "normal"},
-        {"blueform", "Blue Form", "normalformdata"},
-        {"redgreen", "Red And Green", "mmcdo"},
-        {"violet stamp", "Violet Stamp", "learned"},
-        {"delivery note", "Delivery Note", "learned"},
+    static constexpr Row rows[] = {
+        {"getecdo", &Colors::Get},
+        {"getecdocustom", &Colors::GetCustom},
+        {"ecdocustomnew", &Colors::New},
+        {"ecdocustomrename", &Colors::Rename},
+        {"ecdocustomdelete", &Colors::Delete},
     };
-    const bool isAll = Content(a_content, "ecdotype") == "all";
+    const Row* const row = std::ranges::find(rows, a_task, &Row::task);
+    if (row == std::end(rows)) {
+        return false;
+    }
+    *a_reply = (this->*row->work)(a_content);
+    return true;
+}
+
+std::string Colors::List(bool a_isWithOwn, bool a_isWithLearnt) const
+{
     std::string list;
-    for (const auto& [name, text, algorithm] : colors) {
-        if (isAll || algorithm != "learned") {
-            list += Tag("ecdo", name) + Tag("text", text) + Tag("algorithm", algorithm);
+    for (const Color& color : m_colors) {
+        if (color.algorithm == "discovery" ? a_isWithLearnt : a_isWithOwn) {
+            list += Tag("ecdo", color.name) + Tag("text", color.text) +
+                    Tag("algorithm", color.algorithm);
         }
     }
-    return {"success", Tag("reportecdo", list)};
+    return list;
+}
+
+Reply Colors::Get(std::string_view a_content)
+{
+    return {"success", Tag("reportecdo", List(true, Content(a_content, "ecdotype") == "all"))};
+}
+
+Reply Colors::GetCustom(std::string_view)
+{
+    return {"success", Tag("reportecdocustom", List(false, true))};
+}
+
+std::vector<Colors::Color>::iterator Colors::Find(std::string_view a_name)
+{
+    return std::ranges::find_if(m_colors, [&](const Color& a_color) {
+        return a_color.name == a_name && a_color.algorithm == "discovery";
+    });
+}
+
+Reply Colors::New(std::string_view a_content)
+{
+    const std::string name(Content(a_content, "ecdo"));
+    if (name.empty() || Find(name) != m_colors.end()) {
+        return {"fail", {}};
+    }
+    m_colors.push_back({name, name});
+    return {};
+}
+
+Reply Colors::Rename(std::string_view a_content)
+{
+    const auto color = Find(Content(a_content, "ecdo"));
+    if (color == m_colors.end()) {
+        return {"fail", {}};
+    }
+    color->name = color->text = Content(a_content, "newecdo");
+    return {};
+}
+
+Reply Colors::Delete(std::string_view a_content)
+{
+    const auto color = Find(Content(a_content, "ecdo"));
+    if (color == m_colors.end()) {
+        return {"fail", {}};
+    }
+    m_colors.erase(color);
+    return {};
 }

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "simulator/colors.h"
 #include "simulator/part.h"
 #include "simulator/scan.h"
 
@@ -37,6 +38,11 @@ struct Device : Part {
     std::string inquiry;
 
     std::set<std::string, std::less<>> colorFinders; // cameras; each decides what its page is
+    Colors colors;
+    std::string activity;                                  // a log of its work
+    int diagnostics = 0;                                   // how deep it is in that mode
+    std::map<std::string, std::string, std::less<>> parts; // where they were moved
+
     std::vector<Window> windows;
     Feeder feeder;
     Scan scan;

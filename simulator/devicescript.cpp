@@ -50,6 +50,8 @@ static bool Report(Sheet* a_sheet, std::string_view a_what, Arguments a_rest)
         a_sheet->elements["paperdestination"] = "parked";
     } else if (a_what == "jam") {
         a_sheet->isJammed = true;
+    } else if (a_what == "unlearnable") {
+        a_sheet->isUnlearnable = true;
     } else if (a_what == "question") {
         a_sheet->question = a_rest;
         a_sheet->elements["useraction"] = "show" + std::string(a_rest);

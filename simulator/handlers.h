@@ -17,6 +17,7 @@ Handler QuerySupport;
 Handler RegisterCallback;
 
 // scanning.cpp
+Reply WarmUp(Device* a_device); // "lampswarming" while the lamps are cold
 Handler SetupBegin;
 Handler CreateCamera;
 Handler WindowAdd;
@@ -31,9 +32,18 @@ Handler UserInput;
 // service.cpp
 Handler GetConfig;
 Handler SetConfig;
+Handler GetOcpButton;
+Handler PassThrough;
+
+// maintenance.cpp
 Handler GetLog;
 Handler GetDebugLog;
-Handler GetOcpButton;
-Handler GetEcdo;
+Handler ClearLog;
+Handler EolReset;
+Handler CalibrateBegin;
+Handler CalibrateRun;
+Handler CalibrateEnd;
+Handler CalibrateReset;
+Handler DiagnosticBegin;
 Handler DiagnosticRun;
-Handler PassThrough;
+Handler DiagnosticEnd;

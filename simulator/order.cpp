@@ -14,7 +14,7 @@ static constexpr Order s_orders[] = {
     {"interfaceopen", 0, 0, OPEN},
     {"interfaceclose", OPEN, 0, 0, ~0U},
     {"sessionbegin", OPEN, SESSION, SESSION},
-    {"sessionend", SESSION, SCAN, 0, SESSION | RESOURCE | SETUP},
+    {"sessionend", SESSION, SCAN, 0, SESSION | RESOURCE | SETUP | CALIBRATION | COLORS},
     {"resourcebegin", SESSION, RESOURCE, RESOURCE},
     {"resourceend", RESOURCE, SCAN, 0, RESOURCE},
     {"setupbegin", SESSION, SCAN, SETUP}, // an older set-up is forgotten
@@ -29,6 +29,15 @@ static constexpr Order s_orders[] = {
     {"getoutput", SCAN},
     {"imageend", SCAN},
     {"scanend", SCAN, 0, 0, SCAN | WARMUP},
+    {"calibratebegin", SESSION | RESOURCE, SCAN | CALIBRATION, CALIBRATION},
+    {"calibraterun", CALIBRATION},
+    {"calibrateend", CALIBRATION, 0, 0, CALIBRATION | WARMUP},
+    {"ecdocustombegin", SESSION, SCAN | COLORS, COLORS},
+    {"ecdocustomend", COLORS, 0, 0, COLORS},
+    {"getecdocustom", COLORS},
+    {"ecdocustomnew", COLORS},
+    {"ecdocustomrename", COLORS},
+    {"ecdocustomdelete", COLORS},
 };
 
 static const Order* Find(std::string_view a_task)

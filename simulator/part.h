@@ -32,7 +32,16 @@ struct Wish {
 };
 
 // What has begun and hasn't ended, a bit set. OPEN is the interface.
-enum : unsigned { OPEN = 1, SESSION = 2, RESOURCE = 4, SETUP = 8, SCAN = 16, WARMUP = 32 };
+enum : unsigned {
+    OPEN = 1,
+    SESSION = 2,
+    RESOURCE = 4,
+    SETUP = 8,
+    SCAN = 16,
+    WARMUP = 32,
+    CALIBRATION = 64,
+    COLORS = 128, // are learned
+};
 
 struct Part {
     Part() = default;

@@ -120,6 +120,9 @@ Clock::time_point Scan::Due() const
 void Scan::Add(const Shot& a_shot, Output a_output)
 {
     if (a_shot.scan == m_scan) {
+        if (a_shot.sheet.isUnlearnable) {
+            a_output.status = "ecdocustomlearnfail";
+        }
         m_outputs.push_back(std::move(a_output));
     } else {
         unlink(a_output.file.c_str());

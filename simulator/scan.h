@@ -18,6 +18,7 @@ struct Sheet {
     std::set<std::string, std::less<>> blankSides;
     std::string question; // that the scanner asks behind it
     bool isJammed = false;
+    bool isUnlearnable = false; // the colors on it
     std::string barcodeType;
     std::string barcode;
     // What the reports of its images say beside.

@@ -87,7 +87,7 @@ Reply SetWindowOrder(Device* a_device, std::string_view a_content)
 }
 
 // Warm lamps stay warm.
-static Reply WarmUp(Device* a_device)
+Reply WarmUp(Device* a_device)
 {
     using Clock = std::chrono::steady_clock;
     if (a_device->warm == Clock::time_point()) {
@@ -161,8 +161,11 @@ Reply ScanEnd(Device* a_device, std::string_view)
     const std::string report = Tag("multifeedcount", counts.multifeeds) +
                                Tag("patchcountfront", counts.patches) + Tag("patchcountrear", 0) +
                                Tag("stampcount", 0);
-    a_device->config["meterpagecount"] =
-        std::to_string(Setting(*a_device, "meterpagecount") + counts.sheets);
+    for (const char* const meter :
+         {"meterpagecount", "metertransport", "meterlampfront", "meterlamprear"}) {
+        a_device->config[meter] = std::to_string(Setting(*a_device, meter) + counts.sheets);
+    }
+    a_device->activity += "scanned " + std::to_string(counts.sheets) + " sheets\n";
     a_device->scan.End();
     return {"success", Tag("reportscanend", report)};
 }

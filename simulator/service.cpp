@@ -1,10 +1,8 @@
-// Settings, logs, diagnostics: what the driver asks of a scanner beside scanning.
+// Settings, meters and buttons: what the driver asks of a scanner beside scanning.
 
 #include <ctime>
-#include <fstream>
 #include <utility>
 
-#include "simulator/colors.h"
 #include "simulator/handlers.h"
 #include "simulator/xml.h"
 
@@ -51,53 +49,56 @@ Reply SetConfig(Device* a_device, std::string_view a_content)
     return {};
 }
 
-// A real file, as the driver reads it. It goes when the interface closes.
-static std::string WriteLog(const Device& a_device, std::string_view a_name)
-{
-    const std::string path = a_device.folder + "/" + std::string(a_name) + ".log";
-    std::ofstream file(path);
-    file << a_device.model << " " << a_name << "\n";
-    for (const auto& [element, value] : a_device.config) {
-        file << element << ": " << value << "\n";
-    }
-    return path;
-}
-
-Reply GetLog(Device* a_device, std::string_view a_content)
-{
-    const std::string_view type = Content(a_content, "logtype");
-    return {"success", Tag("reportlog", Tag("logtype", type) +
-                                            TagText("filename", WriteLog(*a_device, "scanner")))};
-}
-
-Reply GetDebugLog(Device* a_device, std::string_view)
-{
-    return {"success", Tag("reportdebuglog", TagText("logfilename", WriteLog(*a_device, "debug")))};
-}
-
-Reply GetEcdo(Device*, std::string_view a_content) { return ReportColors(a_content); }
-
 Reply GetOcpButton(Device* a_device, std::string_view)
 {
     return {"success",
             Tag("reportocpbutton", Tag("ocpbutton", std::exchange(a_device->button, 0)))};
 }
 
-Reply DiagnosticRun(Device* a_device, std::string_view a_content)
+// Each part of a scanner with several has settings of its own.
+static std::string Owned(std::string_view a_part, std::string_view a_element)
 {
-    const std::string_view type = Content(a_content, "diagnostictype");
-    if (type == "diaggetinputs") {
-        const std::string file = WriteLog(*a_device, "inputs");
-        return {"success", Tag("reportdiagnostic", TagText("filename", file))};
+    return (a_part.empty() || a_part == "adf" ? "" : std::string(a_part) + ":") +
+           std::string(a_element);
+}
+
+static Reply GetOfPart(const Device& a_device, std::string_view a_part, std::string_view a_what,
+                       std::string_view a_report)
+{
+    std::string elements;
+    for (const auto& [key, value] : a_device.config) {
+        const std::string_view element = std::string_view(key).substr(key.find(':') + 1);
+        if (element.starts_with(a_what) && key == Owned(a_part, element)) {
+            elements += Tag(element, value);
+        }
     }
-    return {"success", Tag("reportdiagnostic",
-                           Tag("diagnostictype", type) +
-                               Tag("diagnosticvalue", Content(a_content, "diagnosticvalue")))};
+    return {"success", Tag(a_report, elements)};
+}
+
+static Reply SetOfPart(Device* a_device, std::string_view a_part, std::string_view a_content)
+{
+    for (const Element& element : Elements(a_content)) {
+        if (element.name != "devicetype") {
+            a_device->config[Owned(a_part, element.name)] = element.content;
+        }
+    }
+    return {};
 }
 
 Reply PassThrough(Device* a_device, std::string_view a_content)
 {
-    if (Has(a_content, "appinput")) {
+    const Element task = First(a_content);
+    const std::string_view part = Content(task.content, "devicetype");
+    if (task.name == "getmeter") {
+        return GetOfPart(*a_device, part, "meter", "reportmeter");
+    }
+    if (task.name == "getserialnumber") {
+        return GetOfPart(*a_device, part, "serialnumber", "reportserialnumber");
+    }
+    if (task.name == "setmeter" || task.name == "setserialnumber") {
+        return SetOfPart(a_device, part, task.content);
+    }
+    if (task.name == "appinput") {
         a_device->scan.MoveParkedSheet();
     }
     return {};

@@ -29,11 +29,18 @@ static constexpr TaskRow s_tasks[] = {
     {"userinput", UserInput},
     {"getconfig", GetConfig},
     {"setconfig", SetConfig},
+    {"getocpbutton", GetOcpButton},
     {"getlog", GetLog},
     {"getdebuglog", GetDebugLog},
-    {"getocpbutton", GetOcpButton},
-    {"getecdo", GetEcdo},
+    {"clearlog", ClearLog},
+    {"eolreset", EolReset},
+    {"calibratebegin", CalibrateBegin},
+    {"calibraterun", CalibrateRun},
+    {"calibrateend", CalibrateEnd},
+    {"calibratereset", CalibrateReset},
+    {"diagnosticbegin", DiagnosticBegin},
     {"diagnosticrun", DiagnosticRun},
+    {"diagnosticend", DiagnosticEnd},
     {"passthroughtesselin", PassThrough},
 };
 
@@ -55,11 +62,6 @@ static constexpr FixedReply s_fixedReplies[] = {
     {"getconsumablemeters", "success",
      "<reportconsumablemeters><feedroller>1200</feedroller>"
      "<separationroller>1200</separationroller></reportconsumablemeters>"},
-    {"calibratebegin", "success",
-     "<reportlampstatus><lampwarmuptime>0</lampwarmuptime></reportlampstatus>"},
-    {"calibrateend", "success",
-     "<reportcalibrateend><magnificationtestresultfront>10000</magnificationtestresultfront>"
-     "<magnificationtestresultrear>10000</magnificationtestresultrear></reportcalibrateend>"},
     {"messagerelay", "endofmessages", ""},
 };
 
@@ -82,6 +84,9 @@ Reply DoTask(Device* a_device, std::string_view a_task, std::string_view a_conte
     }
     if (task != nullptr) {
         return task->handler(a_device, a_content);
+    }
+    if (Reply colors; a_device->colors.Do(a_task, a_content, &colors)) {
+        return colors;
     }
     const FixedReply* reply = Find(s_fixedReplies, a_task);
     return reply == nullptr ? Reply()

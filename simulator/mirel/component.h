@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "simulator/colors.h"
 #include "simulator/part.h"
 
 // An image on its way: what the scanner reported of it, and where its bytes are.
@@ -24,6 +25,7 @@ struct Component : Part {
     int blank = 0;          // so many images come out blank
     Picked front;           // that waits for its rear
 
+    Colors colors;
     std::deque<std::string> outputs; // reports
     std::set<std::string> files;     // that the driver hasn't released
 

@@ -84,7 +84,6 @@ static constexpr Row s_rows[] = {
     {"setinput", SetInput},
     {"getoutput", GetOutput},
     {"imageend", ImageEnd},
-    {"getecdo", [](Component*, std::string_view a_content) { return ReportColors(a_content); }},
     {"scanend", ScanEnd},
     {"simulatorcontrol", Control},
     {"querysupport", nullptr,
@@ -127,6 +126,9 @@ private:
     Part& ThePart() override { return m_component; }
     Reply Work(std::string_view a_task, std::string_view a_content) override
     {
+        if (Reply colors; m_component.colors.Do(a_task, a_content, &colors)) {
+            return colors;
+        }
         const auto* const row = std::ranges::find(s_rows, a_task, &Row::task);
         if (row == std::end(s_rows)) {
             return {};
