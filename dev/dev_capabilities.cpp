@@ -240,9 +240,11 @@ EDEVSTS DevCapabilities::SetDeviceOnline(CDbDatum* a_datum, EDBID_FIRMWARE)
 EDEVSTS DevCapabilities::RunDiagnostic(CDbDatum* a_datum, EDBID_FIRMWARE a_part)
 {
     const DbSetting test(a_datum);
-    const DbLookupEnum* const value = test.Word(test.Number(DbOf::KEPT));
-    const bool isCycling = value != nullptr && std::string_view(value->lexicon) == "cycle";
-    return isCycling ? DEV_STS_SUCCESS : m_parts.device.DiagnosticRun(a_part, a_datum->GetId());
+    const int value = test.Number(DbOf::KEPT);
+    const DbLookupEnum* const word = test.Word(value);
+    const bool isCycling = word != nullptr && std::string_view(word->lexicon) == "cycle";
+    return isCycling ? DEV_STS_SUCCESS
+                     : m_parts.device.DiagnosticRun(a_part, a_datum->GetId(), value);
 }
 
 EDEVSTS DevCapabilities::GetEcdo(CDbDatum*, EDBID_FIRMWARE)

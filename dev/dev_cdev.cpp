@@ -3,12 +3,15 @@
 #include "dev/dev_cdev.h"
 
 #include "db/core/db_cdatabase.h"
+#include "dev/dev_calibration.h"
 #include "dev/dev_capabilities.h"
 #include "dev/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevmirel.h"
 #include "dev/dev_cdevscan.h"
+#include "dev/dev_diagnostics.h"
+#include "dev/dev_logpackage.h"
 #include "dev/dev_messages.h"
 #include "dev/dev_parts.h"
 #include "dev/dev_statuswords.h"
@@ -20,7 +23,10 @@ CDev::CDev(CDatabase* a_database, DevDriver a_driver, CDevData* a_data)
       m_device(OS_NEED(CDevDevice, m_database, *m_events)), m_mirel(OS_NEED(CDevMirel, m_database)),
       m_ownData(a_data == nullptr ? OS_NEED(CDevData, a_database, this) : nullptr),
       m_data(a_data == nullptr ? m_ownData.get() : a_data), m_scan(OS_NEED(CDevScan, Parts())),
-      m_capabilities(OS_NEED(DevCapabilities, Parts(), *m_scan))
+      m_capabilities(OS_NEED(DevCapabilities, Parts(), *m_scan)),
+      m_calibration(OS_NEED(DevCalibration, Parts(), *m_scan)),
+      m_diagnostics(OS_NEED(DevDiagnostics, Parts())),
+      m_logPackage(OS_NEED(DevLogPackage, *this, m_database, *m_data))
 {
 }
 
@@ -50,6 +56,14 @@ const char* CDev::GetLexiconStatus(EDEVSTS a_status)
         }
     }
     return "fail";
+}
+
+// Nothing calls a device library once it may go.
+void CDev::StopThreads()
+{
+    m_calibration->Stop();
+    m_diagnostics->Stop();
+    m_logPackage->Stop();
 }
 
 EDEVSTS CDev::GetDeviceStatusCallback() { return m_capabilities->GetStatus(); }

@@ -17,8 +17,12 @@ class CDevEvents;
 class CDevMirel;
 class CDevScan;
 class COsXmlTask;
+class DevCalibration;
 class DevCapabilities;
+class DevDiagnostics;
+class DevLogPackage;
 class DevMessages;
+struct DeviceLog;
 struct DevParts;
 
 // What the session asks of the driver above it. Threads of ours call it, those of a device library
@@ -59,6 +63,9 @@ public:
     CDevScan& Scan() { return *m_scan; }
     CDevEvents& Events() { return *m_events; } // what happens by itself
     DevMessages& Messages() { return *m_messages; }
+    DevCalibration& Calibration() { return *m_calibration; }
+    DevDiagnostics& Diagnostics() { return *m_diagnostics; }
+    DevLogPackage& LogPackage() { return *m_logPackage; }
     CDevData* GetDevData() { return m_data; }
 
     // Each task of the driver begins with this, and so does its event-list query while no other
@@ -101,11 +108,22 @@ public:
     EDEVSTS ResetConsumableMeter(const char* a_xml);
     EDEVSTS GetMeter(EDBID_FIRMWARE a_part, EDBID a_id); // into the database
     EDEVSTS SetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
-    void ClearMeters();
+    EDEVSTS ClearMeters();
     bool SetUpdateMeters(bool a_isWanted); // to have them read again; gives what it was
     EDEVSTS DownloadBegin(const char* a_file, unsigned a_size, unsigned a_offset); // firmware
     EDEVSTS DownloadRun();
     EDEVSTS DownloadEnd();
+
+    // dev_cdevlog.cpp: one of its logs, of the kind and the device that the record says. With
+    // a_isFile those that the driver writes itself become files, too.
+    EDEVSTS GetLog(DeviceLog* a_log, bool a_isFile);
+    EDEVSTS GetVersionInfo(DeviceLog* a_log, bool a_isFile);
+    EDEVSTS ClearLog(const std::string& a_type);
+    EDEVSTS ResetScanner(); // dev_cdevreset.cpp: as it was delivered. After a failure there is text
+
+    // dev_cdevecdo.cpp: around a scan from which a color is learned that can drop out.
+    void EcdoCustomBegin();
+    void EcdoCustomEnd();
 
     static const char* GetLexiconStatus(EDEVSTS a_status);
     EDEVSTS GetDeviceStatusCallback(); // of the last capability that the device was told
@@ -125,6 +143,12 @@ private:
     void SelectProfile();
     void UpdateScanner();
 
+    void StopThreads();
+    EDEVSTS FindDriverLog(DeviceLog* a_log);
+    EDEVSTS ClearDebugLogs(EDBID_FIRMWARE a_part);
+    std::string TextOfLog(int a_kind);
+    EOSSTS WriteRecord();
+
     EDEVSTS ChooseSource();
     EDBID_FIRMWARE SetupPart();
     EDEVSTS SendAttributes(bool a_isConfigOnly, bool a_isFlatbed);
@@ -141,6 +165,9 @@ private:
     CDevData* const m_data;
     OsPtr<CDevScan> m_scan;
     const OsPtr<DevCapabilities> m_capabilities;
+    const OsPtr<DevCalibration> m_calibration;
+    const OsPtr<DevDiagnostics> m_diagnostics;
+    const OsPtr<DevLogPackage> m_logPackage;
 
     EDEVDRIVER m_kind = DEV_DRIVER_CALLER;
     EDBID_FIRMWARE m_main = DB_ID_FIRMWARE_ENUM_ADF; // the device that a session needs

@@ -12,6 +12,14 @@
 
 class CDatabase;
 class CDev;
+struct DeviceLog;
+
+// How a log tells of the scanner and its software.
+enum EGLI_TYPE : int {
+    GLI_TYPE_TEXT = 0, // also the log's package texts
+    GLI_TYPE_COLUMNS = 1,
+    GLI_TYPE_XML = 2,
+};
 
 class CDevData {
 public:
@@ -28,6 +36,12 @@ public:
     void CreateOnlineFile(EDBID_FIRMWARE, CDatabase*) {}
     void DestroyOnlineFile(EDBID_FIRMWARE) {}
     void UpdateDeviceXml(EDBID_FIRMWARE, CDatabase*, CDev*) {}
+
+    bool GetLog(EGLI_TYPE, DeviceLog*, EDBID_FIRMWARE, CDatabase*, CDev*) { return false; }
+
+    // Of the system's older interface: its driver, and the file of its settings. Empty: none.
+    std::string GetIsisName() { return {}; }
+    std::string GetFileSetScanIni() { return {}; }
 
     void IncrementAccumulators(EDBID_FIRMWARE, unsigned /*multifeeds*/, unsigned /*paperJams*/,
                                unsigned /*otherErrors*/, CDatabase*)

@@ -207,12 +207,14 @@ std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
     return reply;
 }
 
-EDEVSTS CDevDevice::Dispatch(EDBID_FIRMWARE a_part, const std::string& a_reply, bool a_isOpening)
+EDEVSTS CDevDevice::Dispatch(EDBID_FIRMWARE a_part, const std::string& a_reply, bool a_isOpening,
+                             DeviceLog* a_log)
 {
-    return CDispatch(m_database, a_part, a_isOpening).Process(a_reply);
+    return CDispatch(m_database, a_part, a_isOpening, a_log).Process(a_reply);
 }
 
-EDEVSTS CDevDevice::Do(EDBID_FIRMWARE a_part, const char* a_command, const Elements& a_elements)
+EDEVSTS CDevDevice::Do(EDBID_FIRMWARE a_part, const char* a_command, const Elements& a_elements,
+                       DeviceLog* a_log)
 {
     constexpr size_t size = 0x10000;
     OS_LOG(OS_LOGFLAG_TRACE, ">>> CDevDevice::%s(%d)", a_command, a_part);
@@ -223,7 +225,7 @@ EDEVSTS CDevDevice::Do(EDBID_FIRMWARE a_part, const char* a_command, const Eleme
         return DEV_STS_FAIL;
     }
     return Dispatch(a_part, ScannerEntry(a_part, &task),
-                    std::string_view(a_command) == "interfaceopen");
+                    std::string_view(a_command) == "interfaceopen", a_log);
 }
 
 EDEVSTS CDevDevice::Do(EDBID_FIRMWARE a_part, const char* a_command, const char* a_element,

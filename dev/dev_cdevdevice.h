@@ -19,6 +19,7 @@ class CDatabase;
 class CDbDatum;
 class CDevEvents;
 class COsXmlTask;
+struct DeviceLog;
 
 // Any thread may send a task, and waits for those that others have sent to the same library. The
 // database's lock is let go of meanwhile: what a reply reports is stored when the library is free.
@@ -52,10 +53,12 @@ public:
     }
 
     // Any task. The reply is empty where no library answers; Do puts what it reports into the
-    // database.
+    // database, and a log into a_log.
     std::string ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task);
-    EDEVSTS Dispatch(EDBID_FIRMWARE a_part, const std::string& a_reply, bool a_isOpening = false);
-    EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const Elements& a_elements = {});
+    EDEVSTS Dispatch(EDBID_FIRMWARE a_part, const std::string& a_reply, bool a_isOpening = false,
+                     DeviceLog* a_log = nullptr);
+    EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const Elements& a_elements = {},
+               DeviceLog* a_log = nullptr);
     // With one element, whose value may be any text.
     EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const char* a_element,
                const std::string& a_value);
@@ -100,7 +103,8 @@ public:
     EDEVSTS GetSerialNumber(EDBID_FIRMWARE a_part);
     EDEVSTS SetSerialNumber(EDBID_FIRMWARE a_part);
     EDEVSTS MessageRelay(EDBID_FIRMWARE a_part, const std::string& a_messages);
-    EDEVSTS DiagnosticRun(EDBID_FIRMWARE a_part, EDBID a_id); // as the capability says
+    // Moves the part of the scanner that the capability is about.
+    EDEVSTS DiagnosticRun(EDBID_FIRMWARE a_part, EDBID a_id, int a_value);
 
     bool HasFlatbed() const; // beside the feeder, as far as the model's configuration knows
     // Devices of some models are asked by their type.

@@ -217,10 +217,10 @@ EDEVSTS CDevDevice::AskByType(EDBID_FIRMWARE a_part, const char* a_command)
     });
 }
 
-EDEVSTS CDevDevice::DiagnosticRun(EDBID_FIRMWARE a_part, EDBID a_id)
+EDEVSTS CDevDevice::DiagnosticRun(EDBID_FIRMWARE a_part, EDBID a_id, int a_value)
 {
     const DbSetting datum = DbAt(a_id);
-    const DbLookupEnum* const value = datum.Word(datum.Number());
+    const DbLookupEnum* const value = datum.Word(a_value);
     if (value == nullptr) {
         OS_LOG_ERROR("Unable to lookup for the lexicon enum a_edbid...%d", a_id);
         return DEV_STS_FAIL;

@@ -117,6 +117,7 @@ EDEVSTS CDev::OpenMirel()
 void CDev::InterfaceClose()
 {
     m_isIncomplete = false;
+    StopThreads();
     ResourceEnd();
     ClosePart(s_flatbed);
     ClosePart(s_feeder);
@@ -198,7 +199,9 @@ EDEVSTS CDev::SessionBegin(DevMessageProc a_messages)
 void CDev::SessionEnd()
 {
     m_isIncomplete = false;
+    StopThreads();
     ResourceEnd();
+    m_device->SetAllowResourceLock(true);
     m_device->ResourceUnlockAll();
 }
 

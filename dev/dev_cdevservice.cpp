@@ -6,6 +6,7 @@
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevmirel.h"
 #include "dev/dev_messages.h"
+#include "dev/dp_cdispatch.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
 #include "os/document/os_cosxmltask.h"
@@ -143,16 +144,29 @@ EDEVSTS CDev::SetMeter(EDBID_FIRMWARE a_part, EDBID a_id)
 
 bool CDev::SetUpdateMeters(bool a_isWanted) { return m_device->SetUpdateMeters(a_isWanted); }
 
-void CDev::ClearMeters()
+// The scanner gets each by itself, so that a failure shows.
+EDEVSTS CDev::ClearMeters()
 {
-    std::ignore = DbAt(DB_ID_METERFIRSTSCAN).Force(""); // it logs
+    const EDBID_FIRMWARE part = m_database.GetFirmware();
+    EDEVSTS result = DEV_STS_SUCCESS;
+    const auto send = [&](EDBID a_meter) {
+        const EDEVSTS status = SetMeter(part, a_meter);
+        result = result == DEV_STS_SUCCESS ? status : result;
+    };
+    const DpFromScanner exchange;
+    if (const DbSetting first = DbAt(DB_ID_METERFIRSTSCAN)) {
+        std::ignore = first.Force("");
+        send(DB_ID_METERFIRSTSCAN);
+    }
     for (const EDBID meter :
          {DB_ID_METERPAGECOUNT, DB_ID_METERLAMPFRONT, DB_ID_METERLAMPREAR, DB_ID_METERPOWER,
           DB_ID_METERTRANSPORT, DB_ID_METERREAREXIT, DB_ID_METERTRAY}) {
-        if (m_database.IsIdSupported(meter)) {
-            std::ignore = DbAt(meter).Set(0); // it logs
+        if (const DbSetting setting = DbAt(meter); setting && m_database.IsIdSupported(meter)) {
+            std::ignore = setting.Force(0);
+            send(meter);
         }
     }
+    return result;
 }
 
 // ---- Firmware

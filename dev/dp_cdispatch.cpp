@@ -28,6 +28,12 @@ bool StoreNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
     return true;
 }
 
+bool StoreWord(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+{
+    a_reply.database.Config().SetString(a_row.element, a_content);
+    return true;
+}
+
 bool StoreStamps(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
 {
     if (a_reply.database.IsIdSupported(a_row.id)) {
@@ -128,6 +134,8 @@ constexpr DpRow s_scanEnd[] = {{"multifeedcount", StoreNumber},
                                {"stampcount", StoreStamps, DB_ID_STAMPCOUNT}};
 constexpr DpRow s_lampStatus[] = {{"lampwarmuptime", StoreNumber}};
 constexpr DpRow s_ocpButton[] = {{"ocpbutton", StoreNumber}};
+constexpr DpRow s_calibrateEnd[] = {{"magnificationtestresultfront", StoreWord},
+                                    {"magnificationtestresultrear", StoreWord}};
 
 const DpReport s_reports[] = {
     {"reportstatus", s_status},
@@ -137,6 +145,10 @@ const DpReport s_reports[] = {
     {"reportscanend", s_scanEnd},
     {"reportlampstatus", s_lampStatus},
     {"reportocpbutton", s_ocpButton},
+    {"reportcalibrateend", s_calibrateEnd},
+    {"reportlog", {}, DpStoreLog},
+    {"reportdebuglog", {}, DpStoreDebugLog},
+    {"reportdiagnostic", {}, DpStoreDiagnostic},
     {"reportversion", g_dpVersion},
     {"reportversionuser", g_dpVersionUser},
     {"reportcartridgedetected", {}, StoreCartridges},

@@ -11,6 +11,7 @@
 #include "dev/dev_types.h"
 
 class CDatabase;
+struct DeviceLog;
 
 // While it lives, the values that this thread stores are the scanner's own: none is sent back.
 struct DpFromScanner : CDbDoing {
@@ -20,9 +21,11 @@ struct DpFromScanner : CDbDoing {
 // Decodes one reply.
 class CDispatch {
 public:
-    // An opening's inquiry is kept apart from later ones.
-    CDispatch(CDatabase& a_database, EDBID_FIRMWARE a_part, bool a_isOpening)
-        : database(a_database), part(a_part), isOpening(a_isOpening)
+    // An opening's inquiry is kept apart from later ones. Without a_log nobody wants the logs in
+    // it.
+    CDispatch(CDatabase& a_database, EDBID_FIRMWARE a_part, bool a_isOpening,
+              DeviceLog* a_log = nullptr)
+        : database(a_database), part(a_part), isOpening(a_isOpening), log(a_log)
     {
     }
 
@@ -35,6 +38,7 @@ public:
     CDatabase& database;
     const EDBID_FIRMWARE part;
     const bool isOpening;
+    DeviceLog* const log;
     EDEVSTS status = DEV_STS_FAIL;
 };
 
@@ -55,6 +59,11 @@ struct DpReport {
 extern const std::span<const DpRow> g_dpConfig;      // dp_creportconfig.cpp
 extern const std::span<const DpRow> g_dpVersion;     // dp_creportversion.cpp
 extern const std::span<const DpRow> g_dpVersionUser; // dp_creportversion.cpp
+
+// dp_cdispatchlog.cpp
+bool DpStoreLog(CDispatch& a_reply, const std::string& a_content);
+bool DpStoreDebugLog(CDispatch& a_reply, const std::string& a_content);
+bool DpStoreDiagnostic(CDispatch& a_reply, const std::string& a_content);
 
 // A signed decimal number, up to the first other character.
 int DpNumber(const char* a_text);

@@ -7,6 +7,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
+#include "dev/dev_devicelog.h"
 #include "drv/drv_cdriverfbafteradf.h"
 #include "drv/drv_cdrvassistant.h"
 #include "drv/drv_cdrvcommandfsm.h"
@@ -45,6 +46,7 @@ public:
     {
         return DrvScannerHold(m_isLockedByCaller ? nullptr : &m_device);
     }
+    DeviceLog& GetDeviceLog() { return m_deviceLog; } // the last one that somebody looked at
     // <resourcelock> came: once it has the scanner, the caller locks by itself.
     bool LockForCaller();
 
@@ -55,6 +57,7 @@ public:
     void FinishScan(); // also lets go of the scanner
     void SetGotImage() { m_hasImage = true; }
     bool NeedRescanFromFlatbed();
+    EDEVSTS EcdoCustomLearn(); // drv_cdriverecdo.cpp: between the begin and the end of learning
 
     // drv_cdriverlearn.cpp: a scan of pages with little color; says how many it takes. The last
     // error's text is for people.
@@ -89,6 +92,8 @@ private:
     CDrvFbAfterAdf m_flatbed;
     CDrvCommandFsm m_fsm;
     CDrvDispatch m_dispatch;
+
+    DeviceLog m_deviceLog;
 
     bool m_isOver OS_GUARDED_BY(m_taskLock) = false; // the last task was done
     bool m_isLockedByCaller = false;

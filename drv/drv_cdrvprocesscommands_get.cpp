@@ -1,5 +1,7 @@
 // <get>: a capability by its word, or one of the lists and documents that have a name of their own.
 
+#include <algorithm>
+
 #include "db/core/db_cdatabase.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "dev/dev_cdevscan.h"
@@ -43,6 +45,9 @@ private:
             {"sortsizeconfig", &DrvGetCommand::ReportSorting},
             {"supported", &DrvGetCommand::ReportSupported},
         };
+        if (FindLog() != nullptr) {
+            return &DrvGetCommand::ReportLog;
+        }
         for (const auto& [id, report] : s_reports) {
             if (id == m_id) {
                 return report;
@@ -99,6 +104,46 @@ private:
                                                                        : DB_SORTER_FEATURE_SIZE;
         const std::string rules = m_database.GetDbSorter()->ReconstructXML(feature, true);
         return rules.empty() ? Refuse() : AnswerSorting("success", "", rules);
+    }
+
+    // ---- Logs
+
+    struct Log {
+        std::string_view id;
+        int kind;
+        bool isAlways = false; // the driver writes it, whatever the scanner has
+    };
+    const Log* FindLog() const
+    {
+        static constexpr Log s_logs[] = {
+            {"logactivity", DB_ID_LOG_ENUM_ACTIVITY},
+            {"logcustom1", DB_ID_LOG_ENUM_ACTIVITY},
+            {"logeol", DB_ID_LOG_ENUM_EOL},
+            {"loggeneral", DB_ID_LOG_ENUM_INFO},
+            {"logoperator", DB_ID_LOG_ENUM_OPERATOR},
+            {"logservice", DB_ID_LOG_ENUM_SERVICE},
+            {"logversion", DB_ID_LOG_ENUM_VERSION},
+            {"logmeter", DB_ID_LOG_ENUM_METER},
+            {"loggeneralxml", DB_ID_LOG_ENUM_GENERAL_XML, true},
+        };
+        const auto* const log = std::ranges::find(s_logs, m_id, &Log::id);
+        return log == std::end(s_logs) ? nullptr : log;
+    }
+    EOSSTS ReportLog()
+    {
+        const Log& wanted = *FindLog();
+        DeviceLog& log = m_driver.GetDeviceLog();
+        log = {.part = m_database.GetFirmware(), .kind = wanted.kind};
+        const bool isThere = wanted.isAlways || DbAt(DB_ID_LOG).Offers(wanted.kind);
+        if (!isThere || m_device.GetLog(&log, true) != DEV_STS_SUCCESS) {
+            OS_LOG_ERROR("GetLog failed...<%s>", m_id.c_str());
+            return Answer("fail");
+        }
+        return Answer("reportdatafile", [&](COsXmlTask& a_reply) {
+            a_reply.AddArgument("id", m_id.c_str());
+            a_reply.AddArgumentSafe("filename", log.file.c_str());
+            a_reply.AddArgument("datasize", static_cast<unsigned long long>(log.size));
+        });
     }
 
     // ---- Lists

@@ -1,4 +1,5 @@
-// Profiles get other names, and travel in packages. Other commands make, choose and delete them.
+// Profiles get other names, and come out of packages. Other commands make, choose, delete and pack
+// them.
 
 #include "db/core/db_cdatabase.h"
 #include "drv/drv_cdriver.h"
@@ -13,12 +14,6 @@ public:
                    ? Answer("fail")
                    : Answer(m_database.ProfileRename(a_call.Text("text").c_str(),
                                                      a_call.Text("graphicfilename").c_str()));
-    }
-    EOSSTS ExitExport(const DrvCall& a_call)
-    {
-        return !IsAbout("profilelist", a_call)
-                   ? Answer("fail")
-                   : Answer(m_database.ProfileExport(a_call.Text("filename").c_str(), nullptr));
     }
     EOSSTS ExitImport(const DrvCall& a_call)
     {
@@ -47,12 +42,6 @@ static constexpr DrvCommand s_commands[] = {
      .elements = {"<profileitem/>"},
      .about = "Gives the profile another name",
      .example = "<id>profile</id><profileitem><text>Bills</text></profileitem>"},
-    {.name = "export",
-     .states = DRV_IN_INITIALIZED,
-     .scanner = DrvScanner::OWN,
-     .exit = DrvDo<&DrvProfileCommands::ExitExport>,
-     .about = "Packs all profiles into a file",
-     .example = "<id>profilelist</id><filename>/tmp/profiles</filename>"},
     {.name = "import",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvProfileCommands::ExitImport>,

@@ -1,0 +1,55 @@
+// Scans from which a color is learned that shall drop out.
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdev.h"
+#include "dev/dp_cdispatch.h"
+
+static void SetChosen(EDBID a_id, int a_value)
+{
+    if (a_value != 0) { // nobody has chosen anything
+        std::ignore = DbAt(a_id).Set(a_value);
+    }
+}
+
+// One colored image of each sheet's front, as whoever teaches the color wants it.
+void CDev::EcdoCustomBegin()
+{
+    DbEcdoCustomSettings& wanted = *m_database.GetEcdoCustomSettings();
+    wanted.firmware = m_database.GetFirmware(); // to go back to
+    wanted.windowBin = m_database.GetWindowBin();
+    CDatabase::SetDbState(DB_STATE_ECDOLEARNING);
+    CDatabase::ClearDbState(DB_STATE_FLATBEDSCAN);
+    std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE);
+    {
+        const DpFromScanner exchange;                // which keeps its own
+        std::ignore = m_database.ProfileReset(true); // what it can't reset, it logs
+    }
+    std::ignore = DbAt(DB_ID_COMPRESSION).Set(DB_ID_COMPRESSION_ENUM_GROUP4);
+    std::ignore = DbAt(DB_ID_INPUTDOCUMENT).Set(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
+    const int color = DbWindowBin(DB_ID_WINDOW_ENUM_BASE, DB_BIN_COLOR_FRONT);
+    std::ignore = m_database.SetCameras({color});
+    std::ignore = DbAt(DB_ID_WINDOWBIN).Set(color);
+    std::ignore = m_database.FixImagesDifferent(false);
+
+    std::ignore = DbAt(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_ADF);
+    SetChosen(DB_ID_IMAGEFORMAT, wanted.imageFormat);
+    SetChosen(DB_ID_DOCUMENTTYPE, wanted.documentType);
+    SetChosen(DB_ID_MEDIATYPE, wanted.mediaType);
+    SetChosen(DB_ID_XRESOLUTION, wanted.resolution);
+    SetChosen(DB_ID_CONTRAST, wanted.contrast);
+    if (wanted.imageFormat == DB_ID_IMAGEFORMAT_ENUM_BW) {
+        SetChosen(DB_ID_HALFTONES, wanted.halftone);
+        SetChosen(DB_ID_THRESHOLD, wanted.threshold);
+    }
+}
+
+void CDev::EcdoCustomEnd()
+{
+    const DbEcdoCustomSettings& wanted = *m_database.GetEcdoCustomSettings();
+    m_database.ReloadEcdo();
+    std::ignore = DbAt(DB_ID_FIRMWARE).Set(wanted.firmware);
+    std::ignore = m_database.ProfileReset(false);
+    std::ignore = DbAt(DB_ID_WINDOWBIN).Set(wanted.windowBin);
+    CDatabase::ClearDbState(DB_STATE_ECDOLEARNING);
+    std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE);
+}

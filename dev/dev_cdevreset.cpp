@@ -1,0 +1,84 @@
+// A scanner goes back to its delivered state, for another customer. Its past stays in a file.
+
+#include <array>
+#include <cstdio>
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdev.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_devicelog.h"
+#include "dev/dev_messages.h"
+#include "os/base/os_coslog.h"
+#include "os/base/os_costime.h"
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
+
+static std::string Computer()
+{
+    const OsTimeRecord now = OsLocalTime();
+    std::array<char, 64> date;
+    std::snprintf(date.data(), date.size(), "%04d/%02d/%02d %02d:%02d", now.year, now.month,
+                  now.day, now.hour, now.minute);
+    const auto info = [](EOSCFGINFO a_item) {
+        return std::string(g_poscfg->InfoGetString(a_item));
+    };
+    return "[System Information]\r\n"
+           "OS:           Build: " +
+           info(OS_CFGINFO_OS_BUILD) +
+           "\r\n              Platform:  " + info(OS_CFGINFO_OS_PLATFORMNAME) + " (" +
+           info(OS_CFGINFO_OS_BITS) +
+           ")\r\n              Version:  " + info(OS_CFGINFO_OS_VERSION) +
+           "\r\n              Username:  " + info(OS_CFGINFO_OS_USERNAME) +
+           "\r\n              Date:  " + date.data() + "\r\n";
+}
+
+// What the scanner doesn't tell is missing; that keeps nobody from selling it.
+std::string CDev::TextOfLog(int a_kind)
+{
+    DeviceLog log;
+    log.part = m_database.GetFirmware();
+    log.kind = a_kind;
+    const EDEVSTS status =
+        a_kind == DB_ID_LOG_ENUM_ABOUT ? GetVersionInfo(&log, false) : GetLog(&log, false);
+    return status == DEV_STS_SUCCESS ? log.text : "";
+}
+
+// The serial number can be changed by whoever has the scanner, so it isn't a path yet.
+EOSSTS CDev::WriteRecord()
+{
+    const std::string number = DbAt(DB_ID_SERIALNUMBER).Text();
+    std::string name(number.size() + 1, '\0');
+    COsFile::GetSafeFileName(name.data(), name.size(), number.c_str());
+    const std::string path =
+        std::string(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) + "/" + name.c_str() + ".log";
+    std::string text = Computer() + "[General]\r\n";
+    if (const std::string versions = TextOfLog(DB_ID_LOG_ENUM_ABOUT); !versions.empty()) {
+        text += "\r\n" + m_database.LabelGet("about_version", "version: ") + versions + "\r\n";
+    }
+    text += "\r\n\r\n[Version]\r\n" + TextOfLog(DB_ID_LOG_ENUM_VERSION);
+    text += "\r\n[Log]\r\n" + TextOfLog(DB_ID_LOG_ENUM_ACTIVITY);
+    const EOSSTS status = COsFile::ReplaceFile(path.c_str(), text.data(), text.size());
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Fail to open file %s", path.c_str());
+    }
+    return status;
+}
+
+EDEVSTS CDev::ResetScanner()
+{
+    if (WriteRecord() != OS_STS_SUCCESS) {
+        return DEV_STS_FAIL;
+    }
+    if (m_database.Config().Exists("eolreset")) {
+        return m_device->Do(m_database.GetFirmware(), "eolreset");
+    }
+    const auto fail = [this](EDEVSTS a_status, const char* a_label) {
+        m_messages->SetLastError(m_database.LabelGet(a_label, "failed").c_str());
+        return a_status;
+    };
+    if (const EDEVSTS status = ClearLog("activity"); status != DEV_STS_SUCCESS) {
+        return fail(status, "messageclearlogfailed");
+    }
+    const EDEVSTS status = ClearMeters();
+    return status == DEV_STS_SUCCESS ? status : fail(status, "messageclearmetersfailed");
+}

@@ -1,0 +1,236 @@
+#include "dev/dev_diagnostics.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_devicelog.h"
+#include "dev/dev_messages.h"
+#include "dev/dp_cdispatch.h"
+#include "os/base/os_coslog.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
+
+using std::chrono::seconds;
+
+static constexpr EDBID_FIRMWARE s_feeder = DB_ID_FIRMWARE_ENUM_ADF;
+static constexpr EDBID_FIRMWARE s_flatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
+
+// ---- The mode
+
+// What people have left on would start to move.
+void DevDiagnostics::ResetSettings()
+{
+    constexpr EDBID settings[] = {
+        DB_ID_DIAGCOOLINGFAN,     DB_ID_DIAGFEEDERCLUTCH,    DB_ID_DIAGFRONTLAMPS,
+        DB_ID_DIAGREARLAMPS,      DB_ID_DIAGREAREXIT,        DB_ID_DIAGTRAY,
+        DB_ID_DIAGFLATBED,        DB_ID_DIAGIMAGETEST,       DB_ID_DIAGLOCKCAMERA,
+        DB_ID_DIAGTRANSPORTMOTOR, DB_ID_DIAGBACKGROUNDFRONT, DB_ID_DIAGBACKGROUNDREAR,
+        DB_ID_DIAGELEVATOR};
+    const DpFromScanner exchange;
+    for (const EDBID id : settings) {
+        if (const DbSetting setting = DbAt(id)) {
+            std::ignore = setting.Force(setting.Number(DbOf::DEFAULT));
+        }
+    }
+}
+
+EDEVSTS DevDiagnostics::BeginDevice(EDBID_FIRMWARE a_part)
+{
+    return m_parts.device.Do(a_part, "diagnosticbegin", [this](COsXmlTask& a_task) {
+        if (m_parts.device.IsAskedByType()) {
+            a_task.AddArgument(
+                "devicetype", m_parts.database.GetFirmware() == s_feeder ? "adf" : "flatbedviaadf");
+        }
+    });
+}
+
+// Some parts take their time to get back to their place.
+EDEVSTS DevDiagnostics::EndDevice(EDBID_FIRMWARE a_part)
+{
+    constexpr int64_t shortest = 2000; // milliseconds that people are told of
+    const auto time = static_cast<int64_t>(m_parts.database.Config().GetNumber("diagendtime"));
+    if (time > shortest) {
+        m_parts.messages.Show(DEV_DLG_DIAGNOSTIC, DEV_MSG_SHOW, nullptr, static_cast<int>(time));
+    }
+    const EDEVSTS status = m_parts.device.Do(a_part, "diagnosticend");
+    if (time > shortest) {
+        m_parts.messages.Show(DEV_DLG_DIAGNOSTIC, DEV_MSG_CLEAR);
+    }
+    return status;
+}
+
+EDEVSTS DevDiagnostics::Begin(bool a_isForFrontEnd)
+{
+    if (!m_parts.events.IsOnline()) {
+        return DEV_STS_FAIL;
+    }
+    for (const char* const time : {"diagruntimeout", "diagendtime"}) {
+        m_parts.database.Config().SetNumber(time, 0);
+    }
+    if (m_depth == 0) {
+        ResetSettings();
+        EDEVSTS status = BeginDevice(s_feeder);
+        if (status == DEV_STS_SUCCESS && m_parts.device.HasFlatbed()) {
+            status = BeginDevice(s_flatbed);
+            if (status != DEV_STS_SUCCESS) {
+                std::ignore = EndDevice(s_feeder); // the failure counts
+            }
+        }
+        if (status != DEV_STS_SUCCESS) {
+            return status;
+        }
+        if (m_thread.Start("FwDiagnostic", OsThreadMethod<&DevDiagnostics::Cycle>, this) !=
+            OS_STS_SUCCESS) {
+            OS_LOG_ERROR("nothing will cycle..."); // each part can still be moved by hand
+        }
+    }
+    ++m_depth;
+    if (!a_isForFrontEnd) {
+        CDatabase::SetDbState(DB_STATE_DIAGNOSTICS);
+    }
+    return DEV_STS_SUCCESS;
+}
+
+EDEVSTS DevDiagnostics::End()
+{
+    const bool isOnline = m_parts.events.IsOnline();
+    if (m_depth > 1 && isOnline) {
+        --m_depth;
+        return DEV_STS_SUCCESS;
+    }
+    const bool hasBegun = m_depth != 0;
+    Stop();
+    if (!isOnline) {
+        return DEV_STS_FAIL;
+    }
+    EDEVSTS status = hasBegun ? EndDevice(s_feeder) : DEV_STS_SUCCESS;
+    if (hasBegun && m_parts.device.HasFlatbed()) {
+        const EDEVSTS other = EndDevice(s_flatbed);
+        status = status == DEV_STS_SUCCESS ? other : status;
+    }
+    return status;
+}
+
+void DevDiagnostics::Stop()
+{
+    constexpr int longest = 70'000; // milliseconds: one movement
+    m_thread.End(longest);
+    if (m_depth != 0) {
+        m_depth = 0;
+        CDatabase::ClearDbState(DB_STATE_DIAGNOSTICS);
+    }
+}
+
+// ---- Single tests
+
+EDEVSTS DevDiagnostics::Run(const std::string& a_type, std::string* a_value)
+{
+    if (!m_parts.events.IsOnline()) {
+        return DEV_STS_FAIL;
+    }
+    const EDBID_FIRMWARE part = m_parts.database.GetFirmware();
+    EDEVSTS status = BeginDevice(part);
+    if (status == DEV_STS_SUCCESS) {
+        status = Ask(a_type, a_value, nullptr);
+        std::ignore = EndDevice(part); // what the test says counts
+    }
+    return status;
+}
+
+EDEVSTS DevDiagnostics::GetInputs(DeviceLog* a_log)
+{
+    return !CDatabase::TestDbState(DB_STATE_DIAGNOSTICS) || !m_parts.events.IsOnline()
+               ? DEV_STS_SUCCESS
+               : Ask("diaggetinputs", nullptr, a_log);
+}
+
+EDEVSTS DevDiagnostics::Ask(const std::string& a_type, std::string* a_value, DeviceLog* a_log)
+{
+    constexpr std::string_view withoutValue[] = {
+        "diagclearflash", "diaggetrasters", "diagimagetest", "diaglockcamera", "diaggetinputs"};
+    const EDBID_FIRMWARE part = m_parts.database.GetFirmware();
+    if (!m_parts.database.Config().EnumExists("diagnostictype", a_type,
+                                              part == s_flatbed ? DB_CONFIGTARGET_FLATBED
+                                                                : DB_CONFIGTARGET_ADF)) {
+        if (a_log != nullptr) {
+            *a_log = {.part = a_log->part, .kind = a_log->kind}; // nothing was found
+        }
+        return DEV_STS_SUCCESS;
+    }
+    COsXmlTask task(nullptr, 0);
+    DevWriteTask(&task, "diagnosticrun", [&](COsXmlTask& a_task) {
+        a_task.AddArgumentCheck("diagnostictype", a_type.c_str());
+        if (a_value != nullptr &&
+            std::ranges::find(withoutValue, a_type) == std::end(withoutValue)) {
+            a_task.AddArgumentCheck("diagnosticvalue", a_value->c_str());
+        }
+    });
+    const std::string reply = m_parts.device.ScannerEntry(part, &task);
+    const std::string value = OsXmlElement(reply, "diagnosticvalue");
+    if (a_value != nullptr && !value.empty()) {
+        *a_value = value;
+    }
+    return m_parts.device.Dispatch(part, reply, false, a_log);
+}
+
+// ---- What goes to and fro
+
+struct DevDiagnostics::Motion {
+    EDBID id;
+    seconds period{3};
+    int cycle = 3; // the value that wants it
+    int end = 2;   // opposite to 1
+};
+
+void DevDiagnostics::Cycle()
+{
+    static constexpr Motion motions[] = {
+        {DB_ID_DIAGCOOLINGFAN},
+        {DB_ID_DIAGFEEDERCLUTCH},
+        {DB_ID_DIAGELEVATOR, seconds(6)},
+        {DB_ID_DIAGFRONTLAMPS},
+        {DB_ID_DIAGREARLAMPS},
+        {DB_ID_DIAGREAREXIT},
+        {DB_ID_DIAGTRANSPORTMOTOR},
+        {DB_ID_DIAGTRAY},
+        {DB_ID_DIAGFLATBED, seconds(0), DB_ID_DIAGFLATBED_ENUM_CYCLE, DB_ID_DIAGFLATBED_ENUM_END},
+        {DB_ID_DIAGBACKGROUNDFRONT},
+        {DB_ID_DIAGBACKGROUNDREAR},
+    };
+    constexpr int pause = 50;
+    std::array<Turn, std::size(motions)> turns;
+    for (size_t i = 0; i < turns.size(); ++i) {
+        turns[i].last = DbAt(motions[i].id).Number(DbOf::DEFAULT);
+    }
+    while (m_thread.GetCommand() == OS_THREADCMD_RUN) {
+        for (size_t i = 0; i < turns.size(); ++i) {
+            Move(motions[i], &turns[i]);
+        }
+        m_thread.Rest(pause);
+    }
+}
+
+void DevDiagnostics::Move(const Motion& a_motion, Turn* a_turn)
+{
+    const DbSetting setting = DbAt(a_motion.id);
+    if (!setting || setting.Number(DbOf::KEPT) != a_motion.cycle) {
+        a_turn->next = {};
+        return;
+    }
+    const Clock::time_point now = Clock::now();
+    if (a_turn->next == Clock::time_point()) {
+        a_turn->next = now + a_motion.period;
+    }
+    if (now < a_turn->next) {
+        return;
+    }
+    a_turn->last = a_turn->last == 1 ? a_motion.end : 1;
+    a_turn->next = now + a_motion.period;
+    std::ignore = m_parts.device.DiagnosticRun(m_parts.database.GetFirmware(), a_motion.id,
+                                               a_turn->last); // it logs, and the next one may work
+}

@@ -1,0 +1,411 @@
+#include "dev/dev_logpackage.h"
+
+#include <filesystem>
+#include <strings.h>
+#include <utility>
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdev.h"
+#include "dev/dev_cdevdata.h"
+#include "dev/dev_devicelog.h"
+#include "os/base/os_coslog.h"
+#include "os/base/os_openfile.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/package/os_cosfilepackage.h"
+
+namespace fs = std::filesystem;
+
+// ---- The begin
+
+EDEVSTS DevLogPackage::Save(const DevPackageOrder& a_order)
+{
+    OS_LOG_DEBUG("QNLOG: start...<%s, %d>", a_order.file.c_str(), a_order.isWithImages);
+    EDEVSTS status = Prepare(a_order);
+    if (status == DEV_STS_SUCCESS) {
+        m_isInBackground = false;
+        status = OsCatch([this] { return Make(); }, DEV_STS_FAIL);
+        Finish(status);
+    }
+    OS_LOG_DEBUG("QNLOG: completed (%d)", status);
+    return status;
+}
+
+EDEVSTS DevLogPackage::Prepare(const DevPackageOrder& a_order)
+{
+    {
+        const OsGuard guard(m_lock);
+        if (m_state.status == DEV_STS_NOTCOMPLETE) {
+            OS_LOG_ERROR("Already creating a package");
+            return DEV_STS_BUSY;
+        }
+        m_state = {.status = DEV_STS_NOTCOMPLETE, .package = a_order.file};
+    }
+    m_order = a_order;
+    const EDEVSTS status = OsCatch([this] { return FindFolder(); }, DEV_STS_FAIL);
+    if (status != DEV_STS_SUCCESS) {
+        Finish(status);
+    }
+    return status;
+}
+
+// Names come from callers, and what they name is deleted: each is one folder below ours.
+static std::string SafeName(const std::string& a_name)
+{
+    std::string name(a_name.size() + 1, '\0');
+    COsFile::GetSafeFileName(name.data(), name.size(), a_name.c_str());
+    return name.c_str();
+}
+
+// A driver collects in its own log folder, so nobody meets it there.
+EDEVSTS DevLogPackage::FindFolder()
+{
+    const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
+    std::string name = SafeName(m_order.folder);
+    const bool isOwn =
+        m_order.isOfScanner && (name.empty() || strcasecmp(name.c_str(), model.c_str()) == 0);
+    if (isOwn) {
+        name = model;
+    } else if (name.empty()) {
+        const fs::path home = COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY); // <name>/lib
+        name = home.filename() == "lib" ? home.parent_path().filename().string() : "";
+    }
+    if (name.empty()) {
+        OS_LOG_ERROR("SaveLog: we don't know where we are...<%s>",
+                     COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY));
+        return DEV_STS_FAIL;
+    }
+    m_order.folder = name;
+    m_root = std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH)) + "/" + name;
+    const std::string place = isOwn ? COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) : m_root;
+    m_folder = place + "/qnlog_data";
+    OsRemoveForeignLinks(m_folder);
+    std::ignore = COsFile::Create(place.c_str()); // mostly it is there
+    if (m_mark.Open((m_folder + ".lock").c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
+                    OS_FILESHARE_NONE) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("somebody else makes a package there...<%s>", place.c_str());
+        return DEV_STS_BUSY;
+    }
+    m_mark.KeepFromForks();
+    std::ignore = COsFile::Delete(m_folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE); // an old one
+    return COsFile::Create(m_folder.c_str()) == OS_STS_SUCCESS ? DEV_STS_SUCCESS : DEV_STS_FAIL;
+}
+
+EDEVSTS DevLogPackage::BeginThread()
+{
+    if (m_order.isOfScanner) {
+        if (const EDEVSTS status = m_device.ResourceLock(); status != DEV_STS_SUCCESS) {
+            OS_LOG_ERROR("Unable to lock scanner %d", status);
+            return DEV_STS_FAIL;
+        }
+        m_hasScanner = true;
+    }
+    const EOSSTS status =
+        m_thread.Start("SaveLogProgress", OsThreadMethod<&DevLogPackage::Run>, this);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Unable to start thread %d", status);
+        return DEV_STS_FAIL;
+    }
+    return DEV_STS_SUCCESS;
+}
+
+void DevLogPackage::Run()
+{
+    Finish(OsCatch([this] { return Make(); }, DEV_STS_FAIL));
+}
+
+// Who asks afterwards finds all free again.
+void DevLogPackage::Finish(EDEVSTS a_status)
+{
+    if (std::exchange(m_hasScanner, false)) {
+        m_device.ResourceUnlock();
+    }
+    if (m_mark.IsOpen()) {
+        std::ignore = m_mark.Close();
+    }
+    const OsGuard guard(m_lock);
+    m_state.status = a_status;
+}
+
+void DevLogPackage::Stop()
+{
+    constexpr int longest = 70'000; // milliseconds, should a device library not answer
+    {
+        const OsGuard guard(m_lock);
+        m_state.isCancelled = true;
+    }
+    m_thread.End(longest);
+    bool isStuck = false;
+    {
+        const OsGuard guard(m_lock);
+        isStuck = m_state.status == DEV_STS_NOTCOMPLETE;
+    }
+    if (isStuck) {
+        Finish(DEV_STS_CANCEL);
+    }
+}
+
+// ---- Its steps
+
+void DevLogPackage::BeginStep(Step a_step, uint64_t a_items)
+{
+    const OsGuard guard(m_lock);
+    m_state.step = a_step;
+    m_state.items = m_state.bytes = a_items;
+    m_state.itemsDone = m_state.bytesDone = 0;
+    m_state.file.clear();
+}
+
+void DevLogPackage::CountItem()
+{
+    const OsGuard guard(m_lock);
+    ++m_state.itemsDone;
+    ++m_state.bytesDone;
+}
+
+bool DevLogPackage::IsCancelled()
+{
+    const OsGuard guard(m_lock);
+    return m_state.isCancelled;
+}
+
+// Whoever watches shall see each step.
+EDEVSTS DevLogPackage::Pause()
+{
+    constexpr int milliseconds = 1000;
+    if (m_isInBackground && !IsCancelled()) {
+        m_thread.Rest(milliseconds);
+    }
+    return IsCancelled() ? DEV_STS_CANCEL : DEV_STS_SUCCESS;
+}
+
+EDEVSTS DevLogPackage::Make()
+{
+    EDEVSTS status = Collect();
+    if (status == DEV_STS_SUCCESS && !m_order.isOnlyCollected) {
+        status = GetScannerLogs();
+    }
+    if (status == DEV_STS_SUCCESS && !m_order.isOnlyCollected) {
+        status = Pack();
+    }
+    if (status != DEV_STS_SUCCESS) {
+        OS_LOG_ERROR(status == DEV_STS_CANCEL ? "QNLOG: cancelled" : "QNLOG: failed");
+        std::ignore = COsFile::Delete(m_folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
+        return status;
+    }
+    const OsGuard guard(m_lock);
+    m_state.step = DONE;
+    m_state.itemsDone = m_state.items;
+    m_state.bytesDone = m_state.bytes;
+    return DEV_STS_SUCCESS;
+}
+
+EDEVSTS DevLogPackage::Collect()
+{
+    BeginStep(COLLECT, 2);
+    const std::string text = m_folder + "/text.log";
+    if (COsFile::WriteFile(text.c_str(), m_order.text.c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("unable to collect files for log");
+        return DEV_STS_FAIL;
+    }
+    CountItem();
+    const std::string settings = m_data.GetFileSetScanIni();
+    const std::string copy = m_folder + "/isis_dbg_copy.log";
+    if (!settings.empty() && COsFile::Copy(settings.c_str(), copy.c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Unable to copy setscan.ini <%s> <%s>", settings.c_str(), copy.c_str());
+    }
+    CountItem();
+    return Pause();
+}
+
+// Those that can't be had are missing in the package: it is made because something doesn't work.
+EDEVSTS DevLogPackage::GetScannerLogs()
+{
+    std::vector<int> kinds;
+    {
+        const OsGuard guard(g_dbLock);
+        const std::span<const int> list = DbAt(DB_ID_LOG).List(DbOf::DEFAULT);
+        kinds.assign(list.begin(), list.end());
+    }
+    BeginStep(SCANNER, kinds.size());
+    for (const int kind : kinds) {
+        if (IsCancelled()) {
+            return DEV_STS_CANCEL;
+        }
+        KeepLog(kind);
+        CountItem();
+    }
+    return Pause();
+}
+
+// The scanner's library may write its logs anywhere.
+void DevLogPackage::KeepLog(int a_kind)
+{
+    DeviceLog log;
+    log.part = m_database.GetFirmware();
+    log.kind = a_kind;
+    if (const EDEVSTS status = m_device.GetLog(&log, true); status != DEV_STS_SUCCESS) {
+        OS_LOG_ERROR("Unable to get log: %d %d", a_kind, status);
+        return;
+    }
+    std::vector<std::string> files = std::move(log.otherFiles);
+    files.push_back(log.file);
+    for (const std::string& file : files) {
+        if (file.starts_with(m_root + "/")) {
+            continue;
+        }
+        const std::string copy =
+            m_folder + "/" + log.type + "_" + fs::path(file).filename().string();
+        std::ignore = COsFile::Copy(file.c_str(), copy.c_str()); // it logs
+    }
+}
+
+// ---- The package
+
+namespace {
+
+struct Package : OsFilePackageDetails {
+    Package() = default;
+    ~Package() { COsFile::PackageEnd(this); }
+    Package(const Package&) = delete;
+    Package& operator=(const Package&) = delete;
+};
+
+} // namespace
+
+EOSSTS DevLogPackage::OnProgress(OsFilePackageProgress* a_progress)
+{
+    DevLogPackage& self = *static_cast<DevLogPackage*>(a_progress->argument);
+    const OsGuard guard(self.m_lock);
+    self.m_state.items = a_progress->totalFiles;
+    self.m_state.bytes = a_progress->totalBytes;
+    self.m_state.itemsDone = a_progress->filesDone;
+    self.m_state.bytesDone = a_progress->bytesDone;
+    self.m_state.file = a_progress->currentFile;
+    return self.m_state.isCancelled ? OS_STS_CANCELLED : OS_STS_SUCCESS;
+}
+
+EOSSTS DevLogPackage::AddFolders(OsFilePackageDetails* a_package) const
+{
+    const std::string root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH_SHARED);
+    const std::string users = COsCfg::GetText(OS_CFGTAG_ROOT_PATH_USER);
+    const std::string system = COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY);
+    const struct {
+        std::string path;
+        const char* place; // in the package
+    } folders[] = {
+        {m_root, nullptr},
+        {users + "/pellogui", "UserFolders"},
+        {users + "/tollmerenui", "UserFolders"},
+        {users + "/lunefold", "UserFolders"},
+        {users + "/driverravexe", "UserFolders"},
+        {system + "/" + m_order.folder + "/install", nullptr},
+        {root + "/common", nullptr}, // with the scanner service
+        {root + "/a3flatbed", nullptr},
+        {root + "/a4flatbed", nullptr},
+        {root + "/velbrookflatbed", nullptr},
+        {root + "/tav900flatbed", nullptr},
+        {std::string(COsCfg::GetText(OS_CFGTAG_TMP_DIRECTORY)) + "/_uninstall", nullptr},
+    };
+    EOSSTS result = OS_STS_SUCCESS;
+    for (const auto& [path, place] : folders) {
+        if (!OsIsThere(path)) {
+            continue;
+        }
+        const EOSSTS status = COsFile::PackageAdd(a_package, path.c_str(), place, true, false);
+        if (status != OS_STS_SUCCESS) { // logs come and go while they are listed
+            OS_LOG_ERROR("Package failed...%d", status);
+            result = status == OS_STS_NOROOM ? status : result;
+        }
+    }
+    return result;
+}
+
+EDEVSTS DevLogPackage::Pack()
+{
+    OS_LOG_DEBUG("QNLOG: Gather");
+    BeginStep(PACK, 0);
+    Package package;
+    EOSSTS status = COsFile::PackageBegin(&package, m_order.isWithImages, OnProgress, this);
+    if (status == OS_STS_SUCCESS) {
+        status = AddFolders(&package);
+    }
+    if (status == OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("QNLOG: create");
+        status = COsFile::PackageCreate(&package, m_order.file.c_str(), true);
+    }
+    if (status == OS_STS_SUCCESS) {
+        return DEV_STS_SUCCESS;
+    }
+    if (status != OS_STS_CANCELLED) {
+        OS_LOG_ERROR("Package creation failed...%d", status);
+    }
+    return status == OS_STS_CANCELLED ? DEV_STS_CANCEL : DEV_STS_FAIL;
+}
+
+// ---- Its progress
+
+EDEVSTS DevLogPackage::Progress(std::string_view a_action, const DevPackageOrder& a_order,
+                                std::string* a_report)
+{
+    if (a_action == "begin") {
+        EDEVSTS status = Prepare(a_order);
+        if (status == DEV_STS_SUCCESS) {
+            m_isInBackground = true;
+            status = BeginThread();
+            if (status != DEV_STS_SUCCESS) {
+                Finish(status);
+            }
+        }
+        return status;
+    }
+    if (a_action == "status") {
+        *a_report = Report();
+        return DEV_STS_SUCCESS;
+    }
+    if (a_action == "cancel") {
+        const OsGuard guard(m_lock);
+        m_state.isCancelled = m_state.status == DEV_STS_NOTCOMPLETE;
+        OS_LOG_DEBUG(m_state.isCancelled ? "QNLOG: request cancel"
+                                         : "QNLOG: cancel request ignored, not running");
+        m_thread.SetEvent(1); // it may rest
+        return DEV_STS_SUCCESS;
+    }
+    OS_LOG_SEVERE("Unsupported action for export %s...", std::string(a_action).c_str());
+    return DEV_STS_BADARG;
+}
+
+// Callers know the elements as they are spelled here.
+std::string DevLogPackage::Report()
+{
+    static constexpr const char* steps[] = {"undefined", "pcinfo", "scannerlogs", "generate", ""};
+    State state;
+    {
+        const OsGuard guard(m_lock);
+        state = m_state;
+    }
+    const auto number = [](const char* a_name, uint64_t a_value) {
+        return OsXmlMake(a_name, std::to_string(a_value));
+    };
+    std::string report =
+        "<reportqnlogprogress>" + OsXmlMake("proressstatus", CDev::GetLexiconStatus(state.status)) +
+        OsXmlMake("proressstep", steps[state.step]) + number("proressstepstotal", PACK) +
+        number("progressstepssofar", state.step == NONE ? 0 : state.step - 1) +
+        number("progressitemcounttotal", state.items) +
+        number("progressitemcountsofar", state.itemsDone) +
+        number("progressitemsizetotal", state.bytes) +
+        number("progressitemsizesofar", state.bytesDone) + OsXmlMake("filename", state.file) +
+        "</reportqnlogprogress>";
+    if (state.step == DONE && !state.package.empty()) {
+        COsFile package;
+        uint64_t size = 0;
+        if (package.Open(state.package.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
+                         OS_FILESHARE_READWRITE) == OS_STS_SUCCESS) {
+            std::ignore = package.Size64(&size); // 0 says as much
+        }
+        report += "<reportdatafile>" + OsXmlMake("id", "qnlog") +
+                  OsXmlMake("filename", state.package, true) + number("size", size) +
+                  "</reportdatafile>";
+    }
+    return report;
+}

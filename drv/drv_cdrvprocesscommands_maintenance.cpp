@@ -1,0 +1,159 @@
+// The scanner measures itself, and moves its parts one by one, for whoever looks after it.
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_calibration.h"
+#include "dev/dev_diagnostics.h"
+#include "drv/drv_cdriver.h"
+
+class DrvMaintenanceCommands : public CDrvProcessCommands {
+public:
+    using CDrvProcessCommands::CDrvProcessCommands;
+
+    // ---- Calibration. No other program gets the scanner before the end.
+
+    EOSSTS ExitCalibratebegin(const DrvCall& a_call)
+    {
+        if (!TakeType(a_call)) {
+            return Answer("fail");
+        }
+        if (a_call.texts.contains("calibrationsavedata")) {
+            std::ignore = DbAt(DB_ID_CALIBRATEKEEPIMAGE) // not every calibration makes one
+                              .Set(a_call.IsTrue("calibrationsavedata")
+                                       ? DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE
+                                       : DB_ID_CALIBRATEKEEPIMAGE_ENUM_FALSE);
+        }
+        if (a_call.texts.contains("calibrationdirectory")) {
+            std::ignore = DbAt(DB_ID_CALIBRATIONDIRECTORY).Set(a_call.Text("calibrationdirectory"));
+        }
+        EDEVSTS status = m_device.ResourceBegin(true);
+        if (status != DEV_STS_SUCCESS) {
+            OS_LOG_ERROR("Failed to resourcebegin");
+            return Answer(status);
+        }
+        status = m_device.Calibration().Begin();
+        if (status != DEV_STS_SUCCESS) {
+            m_device.ResourceEnd();
+        }
+        return AnswerXml(CDev::GetLexiconStatus(status),
+                         "<reportcalibrate><calibrationtimeout>-1</calibrationtimeout>"
+                         "</reportcalibrate>");
+    }
+    EOSSTS ExitCalibraterun()
+    {
+        const EDEVSTS status = m_device.Calibration().Run();
+        if (status != DEV_STS_SUCCESS) {
+            OS_LOG_ERROR("Failed to calibraterun");
+        }
+        return Answer(status);
+    }
+
+    // A result is told once.
+    EOSSTS ExitCalibratestatus()
+    {
+        const EDEVSTS status = m_device.Calibration().GetStatus();
+        switch (status) {
+        case DEV_STS_SUCCESS:
+        case DEV_STS_CANCEL:
+        case DEV_STS_FAIL:
+        case DEV_STS_DOUBLEDOCUMENT:
+        case DEV_STS_PAPERJAM:
+            m_device.Calibration().SetStatus(DEV_STS_PROCESSERROR);
+            return Answer(status == DEV_STS_SUCCESS || status == DEV_STS_CANCEL ? status
+                                                                                : DEV_STS_FAIL);
+        case DEV_STS_BUSY:
+            return Answer(status);
+        default:
+            return Answer("invalidstate");
+        }
+    }
+    EOSSTS ExitCalibratereset(const DrvCall& a_call)
+    {
+        return TakeType(a_call) ? Answer(m_device.Calibration().Reset()) : Answer("fail");
+    }
+    EOSSTS ExitCalibrateend()
+    {
+        const EDEVSTS status = m_device.Calibration().End();
+        m_device.ResourceEnd();
+        return Answer(status);
+    }
+    void LeaveCalibration() { std::ignore = ExitCalibrateend(); } // the scanner may have gone
+
+    // ---- Diagnostics
+
+    EOSSTS ExitDiagnosticbegin() { return Answer(m_device.Diagnostics().Begin(true)); }
+    EOSSTS ExitDiagnosticrun(const DrvCall& a_call)
+    {
+        for (const auto& [element, text] :
+             {std::pair("diagnostictype", &m_type), std::pair("diagnosticvalue", &m_value)}) {
+            if (a_call.texts.contains(element)) { // else it is the last one's
+                *text = a_call.Text(element);
+            }
+        }
+        const EDEVSTS status = m_device.Diagnostics().Run(m_type, &m_value);
+        if (status != DEV_STS_SUCCESS) {
+            OS_LOG_ERROR("DiagnosticRun failed %d", status);
+            return Answer(status);
+        }
+        return Answer("reportdiagnostic", [this](COsXmlTask& a_reply) {
+            a_reply.AddArgumentCheck("diagnostictype", m_type.c_str());
+            a_reply.AddArgumentCheck("diagnosticvalue", m_value.c_str());
+        });
+    }
+    EOSSTS ExitDiagnosticend() { return Answer(m_device.Diagnostics().End()); }
+    void LeaveDiagnostics() { std::ignore = m_device.Diagnostics().End(); }
+
+private:
+    // False for one that the scanner doesn't have. Without one the last counts.
+    static bool TakeType(const DrvCall& a_call)
+    {
+        if (!a_call.texts.contains("calibrationtype")) {
+            return true;
+        }
+        const DbSetting type = DbAt(DB_ID_CALIBRATIONTYPE);
+        const DbLookupEnum* const word = type.Word(a_call.Text("calibrationtype"));
+        const bool isTaken = word != nullptr && type.Set(word->value) == DB_STS_SUCCESS;
+        if (!isTaken) {
+            OS_LOG_ERROR("Failed to set calibrationtype %s",
+                         a_call.Text("calibrationtype").c_str());
+        }
+        return isTaken;
+    }
+
+    std::string m_type; // of the last diagnostic
+    std::string m_value;
+};
+
+static constexpr DrvCommand s_commands[] = {
+    {.name = "calibratebegin",
+     .states = DRV_IN_INITIALIZED,
+     .leadsTo = DRV_STATE_CALIBRATE,
+     .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibratebegin>,
+     .leave = DrvDo<&DrvMaintenanceCommands::LeaveCalibration>},
+    {.name = "calibraterun",
+     .states = DRV_IN_CALIBRATE,
+     .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibraterun>},
+    {.name = "calibratestatus",
+     .states = DRV_IN_CALIBRATE,
+     .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibratestatus>},
+    {.name = "calibratereset",
+     .states = DRV_IN_INITIALIZED,
+     .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibratereset>},
+    {.name = "calibrateend",
+     .states = DRV_IN_CALIBRATE,
+     .leadsAlwaysTo = DRV_STATE_INITIALIZED,
+     .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibrateend>},
+    {.name = "diagnosticbegin",
+     .states = DRV_IN_INITIALIZED,
+     .leadsTo = DRV_STATE_DIAGNOSTIC,
+     .exit = DrvDo<&DrvMaintenanceCommands::ExitDiagnosticbegin>,
+     .leave = DrvDo<&DrvMaintenanceCommands::LeaveDiagnostics>},
+    {.name = "diagnosticrun",
+     .states = DRV_IN_DIAGNOSTIC,
+     .exit = DrvDo<&DrvMaintenanceCommands::ExitDiagnosticrun>},
+    {.name = "diagnosticend",
+     .states = DRV_IN_INITIALIZED | DRV_IN_DIAGNOSTIC,
+     .leadsAlwaysTo = DRV_STATE_INITIALIZED,
+     .exit = DrvDo<&DrvMaintenanceCommands::ExitDiagnosticend>},
+};
+constexpr DrvCommandGroup g_drvMaintenanceCommands =
+    DrvMakeGroup<DrvMaintenanceCommands, s_commands>("maintenance");

@@ -1,0 +1,385 @@
+// A scanner in the hands of its service: calibration, tests of its parts, logs, and its reset.
+
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "dev/dev_calibration.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_devicelog.h"
+#include "dev/dev_diagnostics.h"
+#include "dev/dev_logpackage.h"
+#include "dev/dev_messages.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "tests/dev/device_session.h"
+#include "tests/support/thread_count.h"
+#include "tests/support/wait_until.h"
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::Not;
+
+static int CountOf(const std::string& a_text, const std::string& a_word)
+{
+    int count = 0;
+    for (size_t at = a_text.find(a_word); at != a_text.npos; at = a_text.find(a_word, at + 1)) {
+        ++count;
+    }
+    return count;
+}
+
+// ---- Calibration
+
+class Calibration : public DeviceSession, public testing::Test {
+protected:
+    Calibration()
+    {
+        EXPECT_EQ(Open(), DEV_STS_SUCCESS);
+        EXPECT_EQ(device.ResourceBegin(true), DEV_STS_SUCCESS);
+    }
+    EDEVSTS Run()
+    {
+        DevCalibration& calibration = device.Calibration();
+        EXPECT_EQ(calibration.Run(), DEV_STS_SUCCESS);
+        EXPECT_TRUE(WaitUntil([&] { return calibration.GetStatus() != DEV_STS_BUSY; }));
+        return calibration.GetStatus();
+    }
+};
+
+TEST_F(Calibration, TellsWhatHasBecomeOfItAndEndsOnce)
+{
+    struct Case {
+        const char* line;
+        EDEVSTS result;
+    };
+    constexpr Case cases[] = {{"sheets 1", DEV_STS_SUCCESS},
+                              {"on calibraterun 2 answer paperjam", DEV_STS_PAPERJAM},
+                              {"on calibraterun 3 answer multifeed", DEV_STS_DOUBLEDOCUMENT},
+                              {"on calibraterun 4 answer coveropen", DEV_STS_FAIL},
+                              {"on calibrateend 5 answer fail", DEV_STS_FAIL}};
+    int ends = 0;
+    for (const auto& [line, result] : cases) {
+        SCOPED_TRACE(line);
+        Control("sheets 1");
+        Control(line);
+        ASSERT_EQ(device.Calibration().Begin(), DEV_STS_SUCCESS);
+        EXPECT_EQ(Run(), result);
+        EXPECT_EQ(device.Calibration().End(), DEV_STS_SUCCESS);
+        EXPECT_EQ(CountOf(Log(), " calibrateend "), ++ends);
+    }
+    EXPECT_STREQ(database.Config().GetString("magnificationtestresultfront"), "10012");
+}
+
+TEST_F(Calibration, WaitsForTheLampsUnlessSomebodyEndsIt)
+{
+    Control("warmup 30");
+    ASSERT_EQ(device.Calibration().Begin(), DEV_STS_SUCCESS);
+    EXPECT_THAT(Events(), HasSubstr("lampswarming"));
+    ASSERT_EQ(device.Calibration().Run(), DEV_STS_SUCCESS);
+    EXPECT_EQ(device.Calibration().GetStatus(), DEV_STS_BUSY) << "from the first moment";
+    EXPECT_EQ(device.Calibration().Run(), DEV_STS_BUSY);
+    EXPECT_EQ(device.Calibration().Begin(), DEV_STS_BUSY);
+    EXPECT_EQ(device.Calibration().End(), DEV_STS_SUCCESS);
+    EXPECT_EQ(device.Calibration().GetStatus(), DEV_STS_CANCEL);
+    EXPECT_EQ(CountOf(Log(), " calibrateend "), 1);
+    EXPECT_EQ(CountOf(Log(), " calibraterun "), 0);
+}
+
+TEST_F(Calibration, WaitsForASheetWhereOneIsNeeded)
+{
+    Control("sheets 0");
+    database.Config().Add("paperdetectable");
+    std::ignore = DbAt(DB_ID_TRANSPORTAUTOSTART).Set(DB_ID_TRANSPORTAUTOSTART_ENUM_TRUE);
+    const auto begin = [this](const auto& a_meanwhile) {
+        std::thread other([&] {
+            COsTime::Sleep(100);
+            a_meanwhile();
+        });
+        const EDEVSTS status = device.Calibration().Begin();
+        other.join();
+        return status;
+    };
+    EXPECT_EQ(begin([this] { std::ignore = device.Calibration().End(); }), DEV_STS_CANCEL);
+    EXPECT_EQ(CountOf(Log(), " calibratebegin "), 0);
+    EXPECT_EQ(CountOf(Log(), " calibrateend "), 0) << "nothing has begun";
+    EXPECT_EQ(begin([this] { Control("sheets 1"); }), DEV_STS_SUCCESS);
+    EXPECT_EQ(CountOf(Log(), " calibratebegin "), 1);
+}
+
+TEST_F(Calibration, AsksNothingOfAScannerThatHasGone)
+{
+    ASSERT_EQ(device.Calibration().Begin(), DEV_STS_SUCCESS);
+    Control("offline");
+    ASSERT_TRUE(WaitUntil([this] { return !device.Events().IsOnline(); }));
+    const std::string before = Log();
+    EXPECT_EQ(device.Calibration().Run(), DEV_STS_FAIL);
+    EXPECT_EQ(device.Calibration().End(), DEV_STS_FAIL);
+    EXPECT_EQ(device.Calibration().Reset(), DEV_STS_FAIL);
+    EXPECT_EQ(device.Calibration().Begin(), DEV_STS_FAIL);
+    EXPECT_EQ(Log(), before);
+}
+
+// ---- Tests of its parts
+
+TEST(Diagnostics, NestsAndForgetsAScannerThatHasGone)
+{
+    DeviceSession session({}, "tav900");
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    DevDiagnostics& diagnostics = session.device.Diagnostics();
+    EXPECT_EQ(diagnostics.End(), DEV_STS_SUCCESS);
+    EXPECT_EQ(diagnostics.Begin(true), DEV_STS_SUCCESS);
+    EXPECT_FALSE(CDatabase::TestDbState(DB_STATE_DIAGNOSTICS)) << "only for the window";
+    EXPECT_EQ(diagnostics.Begin(false), DEV_STS_SUCCESS);
+    EXPECT_TRUE(CDatabase::TestDbState(DB_STATE_DIAGNOSTICS));
+    EXPECT_EQ(diagnostics.End(), DEV_STS_SUCCESS);
+    EXPECT_EQ(diagnostics.End(), DEV_STS_SUCCESS);
+    EXPECT_FALSE(CDatabase::TestDbState(DB_STATE_DIAGNOSTICS));
+    EXPECT_EQ(CountOf(session.Log(), " diagnosticbegin "), 1);
+    EXPECT_EQ(CountOf(session.Log(), " diagnosticend "), 1);
+
+    ASSERT_EQ(diagnostics.Begin(false), DEV_STS_SUCCESS);
+    session.Control("offline");
+    ASSERT_TRUE(WaitUntil([&] { return !session.device.Events().IsOnline(); }));
+    EXPECT_EQ(diagnostics.End(), DEV_STS_FAIL);
+    EXPECT_FALSE(CDatabase::TestDbState(DB_STATE_DIAGNOSTICS));
+    session.Control("online");
+    ASSERT_TRUE(WaitUntil([&] { return session.device.Events().IsOnline(); }));
+    EXPECT_EQ(diagnostics.Begin(false), DEV_STS_SUCCESS);
+    EXPECT_EQ(CountOf(session.Log(), " diagnosticbegin "), 3) << "it begins anew";
+}
+
+TEST(Diagnostics, MovesPartsAsTheSettingsSay)
+{
+    DeviceSession session({"flatbed"}, "tav900");
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.device.Diagnostics().Begin(false), DEV_STS_SUCCESS);
+    const DbSetting elevator = DbAt(DB_ID_DIAGELEVATOR);
+    ASSERT_EQ(elevator.Set(DB_ID_DIAGELEVATOR_ENUM_UP), DB_STS_SUCCESS);
+    DeviceLog inputs;
+    ASSERT_EQ(session.device.Diagnostics().GetInputs(&inputs), DEV_STS_SUCCESS);
+    EXPECT_THAT(inputs.text, HasSubstr("diagelevator: up\n"));
+
+    // The carriage of the flatbed doesn't rest at its ends.
+    std::ignore = DbAt(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_FLATBED);
+    const DbSetting carriage = DbAt(DB_ID_DIAGFLATBED);
+    ASSERT_EQ(carriage.Set(DB_ID_DIAGFLATBED_ENUM_CYCLE), DB_STS_SUCCESS);
+    const auto moves = [&](const char* a_place) {
+        return CountOf(session.Log(),
+                       std::string("<diagnosticvalue>") + a_place + "</diagnosticvalue>");
+    };
+    EXPECT_TRUE(WaitUntil([&] { return moves("end") > 2 && moves("home") > 2; }));
+    EXPECT_EQ(carriage.Number(), DB_ID_DIAGFLATBED_ENUM_CYCLE) << "wherever it is";
+    ASSERT_EQ(carriage.Set(DB_ID_DIAGFLATBED_ENUM_HOME), DB_STS_SUCCESS);
+    ASSERT_TRUE(HaveOthersLooked());
+    const int before = moves("end");
+    ASSERT_TRUE(HaveOthersLooked());
+    EXPECT_EQ(moves("end"), before);
+}
+
+TEST(Diagnostics, PassesOverWhatTheModelLacks)
+{
+    DeviceSession session;
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    std::string value = "up";
+    EXPECT_EQ(session.device.Diagnostics().Run("diagelevator", &value), DEV_STS_SUCCESS);
+    EXPECT_THAT(session.Log(), Not(HasSubstr(" diagnosticrun ")));
+    value = "on";
+    EXPECT_EQ(session.device.Diagnostics().Run("diagclearflash", &value), DEV_STS_SUCCESS);
+    EXPECT_THAT(session.Log(), HasSubstr(" diagnosticrun "));
+    EXPECT_THAT(session.Log(), Not(HasSubstr("<diagnosticvalue>"))) << "it has none";
+}
+
+// ---- Logs
+
+TEST(DeviceLogs, AreReadFromWhereTheScannerPutsThem)
+{
+    DeviceSession session({}, "tav900");
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    const auto get = [&](int a_kind) {
+        DeviceLog log;
+        log.kind = a_kind;
+        EXPECT_EQ(session.device.GetLog(&log, true), DEV_STS_SUCCESS) << a_kind;
+        return log;
+    };
+    EXPECT_EQ(get(DB_ID_LOG_ENUM_VERSION).text, "tav900 version\nfirmware: 1.4.2\n");
+    const DeviceLog trace = get(DB_ID_LOG_ENUM_TRACE);
+    EXPECT_EQ(trace.text, "tav900 trace\n") << "without the head of its file";
+    EXPECT_EQ(trace.size, trace.text.size());
+    EXPECT_EQ(trace.otherFiles.size(), 1u);
+    EXPECT_GT(get(DB_ID_LOG_ENUM_DRIVERDEBUG).size, 0u);
+    EXPECT_THAT(get(DB_ID_LOG_ENUM_SCANNERDEBUG).text, HasSubstr("serialnumber: SIM00001"));
+
+    // A log that can't be read is no log.
+    const std::string reply = session.Tree().Path("reply.xml");
+    InstalledTree::Write(reply, "<task bytes='0' id='0' reply='0'><reportstatus><status>success"
+                                "</status></reportstatus><reportlog><logtype>activity</logtype>"
+                                "<filename>/nowhere</filename></reportlog></task>");
+    session.Control(("on getlog reply " + reply).c_str());
+    DeviceLog log;
+    log.kind = DB_ID_LOG_ENUM_ACTIVITY;
+    EXPECT_EQ(session.device.GetLog(&log, true), DEV_STS_FAIL);
+}
+
+TEST(DeviceLogs, AreClearedWhereTheyCanBe)
+{
+    struct Case {
+        const char* type;
+        const char* sent; // to the scanner
+        EDEVSTS status = DEV_STS_SUCCESS;
+    };
+    constexpr Case cases[] = {{"meter", ""},
+                              {"operator", "activity"},
+                              {"driverdebug", "debug"},
+                              {"about", "", DEV_STS_FAIL},
+                              {"nonsense", "", DEV_STS_FAIL}};
+    DeviceSession session;
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    for (const auto& [type, sent, status] : cases) {
+        SCOPED_TRACE(type);
+        const size_t before = session.Log().size();
+        EXPECT_EQ(session.device.ClearLog(type), status);
+        EXPECT_EQ(OsXmlElement(session.Log().substr(before), "logtype"), sent);
+    }
+}
+
+// ---- A package of them
+
+static DevPackageOrder OrderAt(const std::string& a_file)
+{
+    return {.file = a_file, .text = "It hums", .isOfScanner = true};
+}
+
+TEST(LogPackage, HasWhatPeopleWriteAndWhatTheScannerSays)
+{
+    DeviceSession session;
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    const std::string file = session.Tree().Path("logs.qnl");
+    ASSERT_EQ(session.device.LogPackage().Save(OrderAt(file)), DEV_STS_SUCCESS);
+    const std::string folder = session.Tree().Path("unpacked");
+    ASSERT_EQ(COsFile::Unpackage(folder.c_str(), file.c_str(), false, nullptr, false),
+              OS_STS_SUCCESS);
+    std::string text;
+    std::string activity;
+    for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+        const std::string name = entry.path().filename();
+        std::string* const content = name == "text.log"              ? &text
+                                     : name.starts_with("activity_") ? &activity
+                                                                     : nullptr;
+        if (content != nullptr) {
+            *content = InstalledTree::Read(entry.path());
+        }
+    }
+    EXPECT_EQ(text, "It hums");
+    EXPECT_THAT(activity, HasSubstr("tav100 activity"));
+}
+
+TEST(LogPackage, IsMadeInTheBackgroundOneAtATime)
+{
+    DeviceSession session;
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    const std::string file = session.Tree().Path("logs.qnl");
+    DevLogPackage& package = session.device.LogPackage();
+    const auto act = [&](const char* a_action) {
+        std::string report;
+        const EDEVSTS status = package.Progress(a_action, OrderAt(file), &report);
+        return status == DEV_STS_SUCCESS ? report : CDev::GetLexiconStatus(status);
+    };
+    const auto status = [&] { return OsXmlElement(act("status"), "proressstatus"); };
+    EXPECT_EQ(act("cancel"), "") << "there is nothing to cancel";
+    EXPECT_EQ(act("nonsense"), "fail");
+    EXPECT_EQ(act("begin"), "");
+    EXPECT_EQ(act("begin"), "busy");
+    EXPECT_EQ(package.Save(OrderAt(file)), DEV_STS_BUSY);
+    EXPECT_EQ(status(), "notcomplete");
+    ASSERT_TRUE(WaitUntil([&] { return status() != "notcomplete"; }));
+    const std::string report = act("status");
+    EXPECT_EQ(OsXmlElement(report, "proressstatus"), "success");
+    EXPECT_EQ(OsXmlElement(report, "progressstepssofar"), "3");
+    EXPECT_EQ(OsXmlElement(report, "size"), std::to_string(fs::file_size(file)));
+
+    fs::remove(file);
+    EXPECT_EQ(act("begin"), "");
+    EXPECT_EQ(act("cancel"), "");
+    ASSERT_TRUE(WaitUntil([&] { return status() != "notcomplete"; }));
+    EXPECT_EQ(status(), "cancel");
+    EXPECT_FALSE(fs::exists(file));
+    EXPECT_THAT(session.Log(), HasSubstr("locks=0 "));
+}
+
+// What callers name is deleted before it is filled.
+TEST(LogPackage, TouchesNothingOutsideItsFolders)
+{
+    DeviceSession session;
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    const std::string root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
+    const std::string beside = fs::path(root).parent_path() / "qnlog_data/keep";
+    fs::create_directories(fs::path(beside).parent_path());
+    InstalledTree::Write(beside, "mine");
+    DevPackageOrder order = OrderAt("");
+    order.folder = "..";
+    order.isOnlyCollected = true;
+    EXPECT_EQ(session.device.LogPackage().Save(order), DEV_STS_SUCCESS);
+    EXPECT_TRUE(fs::exists(beside));
+    EXPECT_EQ(InstalledTree::Read(root + "/__/qnlog_data/text.log"), "It hums");
+}
+
+// ---- The end of a session
+
+TEST(DeviceSession, EndsWhatStillGoesOnInIt)
+{
+    DeviceSession session({"warmup 30"}, "tav900");
+    std::thread([] {}).join(); // with the first thread a sanitizer starts one of its own
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.device.ResourceBegin(true), DEV_STS_SUCCESS);
+    const int threads = CountThreads();
+    ASSERT_EQ(session.device.Calibration().Begin(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.device.Calibration().Run(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.device.Diagnostics().Begin(false), DEV_STS_SUCCESS);
+    std::string report;
+    ASSERT_EQ(session.device.LogPackage().Progress(
+                  "begin", OrderAt(session.Tree().Path("logs.qnl")), &report),
+              DEV_STS_SUCCESS);
+    session.device.SessionEnd();
+    EXPECT_TRUE(AreThreadsDownTo(threads));
+    EXPECT_FALSE(CDatabase::TestDbState(DB_STATE_DIAGNOSTICS));
+    EXPECT_EQ(session.device.Calibration().GetStatus(), DEV_STS_CANCEL);
+}
+
+// ---- Reset
+
+TEST(ScannerReset, KeepsItsPastInAFileOfItsOwn)
+{
+    struct Case {
+        const char* model;
+        bool isByItself;
+    };
+    for (const auto& [model, isByItself] : {Case{"tav100", false}, Case{"tav900", true}}) {
+        SCOPED_TRACE(model);
+        DeviceSession session({"config serialnumber A-1"}, model);
+        ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+        ASSERT_EQ(session.device.ResetScanner(), DEV_STS_SUCCESS);
+        const std::string record = InstalledTree::Read(
+            std::string(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) + "/A-1.log");
+        EXPECT_THAT(record, HasSubstr("[System Information]\r\n"));
+        EXPECT_THAT(record, HasSubstr("[Version]\r\n" + std::string(model) + " version"));
+        EXPECT_THAT(record, HasSubstr("[Log]\r\n" + std::string(model) + " activity"));
+        EXPECT_EQ(CountOf(session.Log(), " eolreset "), isByItself);
+        EXPECT_EQ(CountOf(session.Log(), " clearlog "), !isByItself);
+        EXPECT_EQ(CountOf(session.Log(), "<meterpagecount>0</meterpagecount>") > 0, !isByItself);
+    }
+}
+
+TEST(ScannerReset, SaysWhatItCantDo)
+{
+    DeviceSession session;
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    session.Control("on clearlog 1 answer fail");
+    EXPECT_EQ(session.device.ResetScanner(), DEV_STS_FAIL);
+    EXPECT_THAT(session.device.Messages().GetLastError(), HasSubstr("log can't be cleared"));
+    EXPECT_THAT(session.Log(), Not(HasSubstr("<meterpagecount>")));
+    session.Control("on setconfig answer fail");
+    EXPECT_EQ(session.device.ResetScanner(), DEV_STS_FAIL);
+    EXPECT_THAT(session.device.Messages().GetLastError(), HasSubstr("meters can't be cleared"));
+}

@@ -1,0 +1,173 @@
+// The commands of those who look after a scanner, and teach it colors.
+
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "os/document/os_xmlelement.h"
+#include "tests/support/other_model.h"
+#include "tests/support/running_driver.h"
+#include "tests/support/wait_until.h"
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::Not;
+
+TEST(MaintenanceCommands, CalibrateAndTellTheResultOnce)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(driver.Do("<calibratestatus/>").Status(), "invalidstate");
+    EXPECT_EQ(driver
+                  .Do("<calibratebegin><calibrationtype>nonsense</calibrationtype>"
+                      "</calibratebegin>")
+                  .Status(),
+              "fail");
+    EXPECT_THAT(driver.Log(), Not(HasSubstr(" resourcebegin ")));
+
+    const DriverReply begun = driver.Do(
+        "<calibratebegin><calibrationtype>image</calibrationtype><calibrationsavedata>true"
+        "</calibrationsavedata><calibrationdirectory>/tmp/images</calibrationdirectory>"
+        "</calibratebegin>");
+    EXPECT_EQ(begun.Status(), "success");
+    EXPECT_EQ(begun["calibrationtimeout"], "-1");
+    EXPECT_THAT(driver.Log(), HasSubstr("<calibrationsavedata>true</calibrationsavedata>"
+                                        "<calibrationdirectory>/tmp/images"));
+    driver.Control("on calibraterun delay 300");
+    EXPECT_EQ(driver.Do("<calibraterun/>").Status(), "success");
+    EXPECT_EQ(driver.Do("<calibratestatus/>").Status(), "busy");
+    std::string status;
+    ASSERT_TRUE(WaitUntil([&] {
+        status = driver.Do("<calibratestatus/>").Status();
+        return status != "busy";
+    }));
+    EXPECT_EQ(status, "success");
+    EXPECT_EQ(driver.Do("<calibratestatus/>").Status(), "invalidstate");
+    EXPECT_EQ(driver.Do("<calibrateend/>").Status(), "success");
+    EXPECT_THAT(driver.Log(), HasSubstr(" resourceend "));
+    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput") << "the scanner works as before";
+}
+
+// Front ends close without ending anything.
+TEST(MaintenanceCommands, EndWithTheSession)
+{
+    for (const char* const begin : {"calibratebegin", "diagnosticbegin", "ecdocustombegin"}) {
+        SCOPED_TRACE(begin);
+        RunningDriver driver;
+        ASSERT_EQ(driver.Open().Status(), "success");
+        ASSERT_EQ(driver.Do("<" + std::string(begin) + "/>").Status(), "success");
+        EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "invalidstate");
+        EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+        const std::string end = std::string(begin).replace(std::string(begin).size() - 5, 5, "end");
+        EXPECT_THAT(driver.Log(), HasSubstr(" " + end + " "));
+        ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+        EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+        break; // a process can open the driver once
+    }
+}
+
+TEST(MaintenanceCommands, MoveTheScannersParts)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver.Do("<diagnosticbegin/>").Status(), "success");
+    DriverReply reply = driver.Do("<diagnosticrun><diagnostictype>diaglampfront</diagnostictype>"
+                                  "<diagnosticvalue>on</diagnosticvalue></diagnosticrun>");
+    EXPECT_EQ(reply["diagnosticvalue"], "on");
+    reply = driver.Do("<diagnosticrun><diagnostictype>diaglamprear</diagnostictype>"
+                      "</diagnosticrun>");
+    EXPECT_EQ(reply.Status(), "success");
+    EXPECT_EQ(reply["diagnosticvalue"], "on") << "the last one's";
+    driver.Control("on diagnosticrun answer coveropen");
+    EXPECT_EQ(driver.Do("<diagnosticrun/>").Status(), "coveropen");
+    EXPECT_EQ(driver.Do("<diagnosticend/>").Status(), "success");
+    EXPECT_EQ(driver.Do("<diagnosticend/>").Status(), "success") << "there is nothing to end";
+}
+
+TEST(MaintenanceCommands, FetchLogs)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const char* const log : {"logactivity", "logcustom1", "logeol", "logoperator",
+                                  "logservice", "logversion", "logmeter"}) {
+        SCOPED_TRACE(log);
+        const DriverReply reply = driver.Get(log);
+        EXPECT_EQ(reply.Status(), "success");
+        EXPECT_EQ(reply["id"], log);
+        EXPECT_EQ(reply["datasize"], std::to_string(fs::file_size(reply["filename"])));
+    }
+    const std::string file = driver.Tree().Path("logs.qnl");
+    const auto act = [&](const std::string& a_action) {
+        return driver.Do("<export><id>qnlogprogress</id><action>" + a_action +
+                         "</action><filename>" + file + "</filename><text>It hums</text></export>");
+    };
+    EXPECT_EQ(act("begin").Status(), "success");
+    EXPECT_EQ(act("begin").Status(), "busy");
+    DriverReply report;
+    ASSERT_TRUE(WaitUntil([&] {
+        report = act("status");
+        return report["proressstatus"] != "notcomplete";
+    }));
+    EXPECT_EQ(report["proressstatus"], "success");
+    EXPECT_EQ(report["size"], std::to_string(fs::file_size(file)));
+    fs::remove(file);
+    EXPECT_EQ(
+        driver.Do("<export><id>qnlog</id><filename>" + file + "</filename></export>").Status(),
+        "success");
+    EXPECT_TRUE(fs::exists(file));
+    EXPECT_EQ(driver.Do("<export><id>nonsense</id></export>").Status(), "fail");
+}
+
+// ---- Colors that the scanner learns to leave out
+
+static void Teach(RunningDriver& a_driver)
+{
+    ASSERT_EQ(a_driver.Open().Status(), "success");
+    EXPECT_EQ(a_driver.Do("<getecdocustom/>").Status(), "invalidstate");
+    ASSERT_EQ(a_driver.Do("<ecdocustombegin/>").Status(), "success");
+    EXPECT_THAT(a_driver.Do("<getecdocustom/>").text, HasSubstr("<ecdo>violet stamp</ecdo>"));
+    EXPECT_EQ(a_driver.Do("<ecdocustomnew><ecdo>pink note</ecdo></ecdocustomnew>").Status(),
+              "success");
+    EXPECT_EQ(a_driver.Do("<ecdocustomdelete><ecdo>nothing</ecdo></ecdocustomdelete>").Status(),
+              "fail");
+    EXPECT_EQ(a_driver.Do("<ecdocustomend/>").Status(), "success");
+    EXPECT_EQ(a_driver.Do("<ecdocustomend/>").Status(), "fail") << "the scanner knows of none";
+    EXPECT_EQ(a_driver.Do("<ecdocustomlearnvariability/>").Status(), "fail") << "without a window";
+}
+
+TEST(EcdoCustomCommands, TeachTheScanner)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    Teach(driver);
+    EXPECT_THAT(driver.Log(), HasSubstr("tav900 locks=1 ecdocustomnew success <ecdo>pink note"));
+}
+
+TEST(EcdoCustomCommands, TeachTheImagingComponentWhereThatKnowsTheColors)
+{
+    RunningDriver driver({}, "");
+    Teach(driver);
+    EXPECT_THAT(driver.Log(), HasSubstr("ecdocustomnew success <ecdo>pink note"));
+    EXPECT_THAT(driver.Get("ecdolist").text, HasSubstr("<ecdo>redgreen</ecdo>"));
+}
+
+TEST(EcdoCustomCommands, RefuseAReplyThatSaysNothing)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver.Do("<ecdocustombegin/>").Status(), "success");
+    const std::string file = driver.Tree().Path("reply.xml");
+    for (const char* const reply :
+         {"", "nonsense", "<task></task>", "<task><reportecdo></reportecdo></task>",
+          "<task><reportstatus><status>success</status></reportstatus>"}) {
+        SCOPED_TRACE(reply);
+        InstalledTree::Write(file, reply);
+        driver.Control("on getecdocustom reply " + file);
+        EXPECT_EQ(driver.Do("<getecdocustom/>").Status(), "fail");
+    }
+}
