@@ -101,34 +101,37 @@ private:
     }
 };
 
-#define DRV_FORWARDED(a_name)                                                                      \
+#define DRV_FORWARDED(a_name, a_about)                                                             \
     {                                                                                              \
         .name = a_name, .states = DRV_IN_ECDOCUSTOM,                                               \
-        .exit = DrvDo<&DrvEcdoCustomCommands::Forward>                                             \
+        .exit = DrvDo<&DrvEcdoCustomCommands::Forward>, .about = a_about                           \
     }
 static constexpr DrvCommand s_commands[] = {
     {.name = "ecdocustombegin",
      .states = DRV_IN_INITIALIZED,
      .leadsTo = DRV_STATE_ECDOCUSTOM,
      .exit = DrvDo<&DrvEcdoCustomCommands::ExitBegin>,
-     .leave = DrvDo<&DrvEcdoCustomCommands::Leave>},
+     .leave = DrvDo<&DrvEcdoCustomCommands::Leave>,
+     .about = "Begins to change the colors that people have taught the scanner to drop"},
     {.name = "ecdocustomend",
      .states = DRV_IN_INITIALIZED | DRV_IN_ECDOCUSTOM,
      .leadsAlwaysTo = DRV_STATE_INITIALIZED,
-     .exit = DrvDo<&DrvEcdoCustomCommands::ExitEnd>},
-    DRV_FORWARDED("ecdocustomdelete"),
-    DRV_FORWARDED("ecdocustomexport"),
-    DRV_FORWARDED("ecdocustomimport"),
-    DRV_FORWARDED("ecdocustomnew"),
-    DRV_FORWARDED("ecdocustomrename"),
-    DRV_FORWARDED("ecdocustomreset"),
-    DRV_FORWARDED("ecdocustomsave"),
-    DRV_FORWARDED("ecdocustomsettingsmultiple"),
-    DRV_FORWARDED("ecdocustomsettingssingle"),
-    DRV_FORWARDED("getecdocustom"),
+     .exit = DrvDo<&DrvEcdoCustomCommands::ExitEnd>,
+     .about = "Ends that"},
+    DRV_FORWARDED("ecdocustomdelete", "Deletes such a color"),
+    DRV_FORWARDED("ecdocustomexport", "Writes them into a file"),
+    DRV_FORWARDED("ecdocustomimport", "Reads them from such a file"),
+    DRV_FORWARDED("ecdocustomnew", "Begins a new color"),
+    DRV_FORWARDED("ecdocustomrename", "Gives one another name"),
+    DRV_FORWARDED("ecdocustomreset", "Takes back what wasn't saved"),
+    DRV_FORWARDED("ecdocustomsave", "Keeps the color under its name"),
+    DRV_FORWARDED("ecdocustomsettingsmultiple", "Sets what several sheets have taught"),
+    DRV_FORWARDED("ecdocustomsettingssingle", "Sets what a single sheet has taught"),
+    DRV_FORWARDED("getecdocustom", "Tells the colors, and what they are made of"),
     {.name = "ecdocustomlearnvariability",
      .states = DRV_IN_ALL,
-     .exit = DrvDo<&DrvEcdoCustomCommands::ExitLearnVariability>},
+     .exit = DrvDo<&DrvEcdoCustomCommands::ExitLearnVariability>,
+     .about = "Scans a sheet, to learn how much its color varies"},
 };
 #undef DRV_FORWARDED
 constexpr DrvCommandGroup g_drvEcdoCustomCommands =

@@ -50,7 +50,9 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "export",
      .states = DRV_IN_INITIALIZED,
      .scanner = DrvScanner::OWN,
-     .exit = DrvDo<&DrvExportCommand::ExitExport>},
+     .exit = DrvDo<&DrvExportCommand::ExitExport>,
+     .about = "Packs all profiles into a file, or with `qnlog` all that support wants to see",
+     .example = "<id>profilelist</id><filename>/tmp/profiles</filename>"},
 };
 constexpr DrvCommandGroup g_drvExportCommands =
     DrvMakeGroup<DrvExportCommand, s_commands>("export");

@@ -21,15 +21,6 @@ namespace fs = std::filesystem;
 using testing::HasSubstr;
 using testing::Not;
 
-static int CountOf(const std::string& a_text, const std::string& a_word)
-{
-    int count = 0;
-    for (size_t at = a_text.find(a_word); at != a_text.npos; at = a_text.find(a_word, at + 1)) {
-        ++count;
-    }
-    return count;
-}
-
 // ---- Calibration
 
 class Calibration : public DeviceSession, public testing::Test {
