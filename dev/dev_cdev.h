@@ -144,7 +144,7 @@ private:
     void UpdateScanner();
 
     void StopThreads();
-    EDEVSTS FindDriverLog(DeviceLog* a_log);
+    static void FindDriverLog(DeviceLog* a_log);
     EDEVSTS ClearDebugLogs(EDBID_FIRMWARE a_part);
     std::string TextOfLog(int a_kind);
     EOSSTS WriteRecord();

@@ -45,7 +45,8 @@ EDEVSTS CDev::GetLog(DeviceLog* a_log, bool a_isFile)
     case DB_ID_LOG_ENUM_GENERAL_XML:
         return GetVersionInfo(a_log, a_isFile);
     case DB_ID_LOG_ENUM_DRIVERDEBUG:
-        return FindDriverLog(a_log);
+        FindDriverLog(a_log);
+        return DEV_STS_SUCCESS;
     case DB_ID_LOG_ENUM_IMAGINGDEBUG: {
         const std::string reply =
             m_mirel->MirPassThrough(a_log->part, "<getdebuglog></getdebuglog>");
@@ -59,15 +60,15 @@ EDEVSTS CDev::GetLog(DeviceLog* a_log, bool a_isFile)
     }
 }
 
-// It can be very long, and grows with each line about it.
-EDEVSTS CDev::FindDriverLog(DeviceLog* a_log)
+// It can be very long, and grows with each line about it. Nothing may have been written yet.
+void CDev::FindDriverLog(DeviceLog* a_log)
 {
     COsFile file;
     a_log->file = COsCfg::GetText(OS_CFGTAG_TAV_LOG);
-    const bool isThere = file.Open(a_log->file.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
-                                   OS_FILESHARE_READWRITE) == OS_STS_SUCCESS &&
-                         file.Size64(&a_log->size) == OS_STS_SUCCESS;
-    return isThere ? DEV_STS_SUCCESS : DEV_STS_FAIL;
+    if (file.Open(a_log->file.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
+                  OS_FILESHARE_READWRITE) == OS_STS_SUCCESS) {
+        std::ignore = file.Size64(&a_log->size);
+    }
 }
 
 EDEVSTS CDev::GetVersionInfo(DeviceLog* a_log, bool a_isFile)

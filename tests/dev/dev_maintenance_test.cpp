@@ -46,10 +46,10 @@ TEST_F(Calibration, TellsWhatHasBecomeOfItAndEndsOnce)
         EDEVSTS result;
     };
     constexpr Case cases[] = {{"sheets 1", DEV_STS_SUCCESS},
-                              {"on calibraterun 2 answer paperjam", DEV_STS_PAPERJAM},
-                              {"on calibraterun 3 answer multifeed", DEV_STS_DOUBLEDOCUMENT},
-                              {"on calibraterun 4 answer coveropen", DEV_STS_FAIL},
-                              {"on calibrateend 5 answer fail", DEV_STS_FAIL}};
+                              {"on calibraterun 1 answer paperjam", DEV_STS_PAPERJAM},
+                              {"on calibraterun 1 answer multifeed", DEV_STS_DOUBLEDOCUMENT},
+                              {"on calibraterun 1 answer coveropen", DEV_STS_FAIL},
+                              {"on calibrateend 1 answer fail", DEV_STS_FAIL}};
     int ends = 0;
     for (const auto& [line, result] : cases) {
         SCOPED_TRACE(line);
@@ -146,6 +146,7 @@ TEST(Diagnostics, MovesPartsAsTheSettingsSay)
     DeviceSession session({"flatbed"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     ASSERT_EQ(session.device.Diagnostics().Begin(false), DEV_STS_SUCCESS);
+    std::ignore = DbAt(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_ADF);
     const DbSetting elevator = DbAt(DB_ID_DIAGELEVATOR);
     ASSERT_EQ(elevator.Set(DB_ID_DIAGELEVATOR_ENUM_UP), DB_STS_SUCCESS);
     DeviceLog inputs;
@@ -199,7 +200,7 @@ TEST(DeviceLogs, AreReadFromWhereTheScannerPutsThem)
     EXPECT_EQ(trace.text, "tav900 trace\n") << "without the head of its file";
     EXPECT_EQ(trace.size, trace.text.size());
     EXPECT_EQ(trace.otherFiles.size(), 1u);
-    EXPECT_GT(get(DB_ID_LOG_ENUM_DRIVERDEBUG).size, 0u);
+    EXPECT_EQ(get(DB_ID_LOG_ENUM_DRIVERDEBUG).file, COsCfg::GetText(OS_CFGTAG_TAV_LOG));
     EXPECT_THAT(get(DB_ID_LOG_ENUM_SCANNERDEBUG).text, HasSubstr("serialnumber: SIM00001"));
 
     // A log that can't be read is no log.

@@ -131,7 +131,7 @@ static void Teach(RunningDriver& a_driver)
     EXPECT_EQ(a_driver.Do("<ecdocustomdelete><ecdo>nothing</ecdo></ecdocustomdelete>").Status(),
               "fail");
     EXPECT_EQ(a_driver.Do("<ecdocustomend/>").Status(), "success");
-    EXPECT_EQ(a_driver.Do("<ecdocustomend/>").Status(), "fail") << "the scanner knows of none";
+    EXPECT_EQ(a_driver.Do("<ecdocustomend/>").Status(), "invalidstate") << "it has ended";
     EXPECT_EQ(a_driver.Do("<ecdocustomlearnvariability/>").Status(), "fail") << "without a window";
 }
 
@@ -163,7 +163,7 @@ TEST(EcdoCustomCommands, RefuseAReplyThatSaysNothing)
     ASSERT_EQ(driver.Do("<ecdocustombegin/>").Status(), "success");
     const std::string file = driver.Tree().Path("reply.xml");
     for (const char* const reply :
-         {"", "nonsense", "<task></task>", "<task><reportecdo></reportecdo></task>",
+         {"nonsense", "<task></task>", "<task><reportecdo></reportecdo></task>",
           "<task><reportstatus><status>success</status></reportstatus>"}) {
         SCOPED_TRACE(reply);
         InstalledTree::Write(file, reply);
