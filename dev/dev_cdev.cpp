@@ -5,7 +5,7 @@
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_calibration.h"
 #include "dev/dev_capabilities.h"
-#include "dev/dev_cdevdata.h"
+#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevmirel.h"
@@ -21,7 +21,7 @@ CDev::CDev(CDatabase* a_database, DevDriver a_driver, CDevData* a_data)
       m_events(OS_NEED(
           CDevEvents, [this] { m_scan->Wake(); }, m_driver.scanFromFlatbed)),
       m_device(OS_NEED(CDevDevice, m_database, *m_events)), m_mirel(OS_NEED(CDevMirel, m_database)),
-      m_ownData(a_data == nullptr ? OS_NEED(CDevData, a_database, this) : nullptr),
+      m_ownData(a_data == nullptr ? OS_NEED(CDevData) : nullptr),
       m_data(a_data == nullptr ? m_ownData.get() : a_data), m_scan(OS_NEED(CDevScan, Parts())),
       m_capabilities(OS_NEED(DevCapabilities, Parts(), *m_scan)),
       m_calibration(OS_NEED(DevCalibration, Parts(), *m_scan)),

@@ -4,7 +4,7 @@
 #include "db/model/db_cfgtags.h"
 #include "dev/dev_capabilities.h"
 #include "dev/dev_cdev.h"
-#include "dev/dev_cdevdata.h"
+#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevmirel.h"
@@ -347,7 +347,7 @@ EDEVSTS CDev::CompleteOpen()
     m_events->SetInquiry(DevMakeReportInquiry(m_database));
     for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
         if (m_device->IsLoaded(part)) {
-            m_data->CreateOnlineFile(part, &m_database);
+            m_data->CreateOnlineFile(part, m_database);
             m_data->UpdateDeviceXml(part, &m_database, this);
         }
     }

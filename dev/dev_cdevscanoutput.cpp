@@ -3,7 +3,7 @@
 #include <strings.h>
 
 #include "db/core/db_cdatabase.h"
-#include "dev/dev_cdevdata.h"
+#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevmirel.h"

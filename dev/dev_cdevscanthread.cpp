@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "db/core/db_cdatabase.h"
-#include "dev/dev_cdevdata.h"
+#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevmirel.h"
@@ -302,13 +302,16 @@ void CDevScan::Finish(EDEVSTS a_status, const Progress& a_progress, const DevCou
     m_printerIndex += a_progress.images > 0 ? 1 : 0;
     StorePrinterIndex();
 
-    CDatabase& database = m_parts.database;
     const bool isMultifeed =
         status == DEV_STS_DOUBLEDOCUMENT && DbAt(DB_ID_MULTIFEEDRESPONSE).Number() !=
                                                 DB_ID_MULTIFEEDRESPONSE_ENUM_ENDOFJOBGENERATEIMAGE;
     const unsigned multifeeds = a_progress.multifeeds + (isMultifeed ? 1 : 0);
-    m_parts.data.IncrementAccumulators(m_plan.part, multifeeds, status == DEV_STS_PAPERJAM,
-                                       IsOtherError(status), &database);
-    m_parts.data.CreateScanHistory(m_plan.part, &database, status, a_start, multifeeds,
-                                   a_progress.images, m_counts.page - a_before.page);
+    m_parts.data.KeepScan(m_plan.part, m_parts.database,
+                          {.status = status,
+                           .start = a_start,
+                           .images = static_cast<unsigned>(a_progress.images),
+                           .sheets = static_cast<unsigned>(m_counts.page - a_before.page),
+                           .multifeeds = multifeeds,
+                           .isPaperJam = status == DEV_STS_PAPERJAM,
+                           .isOtherError = IsOtherError(status)});
 }

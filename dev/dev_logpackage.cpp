@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "db/core/db_cdatabase.h"
+#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdev.h"
-#include "dev/dev_cdevdata.h"
 #include "dev/dev_devicelog.h"
 #include "os/base/os_coslog.h"
 #include "os/base/os_openfile.h"

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <shared_mutex>
 
-#include "dev/dev_cdevdata.h"
+#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "drv/drv_cdriver.h"
 #include "drv/drv_entry.h"
@@ -24,7 +24,6 @@ static constexpr auto s_fail = COsXmlTask::ReportStatusFail;
 static std::shared_mutex s_driverLock;
 static OsPtr<CDriver> s_driver;
 static unsigned s_drivers = 0; // how many there have been
-static bool s_isDataFirst = false;
 
 static Replies s_replies;
 
@@ -34,14 +33,10 @@ static void MakeDriver(const char* a_task)
     if (s_driver != nullptr || !DrvOsServicesStart(a_task)) {
         return;
     }
-    if (s_isDataFirst) {
-        OS_LOG_SEVERE("Cannot use DriverEntry after DataEntry has been used...");
-    } else {
-        const OsShortage shortage;
-        s_driver = OS_NEW(CDriver);
-        if (shortage.HasBeen()) {
-            s_driver.reset(); // some part of it is missing
-        }
+    const OsShortage shortage;
+    s_driver = OS_NEW(CDriver);
+    if (shortage.HasBeen()) {
+        s_driver.reset(); // some part of it is missing
     }
     if (s_driver == nullptr) {
         DrvOsServicesStop();
@@ -114,13 +109,11 @@ static bool OpenData(const char* a_task) OS_REQUIRES(s_dataLock)
         s_borrowedFrom = s_drivers;
         return true;
     }
-    s_ownData = OS_NEW(CDevData, nullptr, nullptr);
+    s_ownData = OS_NEW(CDevData);
     if (s_ownData == nullptr) {
         DrvOsServicesStop();
-        return false;
     }
-    s_isDataFirst = true;
-    return true;
+    return s_ownData != nullptr;
 }
 
 static const char* CloseData(const char* a_reply) OS_REQUIRES(s_dataLock)

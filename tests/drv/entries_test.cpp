@@ -55,12 +55,14 @@ TEST(Entries, DeviceEventComesFromALibraryBesideTheDriver)
     EXPECT_THAT(DeviceEvent("<task><other></other></task>"), HasSubstr(s_fail)) << "closed";
 }
 
-TEST(Entries, DataEntryLeavesNothingToADriver)
+TEST(Entries, DataEntryLeavesTheProcessItsDriver)
 {
     RunningDriver driver;
     EXPECT_THAT(DataEntry("<task><interfaceclose/></task>"), HasSubstr(s_success));
-    DataEntry("<task><interfaceopen/></task>");
-    EXPECT_EQ(driver.Open().Status(), "fail") << "whose data they would share";
+    EXPECT_THAT(DataEntry("<task><interfaceopen/></task>"), HasSubstr(s_success));
+    EXPECT_EQ(driver.Open().Status(), "success");
+    EXPECT_THAT(DataEntry("<task><interfaceclose/></task>"), HasSubstr(s_success));
+    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
 }
 
 TEST(Entries, LogCollectorTellsWhoUsesFilesAndGathersLogs)

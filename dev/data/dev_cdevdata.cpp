@@ -1,0 +1,105 @@
+// What a scan leaves behind, and the mark of a scanner that is open.
+
+#include "dev/data/dev_cdevdata.h"
+
+#include "db/core/db_cdatabase.h"
+#include "db/model/db_cfgtags.h"
+#include "dev/data/dev_cdevdatacounts.h"
+#include "dev/data/dev_cdevdatahistory.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+
+bool CDevData::DataEntry(const char* a_task, const char** a_reply)
+{
+    OS_LOG(OS_LOGFLAG_EXCHANGE, "<CALLER2DRV>%s</CALLER2DRV>", a_task);
+    const bool isLast = m_tasks.Do(a_task);
+    *a_reply = m_tasks.GetReply();
+    OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2CALLER>%s</DRV2CALLER>", *a_reply);
+    return isLast;
+}
+
+static std::string ReportedNumber(CDatabase& a_database, EDBID_FIRMWARE a_part)
+{
+    const DbForPart part(a_database, a_part);
+    return DbAt(DB_ID_SERIALNUMBER).Text();
+}
+
+void CDevData::CreateOnlineFile(EDBID_FIRMWARE a_part, CDatabase& a_database)
+{
+    constexpr int tries = 10;
+    CDbConfig& config = a_database.Config();
+    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
+    const std::string number = ReportedNumber(a_database, a_part);
+    m_serialNumbers.at(a_part) = number;
+    if (!OsIsPlainName(number)) {
+        OS_LOG_ERROR("Bad serial number...<%s>", number.c_str());
+        return;
+    }
+    config.EnumAdd("serialnumber", number,
+                   isFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF);
+    const std::string folder = std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH)) + "/" +
+                               (isFlatbed ? OsStrOr(config.GetString("modeldirectoryflatbed"))
+                                          : COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)) +
+                               "/data/" + number;
+    std::ignore = COsFile::Create(folder.c_str()); // else the file isn't made either
+    const char* const caller =
+        config.Exists("callername") ? config.GetString("callername") : nullptr;
+    if (caller == nullptr ? !config.Exists("monitorbuttonevents")
+                          : std::string_view(caller) != "wia") {
+        return; // nobody watches
+    }
+    const std::string path = folder + "/online";
+    OsPtr<COsFile>& file = m_online.at(a_part);
+    file = OS_NEW(COsFile);
+    for (int i = 0; file != nullptr && i < tries; ++i) {
+        if (file->Open(path.c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_WRITE,
+                       OS_FILESHARE_NONE) == OS_STS_SUCCESS) {
+            return;
+        }
+    }
+    OS_LOG_ERROR("Failed to create 'online' file...<%s>", path.c_str());
+    file.reset();
+}
+
+void CDevData::DestroyOnlineFile(EDBID_FIRMWARE a_part) { m_online.at(a_part).reset(); }
+
+static void WriteMetrics(const DevScanOutcome& a_scan)
+{
+    const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/metrics.txt";
+    const std::string text = "<metrics><sheetcount>" + std::to_string(a_scan.sheets) +
+                             "</sheetcount><imagecount>" + std::to_string(a_scan.images) +
+                             "</imagecount></metrics>";
+    std::ignore = COsFile::WriteFile(path.c_str(), text.c_str()); // which logs why not
+}
+
+void CDevData::KeepScan(EDBID_FIRMWARE a_part, CDatabase& a_database,
+                        const DevScanOutcome& a_scan) const
+{
+    WriteMetrics(a_scan);
+    const bool isHistoryOff =
+        COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_HISTORY_OFF, 0) != 0;
+    const bool isFailure = a_scan.multifeeds != 0 || a_scan.isPaperJam || a_scan.isOtherError;
+    if (isHistoryOff) {
+        OS_LOG_DEBUG("CreateScanHistory has been disabled...");
+        if (!isFailure) {
+            return;
+        }
+    }
+    // Everything is known before others have to wait.
+    const DevDataScanner scanner(a_part, a_database, m_serialNumbers.at(a_part));
+    const DevScanSettings settings(a_database);
+    DevDataFolder folder;
+    if (folder.Open(scanner.folder, scanner.serialNumber) != OS_STS_SUCCESS) {
+        return;
+    }
+    if (isFailure && DevSetAccumulators(folder,
+                                        {static_cast<int32_t>(a_scan.multifeeds),
+                                         a_scan.isPaperJam ? 1 : 0, a_scan.isOtherError ? 1 : 0},
+                                        true) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Failed to increment the accumulators...<%s>", scanner.serialNumber.c_str());
+    }
+    if (!isHistoryOff) {
+        std::ignore = DevWriteHistory(folder, scanner, a_scan, settings); // it logs
+    }
+}

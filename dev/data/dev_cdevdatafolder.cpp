@@ -1,0 +1,72 @@
+// The folders of scanners' data, and the lock that threads and processes share.
+
+#include "dev/data/dev_cdevdatafolder.h"
+
+#include <chrono>
+
+#include "db/core/db_cdatabase.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+
+// A flatbed beside the scanner is a model of its own, or else goes with the scanner.
+static bool HasOwnFolder(EDBID_FIRMWARE a_part, CDbConfig& a_config)
+{
+    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
+    const bool hasFolder = a_config.Exists("modeldirectoryflatbed");
+    if (isFlatbed && !hasFolder && !a_config.Exists("inquiryflatbed")) {
+        OS_LOG_SEVERE("***creating a flatbed log, but do not have a modeldir for it***");
+    }
+    return isFlatbed && hasFolder;
+}
+
+DevDataScanner::DevDataScanner(EDBID_FIRMWARE a_part, CDatabase& a_database,
+                               std::string a_serialNumber)
+    : serialNumber(std::move(a_serialNumber))
+{
+    CDbConfig& config = a_database.Config();
+    const bool hasFolder = HasOwnFolder(a_part, config);
+    folder = hasFolder ? OsStrOr(config.GetString("modeldirectoryflatbed"))
+                       : COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    model = OsStrOr(
+        config.GetString("model", hasFolder ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF));
+}
+
+// The number comes from the device, or from whoever sends a task.
+static bool IsFolderName(const std::string& a_serialNumber)
+{
+    if (!a_serialNumber.empty() && !OsIsPlainName(a_serialNumber)) {
+        OS_LOG_ERROR("Bad serial number...<%s>", a_serialNumber.c_str());
+        return false;
+    }
+    return true;
+}
+
+EOSSTS DevDataFolder::Open(const std::string& a_modelFolder, const std::string& a_serialNumber)
+{
+    constexpr std::chrono::seconds longest(10);
+    constexpr int step = 10;
+    if (!IsFolderName(a_serialNumber)) {
+        return OS_STS_BADARGUMENT;
+    }
+    m_path =
+        std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH_LEGACY)) + "/" + a_modelFolder + "/data";
+    std::ignore = COsFile::Create(m_path.c_str()); // else there is nothing to lock
+    const std::string lock = Path("data.lock");
+    const auto last = std::chrono::steady_clock::now() + longest;
+    EOSSTS status = OS_STS_SUCCESS;
+    while ((status = m_lock.Open(lock.c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_WRITE,
+                                 OS_FILESHARE_NONE)) == OS_STS_FILEINUSE &&
+           std::chrono::steady_clock::now() < last) {
+        COsTime::Sleep(step);
+    }
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("DataLock failed...%d <%s>", status, lock.c_str());
+        return status;
+    }
+    if (!a_serialNumber.empty()) {
+        m_path = Path(a_serialNumber);
+        std::ignore = COsFile::Create(m_path.c_str()); // else what opens a file there says so
+    }
+    return OS_STS_SUCCESS;
+}

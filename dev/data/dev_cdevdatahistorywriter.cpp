@@ -1,0 +1,500 @@
+// Adds the record of a scan to a scanner's history.
+
+#include <algorithm>
+#include <cstdlib>
+#include <optional>
+
+#include "dev/data/dev_cdevdatahistory.h"
+#include "os/base/os_bytes.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_ownedfile.h"
+#include "os/file/resource/os_cosresource.h"
+
+namespace {
+
+// The beginning of the file, of which later scans change some places.
+class Start {
+public:
+    static constexpr size_t ms_longest = 4096; // with items that other versions may add
+
+    static Start Make(const std::string& a_serialNumber, const std::string& a_model,
+                      uint32_t a_driver);
+    // Nothing when it is damaged.
+    static std::optional<Start> Read(const std::string& a_bytes);
+
+    const std::string& Bytes() const { return m_bytes; }
+    uint32_t LastSettings() const { return OsReadNumber<uint32_t>(&m_bytes[m_settings]); }
+    uint32_t LastSettingsLength() const { return OsReadNumber<uint32_t>(&m_bytes[m_settings + 4]); }
+    void SetLastSettings(size_t a_offset, size_t a_length);
+    uint32_t Driver() const { return OsReadNumber<uint32_t>(&m_bytes[m_driver]); }
+    void SetDriver(uint32_t a_driver) { OsWriteNumber<uint32_t>(&m_bytes[m_driver], a_driver); }
+    // The place of an application in the table, where it gets one if there is room.
+    std::optional<size_t> PlaceOf(const std::string& a_application);
+
+private:
+    std::string m_bytes;
+    size_t m_settings = 0; // the places of what changes
+    size_t m_applications = 0;
+    size_t m_driver = 0;
+};
+
+std::string Field(const std::string& a_text)
+{
+    std::string field = a_text.substr(0, g_devHistoryName);
+    field.resize(g_devHistoryName);
+    return field;
+}
+
+Start Start::Make(const std::string& a_serialNumber, const std::string& a_model, uint32_t a_driver)
+{
+    std::string bytes;
+    const auto add = [&bytes](DevHistoryItem a_item, const std::string& a_content) {
+        bytes += a_item;
+        bytes += a_content;
+    };
+    add(DEV_HISTORY_SERIALNUMBER, Field(a_serialNumber));
+    add(DEV_HISTORY_MODEL, Field(a_model));
+    add(DEV_HISTORY_LASTSETTINGS, std::string(8, '\0'));
+    add(DEV_HISTORY_APPLICATIONS, std::string(g_devHistoryApplications * g_devHistoryName, '\0'));
+    add(DEV_HISTORY_LASTDRIVER, std::string(4, '\0'));
+    Start start = *Read(bytes);
+    start.SetDriver(a_driver);
+    return start;
+}
+
+std::optional<Start> Start::Read(const std::string& a_bytes)
+{
+    Start start;
+    for (size_t at = 0; at < a_bytes.size();) {
+        const char item = a_bytes[at++];
+        size_t length = 0;
+        switch (item) {
+        case DEV_HISTORY_SERIALNUMBER:
+        case DEV_HISTORY_MODEL:
+            length = g_devHistoryName;
+            break;
+        case DEV_HISTORY_LASTSETTINGS:
+            start.m_settings = at;
+            length = 8;
+            break;
+        case DEV_HISTORY_APPLICATIONS:
+            start.m_applications = at;
+            length = g_devHistoryApplications * g_devHistoryName;
+            break;
+        case DEV_HISTORY_LASTDRIVER:
+            start.m_driver = at;
+            length = 4;
+            break;
+        default:
+            if (a_bytes.size() - at < 4) {
+                return {};
+            }
+            length = 4 + size_t{OsReadNumber<uint32_t>(&a_bytes[at])};
+        }
+        if (a_bytes.size() - at < length) {
+            return {};
+        }
+        at += length;
+        if (item == DEV_HISTORY_LASTDRIVER) {
+            start.m_bytes = a_bytes.substr(0, at);
+            return start.m_settings != 0 && start.m_applications != 0 ? std::optional(start)
+                                                                      : std::nullopt;
+        }
+    }
+    return {};
+}
+
+void Start::SetLastSettings(size_t a_offset, size_t a_length)
+{
+    OsWriteNumber<uint32_t>(&m_bytes[m_settings], static_cast<uint32_t>(a_offset));
+    OsWriteNumber<uint32_t>(&m_bytes[m_settings + 4], static_cast<uint32_t>(a_length));
+}
+
+std::optional<size_t> Start::PlaceOf(const std::string& a_application)
+{
+    const std::string cut = Field(a_application.substr(0, g_devHistoryName - 1));
+    for (size_t place = 0; place < g_devHistoryApplications; ++place) {
+        const size_t at = m_applications + place * g_devHistoryName;
+        if (m_bytes[at] == '\0') {
+            m_bytes.replace(at, g_devHistoryName, cut);
+        }
+        if (m_bytes.compare(at, g_devHistoryName, cut) == 0) {
+            return place;
+        }
+    }
+    return {};
+}
+
+// ---- What the file repeats for its readers
+
+uint32_t DriverNumber()
+{
+    COsResource number;
+    return number.Open(g_osResourceLocal, "VERSIONSIMPLE") == OS_STS_SUCCESS
+               ? static_cast<uint32_t>(
+                     std::strtoul(std::string(number.GetText()).c_str(), nullptr, 10))
+               : 0;
+}
+
+void AppendText(std::string* a_bytes, DevHistoryItem a_item, std::string_view a_text)
+{
+    *a_bytes += a_item;
+    OsAppendNumber<uint32_t>(a_bytes, static_cast<uint32_t>(a_text.size()));
+    *a_bytes += a_text;
+}
+
+std::string AttributesText(const DevAttributes& a_attributes)
+{
+    std::string text = "<db>";
+    for (size_t id = 0; id < a_attributes.size(); ++id) {
+        if (a_attributes[id] != 0) {
+            text += "<i><i>" + std::to_string(id) + "</i><m>" + std::to_string(a_attributes[id]) +
+                    "</m></i>";
+        }
+    }
+    return text + "</db>";
+}
+
+std::string StatusesText()
+{
+    // In the order of EDEVSTS.
+    static constexpr const char* names[] = {
+        "SUCCESS",
+        "FAIL",
+        "BADARG",
+        "BUSY",
+        "CALIBRATIONREQUIRED",
+        "CANCEL",
+        "CLEANGUIDES",
+        "COVEROPEN",
+        "CRITICALERROR",
+        "DISCONNECTED",
+        "DOUBLEDOCUMENT",
+        "ECDOCUSTOMLEARNFAIL",
+        "ENDOFJOB",
+        "ENDOFOUTPUT",
+        "LAMPSWARMINGUP",
+        "LOWMEMORY",
+        "NOFEEDERFOUND",
+        "NOIMAGEAVAILABLE",
+        "NOPRINTHEADFOUND",
+        "NOTCOMPLETE",
+        "NOTENOUGHCOLOR",
+        "NOTENOUGHPAGES",
+        "NOWHITEPATCHFOUND",
+        "PAPERJAM",
+        "PROCESSERROR",
+        "NOMEDIA",
+        "ENDOFSHEET",
+        "ENDOFMESSAGES",
+        "BLANKIMAGE",
+        "USERACTION",
+        "USERINPUT",
+        "NOTOWNER",
+        "LAST",
+    };
+    static_assert(std::size(names) == DEV_STS_LAST + 1);
+    std::string text = "<edevsts>";
+    for (size_t status = 0; status < std::size(names); ++status) {
+        text += "<i><i>" + std::to_string(status) + "</i><t>" + names[status] + "</t></i>";
+    }
+    return text + "</edevsts>";
+}
+
+std::string Tables(uint32_t a_driver, const std::string& a_attributes)
+{
+    constexpr uint16_t format = 1;
+    std::string bytes(1, DEV_HISTORY_FORMAT);
+    OsAppendNumber<uint16_t>(&bytes, format);
+    bytes += DEV_HISTORY_DRIVER;
+    OsAppendNumber<uint32_t>(&bytes, a_driver);
+    COsResource lookup;
+    if (lookup.Open(g_osResourceLocal, "LOOKUP") == OS_STS_SUCCESS) {
+        AppendText(&bytes, DEV_HISTORY_LOOKUP, {lookup.GetPointer(), lookup.GetSize()});
+    }
+    AppendText(&bytes, DEV_HISTORY_ATTRIBUTES, a_attributes);
+    AppendText(&bytes, DEV_HISTORY_STATUSES, StatusesText());
+    return bytes;
+}
+
+// ---- The record
+
+DevHistoryTime Packed(const OsTimeRecord& a_time)
+{
+    constexpr int first = 1900;
+    const auto byte = [](int a_value) { return static_cast<uint8_t>(a_value); };
+    return {byte(a_time.year - first), byte(a_time.month),  byte(a_time.day),
+            byte(a_time.hour),         byte(a_time.minute), byte(a_time.second)};
+}
+
+// Of the end stands there what differs from the start.
+std::string Times(const OsTimeRecord& a_start, const OsTimeRecord& a_end)
+{
+    const DevHistoryTime start = Packed(a_start);
+    const DevHistoryTime end = Packed(a_end);
+    const auto last = end.end() - 1;
+    const auto differing = std::mismatch(end.begin(), last, start.begin()).first;
+    std::string bytes(1, static_cast<char>(DEV_HISTORY_TIMES + (last - differing)));
+    bytes.append(start.begin(), start.end());
+    return bytes.append(differing, end.end());
+}
+
+// In the fewest bytes that hold it.
+void AppendCount(std::string* a_bytes, DevHistoryItem a_first, size_t a_count)
+{
+    const size_t width = a_count <= UINT8_MAX ? 0 : a_count <= UINT16_MAX ? 1 : 2;
+    *a_bytes += static_cast<char>(a_first + width);
+    std::string number;
+    OsAppendNumber<uint32_t>(&number, static_cast<uint32_t>(a_count));
+    a_bytes->append(number, 0, g_devHistoryWidths[width]);
+}
+
+std::string Application()
+{
+    std::string name = COsCfg::GetText(OS_CFGTAG_APPLICATION);
+    if (name.find(".exe") != name.npos || name.find(".EXE") != name.npos) {
+        name.resize(name.rfind('.'));
+    }
+    return name.substr(name.rfind('/') + 1);
+}
+
+std::string Record(Start* a_start, const DevScanOutcome& a_scan)
+{
+    std::string bytes = Times(a_scan.start, OsSystemTime());
+    const std::string application = Application();
+    if (!application.empty()) {
+        const std::optional<size_t> place = a_start->PlaceOf(application);
+        if (place) {
+            bytes += static_cast<char>(DEV_HISTORY_KNOWNAPPLICATION + *place);
+        } else {
+            bytes += DEV_HISTORY_APPLICATION;
+            bytes += application + '\0';
+        }
+    }
+    const std::pair<DevHistoryItem, unsigned> counts[] = {
+        {DEV_HISTORY_IMAGES, a_scan.images},
+        {DEV_HISTORY_SHEETS, a_scan.sheets},
+        {DEV_HISTORY_MULTIFEEDS, a_scan.multifeeds}};
+    for (const auto& [item, count] : counts) {
+        if (count != 0) {
+            AppendCount(&bytes, item, count);
+        }
+    }
+    constexpr size_t longest = 255;
+    const std::string user = OsStrOr(g_poscfg->InfoGetString(OS_CFGINFO_OS_USERNAME));
+    if (!user.empty()) {
+        AppendText(&bytes, DEV_HISTORY_USER, std::string_view(user).substr(0, longest));
+    }
+    bytes += DEV_HISTORY_STATUS;
+    return bytes += static_cast<char>(a_scan.status);
+}
+
+// ---- The file
+
+// What it was before a record stands in a file beside it until that record is complete: a length
+// and the beginning.
+class HistoryFile {
+public:
+    explicit HistoryFile(std::string a_path) : m_path(std::move(a_path)) {}
+
+    EOSSTS Open();
+    bool IsNew() const { return m_size == 0; }
+    size_t Size() const { return m_size; }
+    std::string Read(size_t a_offset, size_t a_length); // or what there is of it
+    void PutAside();                                    // a new one begins with the next scan
+    EOSSTS Append(const std::string& a_start, const std::string& a_bytes);
+
+    // Of the last record: how its settings are written.
+    std::string Attributes() const { return Beside(".attributes"); }
+    void ForgetAttributes() const { Forget(".attributes"); }
+    void SetAttributes(const std::string& a_text) const;
+
+private:
+    std::string Beside(const char* a_kind) const;
+    void Forget(const char* a_kind) const;
+    EOSSTS Write(size_t a_offset, const std::string& a_bytes);
+    EOSSTS GoBack(size_t a_size, const std::string& a_start);
+
+    const std::string m_path;
+    COsFile m_file;
+    size_t m_size = 0;
+};
+
+std::string HistoryFile::Beside(const char* a_kind) const
+{
+    std::string text;
+    uid_t owner = 0;
+    std::ignore = OsReadOwnedFile(m_path + a_kind, -1, &text, &owner); // there may be none
+    return text;
+}
+
+void HistoryFile::Forget(const char* a_kind) const
+{
+    std::ignore = COsFile::Delete((m_path + a_kind).c_str(), OS_FILETYPE_FILE); // perhaps gone
+}
+
+void HistoryFile::SetAttributes(const std::string& a_text) const
+{
+    const std::string path = m_path + ".attributes";
+    std::ignore = COsFile::ReplaceFile(path.c_str(), a_text.data(), a_text.size()); // told again
+}
+
+EOSSTS HistoryFile::Open()
+{
+    EOSSTS status =
+        m_file.Open(m_path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_NONE);
+    uint32_t size = 0;
+    status = status == OS_STS_SUCCESS ? m_file.Size(&size) : status;
+    m_size = size;
+    const std::string before = Beside(".before");
+    if (status == OS_STS_SUCCESS && before.size() >= 4) {
+        const uint32_t complete = OsReadNumber<uint32_t>(before.data());
+        status = complete <= m_size ? GoBack(complete, before.substr(4)) : status;
+    }
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_SEVERE("Open failed...<%s>", m_path.c_str());
+    }
+    return status;
+}
+
+std::string HistoryFile::Read(size_t a_offset, size_t a_length)
+{
+    if (a_offset >= m_size) {
+        return {};
+    }
+    std::string bytes(std::min(a_length, m_size - a_offset), '\0');
+    size_t count = 0;
+    EOSSTS status = m_file.SetFilePointer(OS_FILEPOINTER_START, static_cast<uint32_t>(a_offset));
+    status = status == OS_STS_SUCCESS ? m_file.Read(bytes.data(), bytes.size(), &count) : status;
+    bytes.resize(status == OS_STS_SUCCESS ? count : 0);
+    return bytes;
+}
+
+void HistoryFile::PutAside()
+{
+    OS_LOG_ERROR("Bad history file...<%s>", m_path.c_str());
+    std::ignore = m_file.Close(); // nothing was written
+    const std::string aside = m_path + "." + OsTimeDigits(OsSystemTime()).text;
+    if (COsFile::Move(m_path.c_str(), aside.c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Move failed...<%s>", aside.c_str());
+    }
+}
+
+EOSSTS HistoryFile::Write(size_t a_offset, const std::string& a_bytes)
+{
+    size_t count = 0;
+    const EOSSTS status =
+        m_file.SetFilePointer(OS_FILEPOINTER_START, static_cast<uint32_t>(a_offset));
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    const EOSSTS written = m_file.Write(a_bytes.data(), a_bytes.size(), &count);
+    return written == OS_STS_SUCCESS && count != a_bytes.size() ? OS_STS_IOERROR : written;
+}
+
+EOSSTS HistoryFile::GoBack(size_t a_size, const std::string& a_start)
+{
+    EOSSTS status = a_size == 0 ? OS_STS_SUCCESS : Write(0, a_start);
+    status = status == OS_STS_SUCCESS
+                 ? m_file.SetFilePointer(OS_FILEPOINTER_START, static_cast<uint32_t>(a_size))
+                 : status;
+    status = status == OS_STS_SUCCESS ? m_file.SetEndOfFile() : status;
+    status = status == OS_STS_SUCCESS ? m_file.Flush() : status;
+    if (status == OS_STS_SUCCESS) {
+        m_size = a_size;
+        Forget(".before");
+    }
+    return status;
+}
+
+EOSSTS HistoryFile::Append(const std::string& a_start, const std::string& a_bytes)
+{
+    if (a_bytes.size() > UINT32_MAX - m_size) {
+        PutAside(); // places are numbers of 32 bits
+        return OS_STS_FAILED;
+    }
+    const std::string path = m_path + ".before";
+    const std::string start = Read(0, a_start.size());
+    std::string before;
+    OsAppendNumber<uint32_t>(&before, static_cast<uint32_t>(m_size));
+    before += start;
+    EOSSTS status = COsFile::ReplaceFile(path.c_str(), before.data(), before.size());
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    status = Write(m_size, a_bytes);
+    if (status == OS_STS_SUCCESS && m_size != 0 && start != a_start) {
+        status = Write(0, a_start);
+    }
+    status = status == OS_STS_SUCCESS ? m_file.Flush() : status;
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_SEVERE("Write failed...<%s>", m_path.c_str());
+        std::ignore = GoBack(m_size, start); // else the next writer does
+        return status;
+    }
+    Forget(".before");
+    return status;
+}
+
+std::string FileName(const DevDataScanner& a_scanner)
+{
+    std::string model(a_scanner.model.size() + 1, '\0');
+    COsFile::GetSafeFileName(model.data(), model.size(), a_scanner.model.c_str());
+    model.pop_back();
+    return model + "_" + a_scanner.serialNumber + ".hst";
+}
+
+} // namespace
+
+EOSSTS DevWriteHistory(const DevDataFolder& a_folder, const DevDataScanner& a_scanner,
+                       const DevScanOutcome& a_scan, const DevScanSettings& a_settings)
+{
+    HistoryFile file(a_folder.Path(FileName(a_scanner)));
+    const EOSSTS status = file.Open();
+    if (status != OS_STS_SUCCESS) {
+        return status;
+    }
+    const uint32_t driver = DriverNumber();
+    std::optional<Start> start = file.IsNew()
+                                     ? Start::Make(a_scanner.serialNumber, a_scanner.model, driver)
+                                     : Start::Read(file.Read(0, Start::ms_longest));
+    if (!start || start->LastSettings() + uint64_t{start->LastSettingsLength()} > file.Size()) {
+        file.PutAside();
+        return OS_STS_FAILED;
+    }
+
+    // The start of a new file goes with its first record.
+    std::string bytes;
+    const std::string attributes = AttributesText(a_settings.attributes);
+    const bool hasTables = !file.IsNew() && start->Driver() == driver;
+    const bool isSameWay = hasTables && file.Attributes() == attributes;
+    if (!hasTables) {
+        bytes = Tables(driver, attributes);
+        start->SetDriver(driver);
+    } else if (!isSameWay) {
+        AppendText(&bytes, DEV_HISTORY_ATTRIBUTES, attributes);
+    }
+    if (!isSameWay) {
+        file.ForgetAttributes(); // until the record is complete
+    }
+    bytes += Record(&*start, a_scan);
+    const std::string& block = a_settings.block;
+    if (start->LastSettingsLength() == block.size() &&
+        file.Read(start->LastSettings(), block.size()) == block) {
+        bytes += DEV_HISTORY_SAMESETTINGS;
+    } else {
+        AppendCount(&bytes, DEV_HISTORY_SETTINGS, block.size());
+        const size_t before = file.IsNew() ? start->Bytes().size() : file.Size();
+        start->SetLastSettings(before + bytes.size(), block.size());
+        bytes += block;
+    }
+    const EOSSTS written =
+        file.Append(start->Bytes(), file.IsNew() ? start->Bytes() + bytes : bytes);
+    if (written == OS_STS_SUCCESS && !isSameWay) {
+        file.SetAttributes(attributes);
+    }
+    return written;
+}

@@ -1,0 +1,196 @@
+// The settings of a scan, as its record in the history keeps them.
+
+#include <algorithm>
+
+#include "db/core/db_cdatabase.h"
+#include "db/sorting/db_cdbsorter.h"
+#include "dev/data/dev_cdevdatahistory.h"
+#include "os/base/memory/os_cosmem.h"
+#include "os/base/os_bytes.h"
+#include "os/document/os_cosxml.h"
+#include "os/document/os_xmlelement.h"
+
+// What is no setting of a scan, or changes by itself.
+static constexpr EDBID s_unrecorded[] = {
+    DB_ID_ACDLEARNMODE,
+    DB_ID_CALIBRATEKEEPIMAGE,
+    DB_ID_CALIBRATIONDIRECTORY,
+    DB_ID_DEVICEDLL,
+    DB_ID_DEVICEONLINE,
+    DB_ID_DIAGCLEANMODE,
+    DB_ID_DIAGFEEDERCLUTCH,
+    DB_ID_DIAGFRONTLAMPS,
+    DB_ID_DIAGIMAGETEST,
+    DB_ID_DIAGLOCKCAMERA,
+    DB_ID_DIAGREAREXIT,
+    DB_ID_DIAGREARLAMPS,
+    DB_ID_DIAGTRAY,
+    DB_ID_FIRMWARE,
+    DB_ID_MIREL,
+    DB_ID_LOG,
+    DB_ID_LOWPOWERMODEUNIQUE,
+    DB_ID_METERFIRSTSCAN,
+    DB_ID_METERLAMP,
+    DB_ID_METERLAMPFRONT,
+    DB_ID_METERLAMPREAR,
+    DB_ID_METERPAGECOUNT,
+    DB_ID_METERPAGECOUNTPLATEN,
+    DB_ID_METERPOWER,
+    DB_ID_METERREAREXIT,
+    DB_ID_METERTRANSPORT,
+    DB_ID_METERTRAY,
+    DB_ID_MINIMUMHEIGHT,
+    DB_ID_MINIMUMWIDTH,
+    DB_ID_MULTIFEEDSOUND,
+    DB_ID_SERIALNUMBER,
+    DB_ID_TIMEDATE,
+    DB_ID_TIMEDATEUTC,
+    DB_ID_XNATIVERESOLUTION,
+};
+
+// What is printed may be anybody's business but ours.
+static constexpr EDBID s_private[] = {
+    DB_ID_PRINTERWRITESEQUENCEMESSAGE1, DB_ID_PRINTERWRITESEQUENCEMESSAGE2,
+    DB_ID_PRINTERWRITESEQUENCEMESSAGE3, DB_ID_PRINTERWRITESEQUENCEMESSAGE4,
+    DB_ID_PRINTERWRITESEQUENCEMESSAGE5, DB_ID_PRINTERWRITESEQUENCEMESSAGE6,
+};
+
+static DbSetting At(int a_id, int a_bin) { return &CDbDatum::DbDatumFindQuick(0, a_id, a_bin); }
+
+static uint8_t AttributesOf(int a_id)
+{
+    if (std::ranges::find(s_unrecorded, a_id) != std::end(s_unrecorded)) {
+        return 0;
+    }
+    uint8_t attributes = 0;
+    DbLimits limits;
+    const auto add = [&](int a_bin, uint8_t a_flag) {
+        const DbSetting setting = At(a_id, a_bin);
+        if (setting) {
+            attributes |= a_flag | static_cast<uint8_t>(setting->GetContainerType());
+            limits.min = std::min(limits.min, setting.Limits(DbOf::DEFAULT).min);
+            limits.max = std::max(limits.max, setting.Limits(DbOf::DEFAULT).max);
+        }
+        return static_cast<bool>(setting);
+    };
+    if (!add(DB_BIN_MACHINE, 0)) {
+        for (const int bin : g_devHistoryBins) {
+            add(bin, DevAttributeOf(bin));
+        }
+    }
+    const bool isByte = attributes != 0 && limits.min >= 0 && limits.max <= UINT8_MAX &&
+                        (attributes & g_devAttributeContainer) == DB_CONTAINERTYPE_RANGE;
+    return attributes | (isByte ? g_devAttributeByte : 0);
+}
+
+static void AppendValue(std::string* a_block, const DbSetting& a_setting, uint8_t a_attributes)
+{
+    const int value = a_setting.Number(DbOf::KEPT);
+    switch (a_attributes & g_devAttributeContainer) {
+    case DB_CONTAINERTYPE_STRING: {
+        const std::string text = a_setting.Text(DbOf::KEPT);
+        const bool isPrivate =
+            std::ranges::find(s_private, a_setting->GetId()) != std::end(s_private);
+        *a_block += isPrivate ? std::string(text.size(), 'X') : text;
+        *a_block += '\0';
+        break;
+    }
+    case DB_CONTAINERTYPE_RANGE:
+        if ((a_attributes & g_devAttributeByte) == 0) {
+            OsAppendNumber<uint32_t>(a_block, static_cast<uint32_t>(value));
+            break;
+        }
+        [[fallthrough]];
+    default:
+        *a_block += static_cast<char>(value);
+    }
+}
+
+// One byte for all cameras, where they have the same word. 0 where they haven't.
+static uint8_t CommonValue(const std::array<DbSetting, 4>& a_cameras, uint8_t a_attributes)
+{
+    const int value = a_cameras.front().Number(DbOf::KEPT);
+    const bool isCommon =
+        (a_attributes & g_devAttributeCameras) == g_devAttributeCameras &&
+        (a_attributes & g_devAttributeContainer) == DB_CONTAINERTYPE_ENUM && value > 0 &&
+        value < g_devSettingsAllBins &&
+        std::ranges::all_of(a_cameras, [value](const DbSetting& a_camera) {
+            return a_camera.Access() == DB_ACCESS_READWRITE && a_camera.Number(DbOf::KEPT) == value;
+        });
+    return isCommon ? static_cast<uint8_t>(value) : 0;
+}
+
+static void AppendId(std::string* a_block, int a_id)
+{
+    if (a_id >= g_devSettingsLongId) {
+        *a_block += static_cast<char>(g_devSettingsLongId);
+        a_id -= g_devSettingsLongId;
+    }
+    *a_block += static_cast<char>(a_id);
+}
+
+static void AppendCapability(std::string* a_block, int a_id, uint8_t a_attributes, bool a_isOneSide)
+{
+    const auto isSettable = [](const DbSetting& a_setting) {
+        return a_setting.Access() == DB_ACCESS_READWRITE;
+    };
+    if ((a_attributes & g_devAttributeCameras) == 0) {
+        const DbSetting machine = At(a_id, DB_BIN_MACHINE);
+        if (isSettable(machine)) {
+            AppendId(a_block, a_id);
+            AppendValue(a_block, machine, a_attributes);
+        }
+        return;
+    }
+    std::array<DbSetting, 4> cameras;
+    std::ranges::transform(g_devHistoryBins, cameras.begin(),
+                           [a_id](int a_bin) { return At(a_id, a_bin); });
+    if (std::ranges::none_of(cameras, isSettable)) {
+        return;
+    }
+    AppendId(a_block, a_id);
+    if (const uint8_t value = CommonValue(cameras, a_attributes)) {
+        *a_block += static_cast<char>(value | g_devSettingsAllBins);
+        return;
+    }
+    for (const DbSetting& camera : cameras) {
+        if (camera && !(a_isOneSide && DbIsRearBin(camera->GetBin()))) {
+            AppendValue(a_block, camera, a_attributes);
+        }
+    }
+}
+
+// With their length; empty when there are none.
+static std::string PackedRules(const CDbSorter* a_sorter)
+{
+    const std::string rules = a_sorter == nullptr ? "" : a_sorter->GetAll(false);
+    unsigned char* packed = nullptr;
+    unsigned length = 0;
+    std::string result;
+    if (!rules.empty() &&
+        COsXml::Pack(&packed, &length, ("<sortmgr>" + rules + "</sortmgr>").c_str(),
+                     CDbSorter::GetStringList()) &&
+        length > 0 && length <= UINT16_MAX) {
+        OsAppendNumber<uint16_t>(&result, static_cast<uint16_t>(length));
+        result.append(reinterpret_cast<const char*>(packed), length);
+    }
+    OsMemFree(packed);
+    return result;
+}
+
+DevScanSettings::DevScanSettings(CDatabase& a_database)
+{
+    const OsGuard guard(g_dbLock); // they belong together
+    const std::string rules = PackedRules(a_database.GetDbSorter());
+    const bool isOneSide = At(DB_ID_SIDESDIFFERENT, DB_BIN_MACHINE).Number(DbOf::KEPT) ==
+                           DB_ID_SIDESDIFFERENT_ENUM_FALSE;
+    block += static_cast<char>((isOneSide ? g_devSettingsOneSide : 0) |
+                               (rules.empty() ? 0 : g_devSettingsRules));
+    block += rules;
+    for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
+        attributes[id] = AttributesOf(id);
+        if (attributes[id] != 0) {
+            AppendCapability(&block, id, attributes[id], isOneSide);
+        }
+    }
+}

@@ -1,0 +1,152 @@
+// Tasks for the histories of scanners: reports of them, and their end.
+
+#include <cstdio>
+
+#include "dev/data/dev_cdevdatahistory.h"
+#include "dev/data/dev_cdevdataxml.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strlower.h"
+#include "os/config/os_coscfg.h"
+
+static constexpr std::string_view s_extension = ".hst";
+
+static std::string WithoutExtension(const std::string& a_name)
+{
+    return a_name.substr(0, a_name.rfind('.'));
+}
+
+// ---- All histories in a folder and below
+
+// A name in that folder that no report has yet.
+static std::string FreeReport(const std::string& a_folder, const std::string& a_history)
+{
+    constexpr unsigned last = 999'999;
+    std::string path;
+    for (unsigned i = 0; i <= last && (i == 0 || OsIsThere(path)); ++i) {
+        char ending[32];
+        std::snprintf(ending, sizeof ending, ".%06u.xml", i);
+        path = a_folder + "/" + WithoutExtension(a_history) + ending;
+    }
+    return path;
+}
+
+// A history that can't be read has no report; the others have.
+static bool ReportAll(const std::string& a_source, const std::string& a_destination, int a_levels)
+{
+    return OsForEachEntry(a_source, [&](const OsFolderEntry& a_entry) {
+        const std::string name = OsStrLower(a_entry.name);
+        if (a_entry.type == OS_FILETYPE_FOLDER) {
+            if (a_levels > 0) {
+                ReportAll(a_entry.path, a_destination, a_levels - 1);
+            }
+        } else if (name.ends_with(s_extension) &&
+                   name.find(s_extension) == name.size() - s_extension.size()) {
+            const std::string report = a_destination.empty()
+                                           ? WithoutExtension(a_entry.path) + ".xml"
+                                           : FreeReport(a_destination, a_entry.name);
+            std::ignore = DevReadHistory(a_entry.path, report, nullptr);
+        }
+        return true;
+    });
+}
+
+const char* CDevDataXml::Export(const Call& a_call)
+{
+    constexpr int levels = 63;
+    const std::string source = a_call["source"];
+    const std::string destination = a_call["destination"];
+    if (a_call["id"] != "historytoxml" || source.empty()) {
+        return "fail";
+    }
+    if (!destination.empty()) {
+        std::ignore = COsFile::Create(destination.c_str()); // it may be there
+    }
+    return ReportAll(source, destination, levels) ? "success" : "fail";
+}
+
+// ---- That of one scanner
+
+// Its history, and the folder that keeps others from it. Empty when there is none.
+static std::string FindHistory(const DevDataFolder& a_folder, const std::string& a_serialNumber)
+{
+    const std::string ending = "_" + a_serialNumber + std::string(s_extension);
+    std::string path;
+    OsForEachEntry(a_folder.Path(""), [&](const OsFolderEntry& a_entry) {
+        path = a_entry.name.ends_with(ending) ? a_folder.Path(a_entry.name) : "";
+        return path.empty();
+    });
+    if (path.empty()) {
+        OS_LOG_DEBUG("No history file found <*%s>", ending.c_str());
+    }
+    return path;
+}
+
+// Null when the scanner's folder is ours, else the status.
+static const char* OpenFolder(const std::string& a_serialNumber, DevDataFolder* a_folder)
+{
+    if (a_serialNumber.empty()) {
+        OS_LOG_ERROR("History serial number is missing");
+        return "fail";
+    }
+    switch (a_folder->Open(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), a_serialNumber)) {
+    case OS_STS_SUCCESS:
+        return nullptr;
+    case OS_STS_BADARGUMENT:
+        return "fail";
+    default:
+        return "busy";
+    }
+}
+
+const char* CDevDataXml::ManageGet(const Call& a_call)
+{
+    const std::string number = a_call["serialnumber"];
+    const std::string report = a_call["filename"];
+    const std::string time = a_call["timedate"];
+    OsTimeRecord after = {};
+    if (a_call["id"] != "historyforserialnumber") {
+        return "fail";
+    }
+    if (report.empty()) {
+        OS_LOG_ERROR("History destination is missing");
+        return "fail";
+    }
+    if (!time.empty() &&
+        COsTime::GetTimeFromLexiconString(time.c_str(), &after) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("History timedate is not valid");
+        return "fail";
+    }
+    const size_t end = report.rfind('/');
+    if (end != report.npos && end != 0 && !OsIsThere(report.substr(0, end))) {
+        OS_LOG_ERROR("History destination path doesn't exists <%s>", report.substr(0, end).c_str());
+        return "fail";
+    }
+    DevDataFolder folder;
+    if (const char* const status = OpenFolder(number, &folder)) {
+        return status;
+    }
+    switch (DevReadHistory(FindHistory(folder, number), report, time.empty() ? nullptr : &after)) {
+    case OS_STS_SUCCESS:
+        return "success";
+    case OS_STS_NOTAVAILABLE:
+        return "nodata";
+    default:
+        return "fail";
+    }
+}
+
+const char* CDevDataXml::ManageClear(const Call& a_call)
+{
+    const std::string number = a_call["serialnumber"];
+    DevDataFolder folder;
+    if (a_call["id"] != "historyforserialnumber") {
+        return "fail";
+    }
+    if (const char* const status = OpenFolder(number, &folder)) {
+        return status;
+    }
+    const std::string path = FindHistory(folder, number);
+    return path.empty() || COsFile::Delete(path.c_str(), OS_FILETYPE_FILE) == OS_STS_SUCCESS
+               ? "success"
+               : "fail";
+}

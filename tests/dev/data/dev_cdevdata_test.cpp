@@ -1,0 +1,281 @@
+// What is kept of a scanner: its counts and the history of its scans.
+
+#include "dev/data/dev_cdevdata.h"
+
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "dev/data/dev_cdevdatacounts.h"
+#include "os/document/os_xmlelement.h"
+#include "tests/dev/device_session.h"
+#include "tests/support/disk_faults.h"
+#include "tests/support/running_driver.h"
+#include "tests/support/second_process.h"
+#include "tests/support/xml_values.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace fs = std::filesystem;
+
+static constexpr EDBID_FIRMWARE s_part = DB_ID_FIRMWARE_ENUM_ADF;
+
+// ---- Between processes
+
+SECOND_PROCESS(DataCounter)
+{
+    OsServicesStart(nullptr);
+    for (int i = 0; i < std::stoi(a_args[0]); ++i) {
+        DevDataFolder folder;
+        if (folder.Open("tav100", "A1") != OS_STS_SUCCESS ||
+            DevSetAccumulators(folder, {1, {}, 2}, true) != OS_STS_SUCCESS) {
+            return 1;
+        }
+    }
+    OsServicesStop();
+    return 0;
+}
+
+SECOND_PROCESS(DataHolder)
+{
+    OsServicesStart(nullptr);
+    DevDataFolder folder;
+    std::puts(folder.Open("tav100", "A1") == OS_STS_SUCCESS ? "held" : "refused");
+    std::fflush(stdout);
+    pause();
+    return 0;
+}
+
+TEST(DeviceData, ProcessesLoseNoCountAndAKilledOneHoldsNobodyUp)
+{
+    const RunningServices services;
+    {
+        SecondProcess one("DataCounter", {"200"});
+        SecondProcess other("DataCounter", {"200"});
+        EXPECT_EQ(one.Wait(), 0);
+        EXPECT_EQ(other.Wait(), 0);
+    }
+    SecondProcess holder("DataHolder");
+    EXPECT_EQ(holder.ReadLine(), "held");
+    holder.Kill();
+    holder.Wait();
+    DevDataFolder folder;
+    ASSERT_EQ(folder.Open("tav100", "A1"), OS_STS_SUCCESS);
+    EXPECT_EQ(InstalledTree::Read(folder.Path("accumulators.xml")),
+              "<accumulators>\n\t<multifeedcount>400</multifeedcount>\n"
+              "\t<paperjamcount>0</paperjamcount>\n\t<othererrorcount>800</othererrorcount>\n"
+              "</accumulators>");
+    EXPECT_EQ(DevDataFolder().Open("tav100", "../other"), OS_STS_BADARGUMENT);
+}
+
+// ---- The history
+
+class DeviceHistory : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        ASSERT_EQ(m_session.Open(), DEV_STS_SUCCESS);
+        m_number = DbAt(DB_ID_SERIALNUMBER).Text();
+    }
+
+    void Scan(unsigned a_images)
+    {
+        m_session.device.GetDevData()->KeepScan(
+            s_part, m_session.database,
+            {.status = DEV_STS_ENDOFJOB, .start = OsSystemTime(), .images = a_images, .sheets = 1});
+    }
+    fs::path File() const
+    {
+        const fs::path folder = m_session.Tree().Path("var/morva/tav100/data/" + m_number);
+        for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
+            if (entry.path().extension() == ".hst") {
+                return entry.path();
+            }
+        }
+        return {};
+    }
+    std::string Do(const std::string& a_command)
+    {
+        const char* reply = nullptr;
+        m_session.device.GetDevData()->DataEntry(("<task id='7'>" + a_command + "</task>").c_str(),
+                                                 &reply);
+        return OsXmlElement(reply, "status");
+    }
+    std::string Report(const std::string& a_more = "")
+    {
+        const std::string file = m_session.Tree().Path("report.xml");
+        fs::remove(file);
+        m_status = Do("<manageget><id>historyforserialnumber</id><serialnumber>" + m_number +
+                      "</serialnumber><filename>" + file + "</filename>" + a_more + "</manageget>");
+        return InstalledTree::Read(file);
+    }
+    std::vector<std::string> Images(const std::string& a_more = "")
+    {
+        return XmlValues(Report(a_more), "totalimagecount");
+    }
+    // Does it in a copy of this process, where it may end badly.
+    template <class Work>
+    static void Apart(Work a_work)
+    {
+        const pid_t child = fork();
+        if (child == 0) {
+            a_work();
+            _exit(0);
+        }
+        waitpid(child, nullptr, 0);
+    }
+
+    DeviceSession m_session;
+    std::string m_number;
+    std::string m_status;
+};
+
+TEST_F(DeviceHistory, TellsEachScanWithItsSettings)
+{
+    EXPECT_THAT(Images(), ElementsAre());
+    EXPECT_EQ(m_status, "nodata");
+    Scan(255);
+    const uintmax_t size = fs::file_size(File());
+    Scan(256);
+    EXPECT_LT(fs::file_size(File()), size + 50) << "the settings are the same";
+    ASSERT_EQ(DbAt(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT).Set(-10), DB_STS_SUCCESS);
+    Scan(65536);
+    const std::string report = Report();
+    EXPECT_EQ(m_status, "success");
+    EXPECT_THAT(XmlValues(report, "totalimagecount"), ElementsAre("255", "256", "65536"));
+    EXPECT_THAT(XmlValues(report, "status"), ElementsAre("success", "success", "success"));
+    EXPECT_THAT(XmlValues(report, "contrast.fc00"), ElementsAre("0", "0", "-10"));
+    EXPECT_THAT(Images("<timedate>2999/01/01 00:00:00</timedate>"), ElementsAre());
+    EXPECT_EQ(m_status, "nodata");
+    EXPECT_EQ(Do("<manageclear><id>historyforserialnumber</id><serialnumber>" + m_number +
+                 "</serialnumber></manageclear>"),
+              "success");
+    EXPECT_THAT(Images(), ElementsAre());
+}
+
+TEST_F(DeviceHistory, CutAnywhereGivesAllScansBeforeTheCut)
+{
+    for (const unsigned images : {1, 2, 3}) {
+        Scan(images);
+    }
+    const fs::path file = File();
+    const std::string whole = InstalledTree::Read(file);
+    std::vector<size_t> cuts = {0, 1, 100, 272, 273, 274, 1000, whole.size() / 2};
+    constexpr size_t lastScans = 100;
+    for (size_t cut = whole.size() - lastScans; cut <= whole.size(); ++cut) {
+        cuts.push_back(cut);
+    }
+    size_t before = 0;
+    for (const size_t cut : cuts) {
+        InstalledTree::Write(file, whole.substr(0, cut));
+        const size_t scans = Images().size();
+        EXPECT_LE(before, scans) << cut;
+        EXPECT_EQ(m_status, scans == 0 ? "nodata" : "success") << cut;
+        before = scans;
+    }
+    EXPECT_EQ(before, 3U);
+}
+
+TEST_F(DeviceHistory, AWriterThatFailsCostsItsOwnScanOnly)
+{
+    Scan(1);
+    const uintmax_t size = fs::file_size(File());
+    Apart([&] {
+        DieWhenWriting(size + 10);
+        Scan(2);
+    });
+    EXPECT_EQ(fs::file_size(File()), size + 10) << "half a record";
+    Scan(3);
+    Apart([&] {
+        FillDisk(fs::file_size(File()) + 10);
+        Scan(4);
+    });
+    Scan(5);
+    EXPECT_THAT(Images(), ElementsAre("1", "3", "5"));
+}
+
+TEST_F(DeviceHistory, ADamagedOneIsPutAside)
+{
+    Scan(1);
+    const fs::path file = File();
+    fs::resize_file(file, 200);
+    Scan(2);
+    EXPECT_FALSE(fs::exists(file));
+    Scan(3);
+    EXPECT_THAT(Images(), ElementsAre("3"));
+}
+
+TEST_F(DeviceHistory, AFolderOfHistoriesBecomesReports)
+{
+    Scan(1);
+    const fs::path folder = m_session.Tree().Path("histories");
+    fs::create_directories(folder / "a.hst/b");
+    fs::copy_file(File(), folder / "a.hst/b/ONE.HST");
+    fs::copy_file(File(), folder / "two.hst.old");
+    const std::string source =
+        "<export><id>historytoxml</id><source>" + folder.string() + "</source>";
+    EXPECT_EQ(Do(source + "</export>"), "success");
+    EXPECT_THAT(InstalledTree::Read(folder / "a.hst/b/ONE.xml"), HasSubstr("<scan>"));
+    const fs::path reports = m_session.Tree().Path("reports/new");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(Do(source + "<destination>" + reports.string() + "</destination></export>"),
+                  "success");
+    }
+    EXPECT_TRUE(fs::exists(reports / "ONE.000000.xml"));
+    EXPECT_TRUE(fs::exists(reports / "ONE.000001.xml"));
+    EXPECT_FALSE(fs::exists(folder / "two.hst.xml"));
+}
+
+TEST_F(DeviceHistory, OddTasksEndInAStatus)
+{
+    const std::string get = "<manageget><id>historyforserialnumber</id>";
+    const std::string file = "<filename>" + m_session.Tree().Path("x.xml") + "</filename>";
+    const std::string odd[] = {
+        "",
+        "text",
+        "<",
+        "<other/>",
+        "<export/>",
+        "<manageget/>",
+        "<manageclear/>",
+        "<debugget/>",
+        get + "</manageget>",
+        get + file + "<serialnumber>../..</serialnumber></manageget>",
+        get + file + "<serialnumber>1</serialnumber><timedate>2020-01-01</timedate></manageget>",
+        get + "<serialnumber>1</serialnumber><filename>/none/x.xml</filename></manageget>",
+        "<manageclear><id>historyforserialnumber</id><serialnumber>*</serialnumber></manageclear>",
+    };
+    for (const std::string& command : odd) {
+        EXPECT_EQ(Do(command), "fail") << command;
+    }
+    EXPECT_EQ(Do("<setaccumulators><serialnumber>B2</serialnumber><accumulators><paperjamcount>5"
+                 "</paperjamcount></accumulators></setaccumulators>"),
+              "success");
+    EXPECT_THAT(
+        InstalledTree::Read(m_session.Tree().Path("var/morva/tav100/data/B2/accumulators.xml")),
+        HasSubstr("<paperjamcount>5</paperjamcount>"));
+}
+
+// ---- From a front end
+
+TEST(DeviceData, AScanOfTheDriverLeavesItsRecord)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    driver.Control("sheets 2");
+    driver.Scan();
+    driver.Do("<scanend/>");
+    std::string history;
+    std::string metrics;
+    for (const fs::directory_entry& entry :
+         fs::recursive_directory_iterator(driver.Tree().Path("var"))) {
+        history = entry.path().extension() == ".hst" ? entry.path().string() : history;
+        metrics = entry.path().filename() == "metrics.txt" ? entry.path().string() : metrics;
+    }
+    EXPECT_TRUE(fs::exists(history));
+    EXPECT_EQ(InstalledTree::Read(metrics),
+              "<metrics><sheetcount>2</sheetcount><imagecount>4</imagecount></metrics>");
+}
