@@ -93,5 +93,5 @@ TEST(ColorLearning, TakesTheLeastThatAnyPageNeeds)
     EXPECT_EQ(driver.Get("autocolorthreshold").Value(), "20");
     EXPECT_FALSE(CDatabase::TestDbState(DB_STATE_COLORLEARNING));
     driver.Control("sheets 1");
-    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+    EXPECT_EQ(Cameras(driver.Scan()), "front rear endofoutput ");
 }
