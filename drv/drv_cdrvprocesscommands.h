@@ -41,9 +41,10 @@ public:
 
     static const char* GetLexiconStatusFromEdbsts(EDBSTS a_status);
     // A setting's word, for callers that know an older one.
-    static std::string WordOf(std::string a_id)
+    static std::string WordOf(std::string_view a_id)
     {
-        return a_id == "edgefillallsize" ? "edgefillallsides" : std::move(a_id);
+        constexpr std::string_view word = "edgefillallsides";
+        return std::string(a_id == "edgefillallsize" ? word : a_id);
     }
 
 protected:
