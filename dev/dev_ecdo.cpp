@@ -59,9 +59,9 @@ DevColors DevReadEcdo(std::string_view a_reply)
             colors.known = ReadColors(document, *atom);
         }
     }
-    const auto learned = std::ranges::stable_partition(colors.known, IsKnown);
-    std::ranges::move(learned, std::back_inserter(colors.learned));
-    colors.known.erase(learned.begin(), learned.end());
+    const auto learned = std::stable_partition(colors.known.begin(), colors.known.end(), IsKnown);
+    std::move(learned, colors.known.end(), std::back_inserter(colors.learned));
+    colors.known.erase(learned, colors.known.end());
     return colors;
 }
 

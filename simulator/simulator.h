@@ -14,9 +14,9 @@ public:
     ~Simulator() override;
 
 private:
-    Part& ThePart() override { return m_device; }
-    Reply Work(std::string_view a_task, std::string_view a_content) override;
-    void Settle(OsGuard<OsMutex>* a_guard) override;
+    Part& ThePart() OS_REQUIRES(m_lock) override { return m_device; }
+    Reply Work(std::string_view a_task, std::string_view a_content) OS_REQUIRES(m_lock) override;
+    void Settle(OsGuard<OsMutex>* a_guard) OS_UNCHECKED_LOCKING override; // lets go meanwhile
     void Run(const std::stop_token& a_stop);
     bool CallForImages() OS_REQUIRES(m_lock);
     void Close();

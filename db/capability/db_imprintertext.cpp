@@ -312,6 +312,7 @@ private:
     // A text from a model that has, or hasn't, image addresses.
     void FitForm()
     {
+        const OsGuard guard(g_dbLock); // for the list
         const std::string codes = GetCurrentStringNoCallback();
         const size_t most = GetSizetMaxString();
         const size_t count =

@@ -40,7 +40,8 @@ void CDatabase::ListReacting()
         }
     }
     // The others want their texts in the new language.
-    std::ranges::stable_partition(m_reacting[DB_ID_LANGUAGE], [](const CDbDatum* a_datum) {
+    std::vector<CDbDatum*>& followers = m_reacting[DB_ID_LANGUAGE];
+    std::stable_partition(followers.begin(), followers.end(), [](const CDbDatum* a_datum) {
         return a_datum->GetId() == DB_ID_LANGUAGE;
     });
 }

@@ -123,8 +123,8 @@ public:
     }
 
 private:
-    Part& ThePart() override { return m_component; }
-    Reply Work(std::string_view a_task, std::string_view a_content) override
+    Part& ThePart() OS_REQUIRES(m_lock) override { return m_component; }
+    Reply Work(std::string_view a_task, std::string_view a_content) OS_REQUIRES(m_lock) override
     {
         if (Reply colors; m_component.colors.Do(a_task, a_content, &colors)) {
             return colors;
