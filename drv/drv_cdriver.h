@@ -9,11 +9,11 @@
 #include "dev/dev_cdev.h"
 #include "dev/dev_devicelog.h"
 #include "drv/drv_cdriverfbafteradf.h"
-#include "drv/drv_cdrvassistant.h"
 #include "drv/drv_cdrvcommandfsm.h"
 #include "drv/drv_cdrvdispatch.h"
-#include "drv/drv_cdrvgui.h"
 #include "drv/drv_pnpfilter.h"
+#include "drv/window/drv_cdrvassistant.h"
+#include "drv/window/drv_cdrvgui.h"
 #include "os/base/os_mutex.h"
 #include "os/document/os_cosxmltask.h"
 

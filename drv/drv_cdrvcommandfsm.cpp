@@ -4,7 +4,7 @@
 
 #include <iterator>
 
-#include "drv/drv_cdrvgui.h"
+#include "drv/window/drv_cdrvgui.h"
 #include "os/base/os_coslog.h"
 
 const char* CDrvCommandFsm::GetName(int a_state)

@@ -9,7 +9,7 @@
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevscan.h"
 #include "dev/dev_messages.h"
-#include "drv/drv_cdrvassistant.h"
+#include "drv/window/drv_cdrvassistant.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"

@@ -7,7 +7,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
-#include "drv/drv_cdrvassistant.h"
+#include "drv/window/drv_cdrvassistant.h"
 #include "tests/support/running_services.h"
 
 // An image as a test looks at it.

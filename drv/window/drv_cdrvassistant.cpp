@@ -1,4 +1,4 @@
-#include "drv/drv_cdrvassistant.h"
+#include "drv/window/drv_cdrvassistant.h"
 
 #include <string>
 #include <tuple>
