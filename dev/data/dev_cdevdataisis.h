@@ -1,0 +1,14 @@
+// What the drivers of the system's older interface, ISIS, keep in files of their own.
+
+#pragma once
+
+#include <string>
+
+// The name of this model's driver there; empty when it has none.
+std::string DevIsisName();
+
+// The file that its settings are in, "setscan.ini"; empty on computers without that interface.
+std::string DevIsisSetScanIni();
+
+// The log that it writes outside of our folders; empty when there is none.
+std::string DevIsisForeignLog();
