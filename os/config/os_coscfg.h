@@ -142,8 +142,8 @@ public:
     static void OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any);
     static void OsCfgServicesArgumentsClear(int a_flags);
     // The environment for a child process: ours, with those arguments and with a_extra
-    // ("NAME=value", or null) in it. Changes nothing in this process.
-    static std::vector<std::string> ChildEnvironment(const char* a_extra);
+    // ("NAME=value") in it. Changes nothing in this process.
+    static std::vector<std::string> ChildEnvironment(const std::vector<std::string>& a_extra = {});
 
     // Folders.
     static void GetCurrentBinaryPath(char* a_buffer, size_t a_size);

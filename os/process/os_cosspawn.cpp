@@ -104,7 +104,8 @@ EOSSTS COsSpawnImpl::Spawn(unsigned a_flags, const char* a_program,
         return OS_STS_FAILED;
     }
     const std::string search = AlternateSearch(a_flags, a_program);
-    command.environment = COsCfg::ChildEnvironment(search.c_str());
+    command.environment =
+        COsCfg::ChildEnvironment(search.empty() ? std::vector<std::string>() : std::vector{search});
     command.user = a_user;
     command.endsWithThread = (a_flags & OS_SPAWNFLAGS_ENDSWITHTHREAD) != 0;
     LogCommand(a_flags, command, search);

@@ -1,6 +1,7 @@
 // The services arguments on their way from a program to the programs and libraries that it
 // starts: children get them in their environment, libraries read them in ours.
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -225,17 +226,18 @@ try {
 }
 OS_CATCH()
 
-std::vector<std::string> COsCfg::ChildEnvironment(const char* a_extra)
+std::vector<std::string> COsCfg::ChildEnvironment(const std::vector<std::string>& a_extra)
 {
-    const std::string_view extra = OsStrOr(a_extra);
-    const std::string_view extraName = extra.substr(0, extra.find('='));
-
+    const auto isReplaced = [&](const char* a_entry) {
+        return std::ranges::any_of(a_extra, [&](const std::string& a_new) {
+            return IsVariable(a_entry, std::string_view(a_new).substr(0, a_new.find('=')));
+        });
+    };
     const OsGuard guard(s_lock);
     std::vector<std::string> result;
     for (char** entry = environ; entry != nullptr && *entry != nullptr; ++entry) {
-        const bool isReplaced = !extraName.empty() && IsVariable(*entry, extraName);
         const bool isEmpty = std::string_view(*entry).ends_with('=');
-        if (!isReplaced && !(IsArguments(*entry) && (isEmpty || !Text().empty()))) {
+        if (!isReplaced(*entry) && !(IsArguments(*entry) && (isEmpty || !Text().empty()))) {
             result.emplace_back(*entry);
         }
     }
@@ -243,8 +245,6 @@ std::vector<std::string> COsCfg::ChildEnvironment(const char* a_extra)
         result.push_back(std::string(s_variable) + "=" + Text());
         result.push_back(std::string(s_variableUnicode) + "=" + Text());
     }
-    if (!extra.empty()) {
-        result.emplace_back(extra);
-    }
+    result.insert(result.end(), a_extra.begin(), a_extra.end());
     return result;
 }

@@ -101,16 +101,17 @@ TEST(InheritedArguments, ReachChildrenThroughTheirOwnEnvironment)
     unsetenv("TAV_OSSERVICESARGUMENTS");
     setenv("TAV_TEST", "ours", 1);
 
-    const std::vector<std::string> child = COsCfg::ChildEnvironment("TAV_TEST=theirs");
+    const std::vector<std::string> child =
+        COsCfg::ChildEnvironment({"TAV_TEST=theirs", "TAV_OTHER=new"});
     EXPECT_THAT(child, Contains(std::string("TAV_OSSERVICESARGUMENTS=") + s_arguments));
     EXPECT_THAT(child, Contains("TAV_TEST=theirs"));
+    EXPECT_THAT(child, Contains("TAV_OTHER=new"));
     EXPECT_THAT(child, Not(Contains("TAV_TEST=ours")));
     EXPECT_EQ("", Variable("TAV_OSSERVICESARGUMENTS"));
     EXPECT_EQ("ours", Variable("TAV_TEST"));
 
     COsCfg::OsCfgServicesArgumentsClear(1);
-    EXPECT_THAT(COsCfg::ChildEnvironment(nullptr),
-                Not(Contains(StartsWith("TAV_OSSERVICESARGUMENTS"))));
+    EXPECT_THAT(COsCfg::ChildEnvironment(), Not(Contains(StartsWith("TAV_OSSERVICESARGUMENTS"))));
 }
 
 TEST(InheritedArguments, AreTakenOnlyWhole)

@@ -230,7 +230,7 @@ TEST(Services, PublishNothingForAnUnknownKindOfProgram)
     {
         RunningServices services;
         EXPECT_STREQ(above, getenv("TAV_OSSERVICESARGUMENTS"));
-        EXPECT_THAT(COsCfg::ChildEnvironment(nullptr),
+        EXPECT_THAT(COsCfg::ChildEnvironment(),
                     testing::Contains(std::string("TAV_OSSERVICESARGUMENTS=") + above));
     }
     EXPECT_STREQ(above, getenv("TAV_OSSERVICESARGUMENTS"));
