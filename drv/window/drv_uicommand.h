@@ -9,6 +9,7 @@
 
 #include "db/model/db_types.h"
 #include "dev/dev_types.h"
+#include "drv/window/drv_uireports.h"
 #include "os/base/os_object.h"
 #include "os/document/os_xmlnode.h"
 
@@ -17,7 +18,6 @@ class CDev;
 class CDriver;
 class CDrvGuiImpl;
 class CDrvUiPreview;
-class CDrvUiReports;
 
 enum EDRVSTS : int {
     DRV_STS_SUCCESS = 0,
@@ -27,6 +27,10 @@ enum EDRVSTS : int {
 };
 // As elements of a reply: its status.
 std::string DrvUiStatus(EDRVSTS a_status);
+
+// How the scanner is, for a program that hears nothing else: entries may say more of it.
+std::string DrvUiDeviceNews(bool a_isOnline, const std::string& a_entries = {});
+std::string DrvUiEntry(const char* a_id, const std::string& a_value, const std::string& a_text);
 
 // A command as it came.
 struct DrvUiCall {
@@ -64,7 +68,10 @@ protected:
     {
         Answer(a_call, a_isDone ? DRV_STS_SUCCESS : DRV_STS_FAIL, a_reports);
     }
-    void AnswerAll(const DrvUiCall& a_call); // with all settings that the window shows
+    void AnswerAll(const DrvUiCall& a_call) // with all settings that the window shows
+    {
+        Answer(a_call, DRV_STS_SUCCESS, m_reports.All());
+    }
 
     CDriver& m_driver;
     CDatabase& m_database;

@@ -1,0 +1,437 @@
+#include "drv/window/drv_cdrvlink.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <cstdlib>
+#include <utility>
+
+#include "os/base/os_coslog.h"
+#include "os/base/os_deadline.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "os/process/os_coschild.h"
+
+using Clock = std::chrono::steady_clock;
+
+// ---- From the start to the end, as others see it
+
+bool CDrvLink::Start(DrvLinkProgram a_program)
+{
+    Stop({}); // it may have ended by itself
+    m_program = std::move(a_program);
+    m_number = 0;
+    m_isToLeave = false;
+    m_hasLeft = false;
+    {
+        const OsGuard guard(m_lock);
+        m_messages.clear();
+        m_tasks.clear();
+        m_tasksSize = 0;
+        m_state = State::STARTING;
+    }
+    if (m_dispatcher.Start(m_names.dispatcher, OsThreadMethod<&CDrvLink::Run>, this) !=
+        OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Failed to Start Loading the %s!", m_names.program);
+        m_state = State::OVER;
+        return false;
+    }
+    return true;
+}
+
+void CDrvLink::Stop(const std::string& a_farewell)
+{
+    constexpr int longest = 70'000; // for a command that is being done
+    if (m_state == State::TALKING && !a_farewell.empty()) {
+        Tell(a_farewell);
+        m_isToLeave = true;
+    }
+    End();
+    m_dispatcher.End(longest);
+    Disconnect(); // again, if that thread had to be cancelled
+}
+
+// Whoever notices it first.
+void CDrvLink::End()
+{
+    State before = State::OVER;
+    {
+        const OsGuard guard(m_lock);
+        before = m_state.exchange(State::OVER);
+        m_changed.NotifyAll();
+    }
+    if (before == State::STARTING) {
+        m_toProgram.CancelSelect(); // nobody waits for the program any more
+        m_toDriver.CancelSelect();
+    }
+    if (before != State::OVER) {
+        m_owner.Ended();
+    }
+}
+
+void CDrvLink::Add(Message a_message)
+{
+    const OsGuard guard(m_lock);
+    if (m_state != State::OVER) {
+        m_messages.push_back(std::move(a_message));
+        m_changed.NotifyAll();
+    }
+}
+
+// ---- The thread that starts the program, and does what it says
+
+static std::optional<DrvLinkTask> TaskIn(const OsXmlDocument& a_document)
+{
+    const OsXmlAtom* const root = a_document.Root();
+    const OsXmlAtom* const id = root == nullptr ? nullptr : a_document.FindProperty(*root, "id");
+    if (id == nullptr) {
+        return std::nullopt;
+    }
+    const std::string number(a_document.Data(*id));
+    return DrvLinkTask{std::strtoll(number.c_str(), nullptr, 10), OsXmlNode(a_document)};
+}
+
+void CDrvLink::Run()
+{
+    const auto talk = [this] {
+        if (!Connect()) {
+            return;
+        }
+        m_owner.Connected();
+        OsXmlDocument document;
+        for (std::string task; AwaitTask(&task);) {
+            if (document.Load(task.data(), task.size()) == OS_STS_SUCCESS) {
+                OsCatch([&] { m_owner.Do(*TaskIn(document)); }, 0);
+            }
+        }
+        AwaitLeave();
+    };
+    OsCatch(talk, 0);
+    End();
+    Disconnect();
+}
+
+bool CDrvLink::Connect()
+{
+    const EOSSOCKETTYPE type = COsSocket::GetPreferredSocketType();
+    const bool isShared = type == OS_SOCKETTYPE_SHAREDMEMORY;
+    const EOSSOCKETTYPE toProgram = type == OS_SOCKETTYPE_TCP ? type
+                                    : isShared                ? OS_SOCKETTYPE_SHAREDMEMORY_WRITEONLY
+                                               : OS_SOCKETTYPE_MESSAGEQUEUE_WRITEONLY;
+    const EOSSOCKETTYPE toDriver = type == OS_SOCKETTYPE_TCP ? type
+                                   : isShared                ? OS_SOCKETTYPE_SHAREDMEMORY_READONLY
+                                                             : OS_SOCKETTYPE_MESSAGEQUEUE_READONLY;
+    OS_LOG_DEBUG("### %s is <%s>", m_names.program, m_program.path.c_str());
+    if (!Open(&m_toProgram, toProgram, OS_CFGTAG_FORCE_PORT_TWAIN, m_names.toProgram) ||
+        !Open(&m_toDriver, toDriver, OS_CFGTAG_FORCE_PORT_GUI, m_names.toDriver) ||
+        !StartProgram() || !Accept(&m_toProgram, m_names.toProgram) ||
+        !Accept(&m_toDriver, m_names.toDriver)) {
+        return false;
+    }
+    {
+        const OsGuard guard(m_lock);
+        if (m_state == State::OVER) {
+            return false;
+        }
+        m_state = State::TALKING;
+    }
+    return m_reader.Start(m_names.reader, OsThreadMethod<&CDrvLink::Read>, this) ==
+               OS_STS_SUCCESS &&
+           m_writer.Start(m_names.writer, OsThreadMethod<&CDrvLink::Write>, this) == OS_STS_SUCCESS;
+}
+
+// Both links are told the same address where one is set. Only a program that somebody else starts
+// depends on it.
+bool CDrvLink::Open(COsSocket* a_channel, EOSSOCKETTYPE a_type, EOSCFGTAG a_port,
+                    const char* a_name)
+{
+    EOSSTS status = a_channel->Create(nullptr, COsCfg::GetText(a_port), a_type, a_name);
+    if (status != OS_STS_SUCCESS && !m_program.path.starts_with('*')) {
+        status = a_channel->Create(nullptr, "", a_type, a_name);
+    }
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Failed to create %s socket...", a_name);
+        return false;
+    }
+    if (a_channel->Listen(1) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Failed to listen on %s socket...", a_name);
+        return false;
+    }
+    return true;
+}
+
+static std::string AddressOf(const char* a_name, COsSocket* a_channel)
+{
+    char address[64] = "";
+    char port[2048] = "";
+    std::ignore = a_channel->GetAddress(address, sizeof address, port, sizeof port); // it is open
+    return std::string("\t<") + a_name + ">\n\t\t" + OsXmlMake("address", address, true) +
+           "\n\t\t" + OsXmlMake("port", port, true) + "\n\t</" + a_name + ">\n";
+}
+
+bool CDrvLink::StartProgram()
+{
+    m_child.reset();
+    if (m_program.path.starts_with('*')) {
+        return true;
+    }
+    if (!AwaitScanner()) {
+        return false;
+    }
+    m_owner.Equip(&m_program);
+    const std::string sockets = "<uisockets>\n" + AddressOf("drv2gui", &m_toProgram) +
+                                AddressOf("gui2drv", &m_toDriver) + "</uisockets>";
+    OS_LOG_DEBUG("Spawning <%s>...", m_program.path.c_str());
+    OS_LOG_DEBUG("TAV_UISOCKETS: %s...", sockets.c_str());
+    std::vector<std::string> environment = m_program.environment;
+    environment.push_back("TAV_UISOCKETS=" + sockets);
+    environment.push_back("TAV_UISOCKETSUNICODE=" + sockets);
+    environment.push_back(std::string("TAV_UIRESOURCEFILE=") +
+                          COsCfg::GetText(OS_CFGTAG_DRIVER_PATH));
+
+    OsChild::Command command;
+    command.program = m_program.path;
+    command.arguments = m_program.arguments;
+    command.arguments.insert(command.arguments.begin(), m_program.path);
+    command.environment = COsCfg::ChildEnvironment(environment);
+    command.endsWithThread = true; // this one lives as long as the link
+    m_child = OsChild::Start(std::move(command));
+    if (m_child == nullptr) {
+        OS_LOG_ERROR("Failed to launch the %s...<%s>", m_names.program, m_program.path.c_str());
+        return false;
+    }
+    const auto pid = static_cast<uint64_t>(m_child->Pid());
+    m_toProgram.MonitorChildProcess(pid);
+    m_toDriver.MonitorChildProcess(pid);
+    return true;
+}
+
+bool CDrvLink::AwaitScanner()
+{
+    constexpr int pause = 100;
+    const OsDeadline deadline(g_poslog->IsFlushing() ? 600'000 : 60'000);
+    while (IsRunning() && !m_owner.IsScannerKnown() && deadline.Slice() > 0) {
+        m_dispatcher.Rest(pause);
+    }
+    OS_LOG_DEBUG("model wait completed...");
+    if (!IsRunning() || !m_owner.IsScannerKnown()) {
+        OS_LOG_ERROR("%s was stopped before starting...%d %d", m_names.program, IsEnding(),
+                     m_dispatcher.GetCommand());
+        return false;
+    }
+    return true;
+}
+
+// A program that has ended without a word is noticed within a second.
+bool CDrvLink::Accept(COsSocket* a_channel, const char* a_name)
+{
+    constexpr unsigned patience = 60'000;
+    if (IsEnding()) {
+        return false;
+    }
+    const EOSSTS status = a_channel->Accept(patience, nullptr, nullptr);
+    if (status != OS_STS_SUCCESS && IsRunning()) {
+        OS_LOG_ERROR("Accept failed on %s...%d", a_name, status);
+    }
+    return status == OS_STS_SUCCESS;
+}
+
+// False: the link is over.
+bool CDrvLink::AwaitTask(std::string* a_task)
+{
+    const OsGuard guard(m_lock);
+    while (m_state != State::OVER && m_tasks.empty()) {
+        m_changed.Wait(m_lock);
+    }
+    if (m_state == State::OVER) {
+        return false;
+    }
+    *a_task = std::move(m_tasks.front());
+    m_tasks.pop_front();
+    m_tasksSize -= a_task->size();
+    return true;
+}
+
+// For a program that was told so.
+void CDrvLink::AwaitLeave()
+{
+    constexpr int pause = 10;
+    const OsDeadline deadline(m_isToLeave ? 3'000 : 0);
+    while (!m_hasLeft && (m_child == nullptr || !m_child->HasEnded()) && deadline.Slice() > 0) {
+        m_dispatcher.Rest(pause);
+    }
+}
+
+void CDrvLink::Disconnect()
+{
+    constexpr int longest = 10'000; // each ends with its channel
+    m_toProgram.Close(false);
+    m_toDriver.Close(false);
+    m_writer.End(longest);
+    m_reader.End(longest);
+}
+
+// ---- The thread that reads
+
+// How long a task is, as it says at its begin; 0: that hasn't come yet. Nothing: it isn't one.
+static std::optional<size_t> TaskLength(std::string_view a_text)
+{
+    constexpr std::string_view mark = "bytes='";
+    constexpr size_t longestHead = 256;
+    constexpr size_t longest = 64 << 20;
+    const std::string_view head = a_text.substr(0, longestHead);
+    const size_t begin = head.find(mark);
+    const size_t end = begin == head.npos ? begin : head.find('\'', begin + mark.size());
+    if (end == head.npos) {
+        return head.size() < longestHead ? std::optional<size_t>(0) : std::nullopt;
+    }
+    size_t length = 0;
+    std::from_chars(head.data() + begin + mark.size(), head.data() + end, length);
+    return length > end && length <= longest ? std::optional(length) : std::nullopt;
+}
+
+void CDrvLink::Read()
+{
+    OsCatch([this] { TakeTasks(); }, 0);
+    m_hasLeft = true;
+    End();
+}
+
+void CDrvLink::TakeTasks()
+{
+    std::vector<char> piece(0x10000);
+    std::string text; // of which the rest has yet to come
+    while (Receive(&piece, &text)) {
+        std::string_view rest = text;
+        std::optional<size_t> length = TaskLength(rest);
+        while (length && *length > 0 && *length <= rest.size()) {
+            if (!Take(rest.substr(0, *length))) {
+                return;
+            }
+            rest.remove_prefix(*length);
+            length = TaskLength(rest);
+        }
+        if (!length) {
+            OS_LOG_ERROR("%s that is no task...<%.*s>", m_names.fromPrefix,
+                         static_cast<int>(std::min<size_t>(rest.size(), 256)), rest.data());
+            return;
+        }
+        text.erase(0, text.size() - rest.size());
+    }
+}
+
+bool CDrvLink::Receive(std::vector<char>* a_piece, std::string* a_text)
+{
+    EOSSTS status = OS_STS_TIMEOUT;
+    unsigned got = 0;
+    while (status == OS_STS_TIMEOUT) {
+        status = m_toDriver.Read(reinterpret_cast<unsigned char*>(a_piece->data()),
+                                 static_cast<unsigned>(a_piece->size()), &got,
+                                 COsSocket::ms_forever, 0, nullptr, nullptr, true);
+    }
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("%s error reading %s socket (we're probably shutting down)...%d",
+                     m_names.fromPrefix, m_names.program, status);
+        return false;
+    }
+    a_text->append(a_piece->data(), got);
+    return true;
+}
+
+// False ends the link: the program isn't one that anybody could talk to.
+bool CDrvLink::Take(std::string_view a_task)
+{
+    constexpr size_t most = 64 << 20; // that wait
+    const int length = static_cast<int>(a_task.size());
+    OS_LOG_DEBUG("<%s>%.*s</%s>", m_names.toDriver, length, a_task.data(), m_names.toDriver);
+    OsXmlDocument document;
+    if (document.Load(a_task.data(), a_task.size()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("%s DocumentLoad failed...", m_names.fromPrefix);
+        OS_LOG_ERROR("%s %.*s", m_names.fromPrefix, length, a_task.data());
+        return false;
+    }
+    const std::optional<DrvLinkTask> task = TaskIn(document);
+    if (!task) {
+        OS_LOG_ERROR("GetProperty failed..."); // nobody could answer it
+        return true;
+    }
+    if (m_owner.DoAtOnce(*task)) {
+        return true;
+    }
+    const OsGuard guard(m_lock);
+    m_tasks.emplace_back(a_task);
+    m_tasksSize += a_task.size();
+    m_changed.NotifyAll();
+    return m_tasksSize <= most;
+}
+
+// ---- The thread that writes
+
+void CDrvLink::Write()
+{
+    const auto send = [this] {
+        for (Message message; AwaitMessage(&message) && Send(message);) {
+        }
+    };
+    OsCatch(send, 0);
+    End();
+}
+
+// False: the link is over, and all is said.
+bool CDrvLink::AwaitMessage(Message* a_message)
+{
+    while (true) {
+        const Clock::time_point end =
+            Clock::now() + std::chrono::milliseconds(m_owner.GetNewsPause());
+        {
+            const OsGuard guard(m_lock);
+            while (m_state != State::OVER && m_messages.empty() &&
+                   m_changed.WaitUntil(m_lock, end)) {
+            }
+            if (!m_messages.empty()) {
+                *a_message = std::move(m_messages.front());
+                m_messages.pop_front();
+                return true;
+            }
+            if (m_state == State::OVER) {
+                return false;
+            }
+        }
+        *a_message = {std::nullopt, m_owner.GetNews()};
+        if (!a_message->elements.empty()) {
+            return true;
+        }
+    }
+}
+
+// Programs know two envelopes: a reply begins with its length, all else with its number.
+bool CDrvLink::Send(const Message& a_message)
+{
+    constexpr unsigned patience = 10'000; // for a program that is busy. Then it has frozen
+    char head[128];
+    const auto write = [&](size_t a_length) {
+        const auto number = static_cast<unsigned long long>(m_number);
+        const int size =
+            a_message.replyTo
+                ? std::snprintf(head, sizeof head,
+                                "<task bytes='%020zu' id='%020llu' reply='%020lld'>\n", a_length,
+                                number, static_cast<long long>(*a_message.replyTo))
+                : std::snprintf(head, sizeof head,
+                                "<task id='%020llu' reply='%020d' bytes='%020zu'>\n", number, 0,
+                                a_length);
+        return static_cast<size_t>(size);
+    };
+    constexpr std::string_view end = "</task>";
+    ++m_number;
+    write(write(0) + a_message.elements.size() + end.size());
+    const std::string text = head + a_message.elements + std::string(end);
+
+    OS_LOG_DEBUG("<%s>%s</%s>", m_names.toProgram, text.c_str(), m_names.toProgram);
+    const EOSSTS status =
+        m_toProgram.Write(reinterpret_cast<const unsigned char*>(text.data()),
+                          static_cast<unsigned>(text.size()), nullptr, patience, 0, false);
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("%s lost communication with the GUI...%d", m_names.toPrefix, status);
+    }
+    return status == OS_STS_SUCCESS;
+}

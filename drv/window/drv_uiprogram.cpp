@@ -1,0 +1,54 @@
+#include "drv/window/drv_uiprogram.h"
+
+#include <cstdlib>
+#include <string_view>
+#include <strings.h>
+
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
+
+// The first of these that says something.
+static std::string ChooseProgram(const DrvUiProgram& a_program, const std::string& a_usual)
+{
+    const std::string variable = std::string("TAV_FORCE") + a_program.name;
+    const std::string key = std::string("DRV_CFGTAGLOCAL_FORCE_") + a_program.name;
+    const struct {
+        const char* name;
+        const char* value;
+    } sources[] = {
+        {variable.c_str(), OsStrOr(getenv(variable.c_str()))},
+        {"TAV_FORCEGUI", OsStrOr(getenv("TAV_FORCEGUI"))},
+        {key.c_str(), COsCfg::GetText(DB_CFGSECTION_DSIDENTITY, a_program.key)},
+        {"OS_CFGTAG_FORCE_GUI", COsCfg::GetText(OS_CFGTAG_FORCE_GUI)},
+    };
+    for (const auto& [name, value] : sources) {
+        if (*value != '\0') {
+            OS_LOG_DEBUG("%s %s...<%s>", a_program.prefix, name, value);
+            return value;
+        }
+    }
+    const std::string_view application = COsCfg::GetText(OS_CFGTAG_APPLICATION);
+    if (application.find("TwainDirect.OnTwain.exe") != application.npos) {
+        OS_LOG_DEBUG("%s TwainDirect.OnTwain.exe detected, turning the %s off...", a_program.prefix,
+                     a_program.title);
+        return {};
+    }
+    return a_usual;
+}
+
+std::string DrvFindUiProgram(const DrvUiProgram& a_program, const std::string& a_usual)
+{
+    std::string path = ChooseProgram(a_program, a_usual);
+    if (path.empty() || strcasecmp(path.c_str(), "none") == 0) {
+        OS_LOG_DEBUG("%s %s set to 'none'...", a_program.prefix, a_program.title);
+        return {};
+    }
+    if (!path.starts_with('*') && !OsIsThere(path)) {
+        OS_LOG_ERROR("%s %s executable (%s) not found! %s will not be loaded", a_program.prefix,
+                     a_program.title, path.c_str(), a_program.title);
+        return {};
+    }
+    return path;
+}

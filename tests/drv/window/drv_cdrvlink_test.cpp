@@ -1,0 +1,173 @@
+#include "drv/window/drv_cdrvlink.h"
+
+#include <chrono>
+#include <csignal>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <thread>
+#include <unistd.h>
+
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "tests/support/played_program.h"
+#include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
+#include "tests/support/wait_until.h"
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::MatchesRegex;
+using testing::StartsWith;
+
+namespace {
+
+constexpr int s_settings = 10'000;
+
+// A program of a link's, as its argument says.
+SECOND_PROCESS(UiProgram)
+{
+    const std::string& way = a_args.front();
+    if (way == "leaves") {
+        return 0;
+    }
+    PlayedProgram program(true);
+    program.Connect();
+    if (way == "dies") {
+        program.Write(program.Task("<whole/>") + "<task bytes='00000000000000000099' id='0000");
+        raise(SIGKILL);
+    }
+    if (way == "babbles") {
+        program.Write(std::string(1'000, 'x'));
+    } else if (way == "lies") {
+        program.Write("<task bytes='00000000000000000000' id='00000000000000000001'></task>");
+    } else if (way == "stumbles") {
+        program.Say("<open>");
+    } else if (way == "hurries") {
+        for (int i = 0; i < s_settings; ++i) {
+            program.Say("<setvalue><id>contrast</id><value>5</value></setvalue>");
+        }
+    } else if (way == "freezes") {
+        program.Say("<ready/>");
+        std::this_thread::sleep_for(60s);
+    }
+    program.Say("<ready/>");
+    program.HearUntil("<leave/>");
+    return 0;
+}
+
+constexpr DrvLinkNames s_names = {"GUI",      "DRV2GUI",    "GUI2DRV", "drv2g>>>",
+                                  "g2drv>>>", "dispatcher", "writer",  "reader"};
+
+class Link : public testing::Test, public RunningServices, public DrvLinkOwner {
+protected:
+    void Do(const DrvLinkTask& a_task) override
+    {
+        for (OsXmlNode one = a_task.task.First(); one; one = one.Next()) {
+            const OsGuard guard(lock);
+            done.push_back(std::to_string(a_task.id) + " " + std::string(one.Name()));
+            size += one.Content().size();
+        }
+        link.Reply(a_task.id, "<done/>");
+    }
+    bool DoAtOnce(const DrvLinkTask& a_task) override { return a_task.task["now"].operator bool(); }
+    void Ended() override { ++ends; }
+
+    size_t Count()
+    {
+        const OsGuard guard(lock);
+        return done.size();
+    }
+    bool Start(const std::string& a_way)
+    {
+        return link.Start({.path = "/proc/self/exe",
+                           .arguments = {"--role", "UiProgram", a_way},
+                           .environment = {}});
+    }
+
+    OsMutex lock;
+    std::vector<std::string> done;
+    size_t size = 0;
+    std::atomic<int> ends = 0;
+    CDrvLink link{*this, s_names};
+};
+
+TEST_F(Link, TakesTasksHoweverTheyArrive)
+{
+    PlayedProgram program;
+    ASSERT_TRUE(link.Start({.path = "*", .arguments = {}, .environment = {}}));
+    link.Tell("<early/>");
+    ASSERT_TRUE(program.Connect());
+    const std::string first = program.Task("<a/>");
+    program.Write(first + program.Task("<b/><c/>"));
+    const std::string halves = program.Task("<d>" + std::string(100'000, 'x') + "</d>");
+    for (size_t at = 0; at < halves.size(); at += 30'000) {
+        program.Write(halves.substr(at, 30'000));
+    }
+    program.Say("<now/>"); // which Do never sees
+    program.Write("<task bytes='00000000000000000071' reply='00000000000000000000'></task>");
+    program.Say("<e/>");
+    ASSERT_TRUE(WaitUntil([&] { return Count() == 5; }));
+    EXPECT_THAT(done, ElementsAre("1 a", "2 b", "2 c", "3 d", "5 e"));
+    EXPECT_EQ(size, 100'000u);
+
+    EXPECT_THAT(program.Hear(), MatchesRegex("<task id='0{19}1' reply='0{20}' bytes='0{17}106'>\n"
+                                             "<early/></task>"));
+    EXPECT_THAT(program.Hear(), MatchesRegex("<task bytes='0{17}105' id='0{19}2' reply='0{19}1'>\n"
+                                             "<done/></task>"));
+    link.Reply(-5, "<x/>");
+    EXPECT_THAT(program.HearUntil("<x/>"), testing::HasSubstr("reply='-0000000000000000005'>"));
+
+    std::thread leaver([&] {
+        EXPECT_THAT(program.HearUntil("<leave/>"), StartsWith("<task id="));
+        program.Leave();
+    });
+    link.Stop("<leave/>");
+    leaver.join();
+    EXPECT_EQ(ends, 1);
+    EXPECT_FALSE(link.IsRunning());
+    link.Tell("<late/>"); // to nobody
+}
+
+TEST_F(Link, EndsWhateverItsProgramDoes)
+{
+    for (const char* const sockets : {"0", "1"}) {
+        ASSERT_EQ(g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_GUI_SOCKETS, sockets),
+                  OS_STS_SUCCESS);
+        for (const char* const way : {"leaves", "dies", "babbles", "lies", "stumbles"}) {
+            ends = 0;
+            ASSERT_TRUE(Start(way));
+            EXPECT_TRUE(WaitUntil([&] { return ends == 1; })) << way;
+            EXPECT_FALSE(link.IsRunning());
+        }
+        ASSERT_TRUE(link.Start({.path = "/no/program", .arguments = {}, .environment = {}}));
+        EXPECT_TRUE(WaitUntil([&] { return ends == 2; }));
+
+        done.clear(); // the next one is as good as the first
+        ASSERT_TRUE(Start("hurries"));
+        ASSERT_TRUE(WaitUntil([&] { return Count() == s_settings + 1; }));
+        EXPECT_EQ(done.back(), std::to_string(s_settings + 1) + " ready");
+        const auto start = std::chrono::steady_clock::now();
+        link.Stop("<leave/>");
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+        EXPECT_EQ(ends, 3);
+    }
+}
+
+TEST_F(Link, IsStoppedWhateverItWaitsFor)
+{
+    const auto start = std::chrono::steady_clock::now();
+    ASSERT_TRUE(link.Start({.path = "*", .arguments = {}, .environment = {}}));
+    link.Stop("<leave/>");
+    EXPECT_EQ(ends, 1) << "nobody came";
+
+    ASSERT_TRUE(Start("freezes"));
+    ASSERT_TRUE(WaitUntil([&] { return Count() == 1; }));
+    for (int i = 0; i < 1'000; ++i) {
+        link.Tell("<more>" + std::string(1'000, 'x') + "</more>");
+    }
+    link.Stop("<leave/>");
+    EXPECT_EQ(ends, 2);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 8s);
+}
+
+} // namespace
