@@ -19,7 +19,7 @@ CDriver::CDriver()
                     [this](EDEVSTS a_status, const char* a_text, const char* a_deviceText) {
                         return m_assistant.Offer(a_status, a_text, a_deviceText);
                     }}),
-      m_gui(m_database, m_device, *this), m_assistant(m_device),
+      m_gui(m_database, m_device, *this), m_assistant(m_database, m_device),
       m_flatbed(*this, m_device, m_database), m_fsm(m_gui),
       m_dispatch({*this, m_database, m_device, m_gui}, m_fsm)
 {
@@ -125,6 +125,7 @@ void CDriver::Close()
 {
     OsCatch([this] { m_gui.Action(DRV_GUIACTION_STOP); }, 0);
     OsCatch([this] { m_flatbed.End(); }, 0);
+    OsCatch([this] { m_assistant.ScanEnd(); }, 0);
     OsCatch([this] { m_device.Scan().End(); }, 0);
     OsCatch([this] { m_device.SessionEnd(); }, 0); // lets go of the scanner
     OsCatch([this] { m_device.InterfaceClose(); }, 0);

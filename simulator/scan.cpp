@@ -50,13 +50,16 @@ bool Scan::IsOtherKind(const Window& a_window) const
 
 bool Scan::TakeSheet(Feeder* a_feeder)
 {
+    if (m_isAsking && !m_isStopping) {
+        return false;
+    }
     const bool isEnough = (m_order.sheets > 0 && m_counts.sheets >= m_order.sheets) ||
                           (m_order.images > 0 && m_counts.images >= m_order.images);
     if (m_isStopping || isEnough || a_feeder->sheets == 0) {
         m_isFeeding = false;
         return false;
     }
-    if (m_isParked || m_isAsking || Clock::now() < m_nextSheet) {
+    if (m_isParked || Clock::now() < m_nextSheet) {
         return false;
     }
     const auto next = a_feeder->special.find(a_feeder->number);
@@ -71,11 +74,18 @@ bool Scan::TakeSheet(Feeder* a_feeder)
     ++m_counts.sheets;
     const auto special = a_feeder->special.find(m_number);
     m_sheet = special == a_feeder->special.end() ? Sheet() : special->second;
-    m_isInside = true;
     m_isParked = m_sheet.Said("paperdestination") == "parked";
     m_counts.multifeeds += m_sheet.Said("multifeed") == "true";
     m_counts.patches += m_sheet.Said("patchdetected") == "true";
 
+    LookAtSheet();
+    m_isToggled ^= m_sheet.Said("patchtype") == s_togglePatch;
+    return true;
+}
+
+void Scan::LookAtSheet()
+{
+    m_isInside = true;
     m_windows.clear();
     for (const Window& window : m_order.windows) {
         const bool isAwake = window.toggle == "alwayson" || (window.toggle == "on") != m_isToggled;
@@ -83,8 +93,20 @@ bool Scan::TakeSheet(Feeder* a_feeder)
             m_windows.push_back(window);
         }
     }
-    m_isToggled ^= m_sheet.Said("patchtype") == s_togglePatch;
-    return true;
+}
+
+// The images of a sheet with a question were only for showing. Who keeps it gets them once more.
+void Scan::TakeAnswer(std::string_view a_answer)
+{
+    if (!std::exchange(m_isAsking, false)) {
+        return;
+    }
+    m_isStopping = m_isStopping || a_answer == "stop";
+    if (a_answer == "keep") {
+        m_sheet.question.clear();
+        m_sheet.elements.erase("useraction");
+        LookAtSheet();
+    }
 }
 
 bool Scan::Next(Feeder* a_feeder, Shot* a_shot)

@@ -76,7 +76,7 @@ public:
     std::chrono::steady_clock::time_point Due() const;
     void Add(const Shot& a_shot, Output a_output);
     void MoveParkedSheet() { m_isParked = false; }
-    void TakeAnswer() { m_isAsking = false; }
+    void TakeAnswer(std::string_view a_answer); // "keep", "drop", "stop". Others only go on
 
     bool HasOutput() const;
     Output Take(); // "noimageready" without one: the driver then waits for a call
@@ -94,6 +94,7 @@ public:
 private:
     bool IsOtherKind(const Window& a_window) const; // than what it has found on the sheet
     bool TakeSheet(Feeder* a_feeder);
+    void LookAtSheet();
 
     Order m_order;
     int m_scan = 0; // images of an older one come too late

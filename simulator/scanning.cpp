@@ -149,9 +149,9 @@ Reply ScanRequestStop(Device* a_device, std::string_view)
     return {};
 }
 
-Reply UserInput(Device* a_device, std::string_view)
+Reply UserInput(Device* a_device, std::string_view a_content)
 {
-    a_device->scan.TakeAnswer();
+    a_device->scan.TakeAnswer(Content(a_content, "useraction"));
     return {};
 }
 

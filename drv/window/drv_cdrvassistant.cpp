@@ -1,38 +1,355 @@
 #include "drv/window/drv_cdrvassistant.h"
 
-#include <string>
-#include <tuple>
+#include <utility>
 
+#include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevscan.h"
+#include "drv/window/drv_uicommand.h"
+#include "drv/window/drv_uiprogram.h"
 #include "os/base/os_coslog.h"
+#include "os/base/text/os_coslocale.h"
+#include "os/base/text/os_strgive.h"
+#include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
+
+static constexpr DrvLinkNames s_names = {
+    .program = "Driver Assistant",
+    .toProgram = "DRV2ASSISTANT",
+    .toDriver = "ASSISTANT2DRV",
+    .toPrefix = "drv2assistant>>>",
+    .fromPrefix = "assistant2drv>>>",
+    .dispatcher = "DriverAssistantDispatcher",
+    .writer = "Drv2Assisstant",
+    .reader = "Assistant2Drv",
+};
+
+CDrvAssistant::CDrvAssistant(CDatabase& a_database, CDev& a_device)
+    : m_database(a_database), m_device(a_device), m_link(*this, s_names)
+{
+}
+
+CDrvAssistant::~CDrvAssistant() { ScanEnd(); }
+
+// ---- The scan
+
+// Else it stays from one question to the next.
+static bool IsStartedForEachQuestion()
+{
+    return COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_DRIVER_ASSISTANT_BOUNCE, 2) ==
+           1;
+}
+
+void CDrvAssistant::ScanBegin()
+{
+    {
+        const OsGuard guard(m_startLock);
+        m_mayStart = true;
+    }
+    const bool isAsked = m_database.Config().Exists("interactivemultifeed") &&
+                         DbAt(DB_ID_MULTIFEEDRESPONSE).Number() ==
+                             DB_ID_MULTIFEEDRESPONSE_ENUM_INTERACTIVEHOLDPAPERATEXIT;
+    if (isAsked && !IsStartedForEachQuestion()) {
+        StartProgram(); // so that nobody waits for it with a sheet in his hands
+    }
+}
+
+void CDrvAssistant::ScanEnd()
+{
+    {
+        const OsGuard guard(m_startLock);
+        m_mayStart = false;
+    }
+    StopProgram();
+}
+
+void CDrvAssistant::Bounce()
+{
+    if (IsStartedForEachQuestion()) {
+        StopProgram();
+        const OsGuard guard(m_startLock);
+        m_mayStart = true;
+    }
+    const OsGuard guard(m_lock);
+    m_show = Show::NOTHING;
+}
 
 bool CDrvAssistant::Offer(EDEVSTS a_status, const char* a_text, const char* a_deviceText)
 {
-    m_isAsked = m_isAsked || a_status == DEV_STS_USERACTION;
-    if (!m_isAsked) {
-        return false;
-    }
     const std::string text = a_text;
-    const std::string action =
-        OsXmlElement(*a_deviceText == '\0' ? text : std::string(a_deviceText), "useraction");
     const bool isImage = text.find("<reportimage>") != text.npos;
-    if (m_isSheetOver && isImage && action.empty()) { // the scanner went on without an answer
-        m_isAsked = false;
-        return false;
+    const Record record = {
+        a_status, isImage, isImage ? OsXmlElement(text, "reportimage") : "",
+        OsXmlElement(*a_deviceText == '\0' ? text : std::string(a_deviceText), "useraction")};
+    if (a_status == DEV_STS_USERACTION) {
+        StartProgram();
     }
-    m_isSheetOver = a_status == DEV_STS_ENDOFSHEET;
-    if (isImage) { // nobody looks at it
-        std::ignore = m_device.Scan().PushForScanner(DEV_STS_SUCCESS,
-                                                     OsXmlElement(text, "imagefilename").c_str());
+    Orders orders;
+    bool isTaken = false;
+    {
+        const OsGuard guard(m_lock);
+        isTaken = Take(record, &orders);
+    }
+    Give(orders);
+    return isTaken;
+}
+
+bool CDrvAssistant::Take(const Record& a_record, Orders* a_orders)
+{
+    const bool isOfQuestion = a_record.status == DEV_STS_USERACTION || !a_record.action.empty();
+    if (!isOfQuestion && a_record.status == DEV_STS_ENDOFSHEET && m_show == Show::IMAGES) {
+        m_show = Show::SHEET;
+        Say("\t<showend>\n\t</showend>\n");
         return true;
     }
-    if (!action.empty() && !action.starts_with("show")) {
-        OS_LOG_DEBUG("assistant: send user action");
-        const std::string answer =
-            "\t<userinput>\n\t\t<useraction>" + action + "</useraction>\n</userinput>\n";
-        std::ignore = m_device.Scan().PushForCaller(DEV_STS_USERINPUT, answer.c_str()); // it logs
+    if (!isOfQuestion) {
+        if (m_show != Show::IMAGES) {
+            m_show = Show::NOTHING; // the scanner went on without an answer
+        }
+        return false;
     }
+    const bool isProposal = !a_record.action.empty() && !a_record.action.starts_with("show");
+    if (!a_record.isImage && (!isProposal || m_show == Show::ANSWERED)) {
+        return true;
+    }
+    if (m_show == Show::NOTHING || (a_record.isImage && m_show != Show::IMAGES)) {
+        m_show = Show::IMAGES;
+        Say("\t<showbegin>\n\t\t" + OsXmlMake("useraction", a_record.action) +
+            "\n\t</showbegin>\n");
+    }
+    a_record.isImage ? ShowImage(a_record.report, a_orders) : Ask(a_record.action, a_orders);
     return true;
+}
+
+void CDrvAssistant::ShowImage(const std::string& a_report, Orders* a_orders)
+{
+    (m_hasProgram ? m_images : a_orders->images).push_back(OsXmlElement(a_report, "imagefilename"));
+    Say("\t<showimage>" + a_report + "</showimage>\n");
+}
+
+static std::string AnswerOf(const std::string& a_content)
+{
+    return "\t<userinput>" + a_content + "</userinput>\n";
+}
+
+void CDrvAssistant::Ask(const std::string& a_action, Orders* a_orders)
+{
+    const std::string action = OsXmlMake("useraction", a_action);
+    if (m_hasProgram) {
+        m_show = Show::QUESTION;
+        m_proposal = AnswerOf(action);
+        Say("\t<userinput>\n\t\t" + action + "\n\t</userinput>\n");
+    } else {
+        m_show = Show::ANSWERED;
+        a_orders->answer = AnswerOf(action);
+    }
+}
+
+void CDrvAssistant::Say(std::string a_elements)
+{
+    if (m_isReady) {
+        m_link.Reply(0, std::move(a_elements));
+    } else if (m_hasProgram) {
+        m_waiting.push_back(std::move(a_elements));
+    }
+}
+
+// Both log what fails; the scan then ends, and tells why.
+void CDrvAssistant::Give(const Orders& a_orders)
+{
+    for (const std::string& image : a_orders.images) {
+        std::ignore = m_device.Scan().PushForScanner(DEV_STS_SUCCESS, image.c_str());
+    }
+    if (!a_orders.answer.empty()) {
+        OS_LOG_DEBUG("assistant: send user action");
+        std::ignore = m_device.Scan().PushForCaller(DEV_STS_USERINPUT, a_orders.answer.c_str());
+    }
+}
+
+// ---- The program
+
+bool CDrvAssistant::IsWanted()
+{
+    if (COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_SHOW_DRIVER_ASSISTANT, 1) != 0 ||
+        DbAt(DB_ID_INDICATORSWARMUP).Number() == DB_ID_INDICATORSWARMUP_ENUM_TRUE) {
+        return true;
+    }
+    const DbSetting mode = DbAt(DB_ID_INDICATORSMODE);
+    return DbAt(DB_ID_INDICATORS).Number() == DB_ID_INDICATORS_ENUM_TRUE &&
+           (mode.Offers(DB_ID_INDICATORSMODE_ENUM_INFO) ||
+            mode.Offers(DB_ID_INDICATORSMODE_ENUM_WARNING));
+}
+
+void CDrvAssistant::StartProgram()
+{
+    static constexpr DrvUiProgram program = {"assistant>>>", "Driver Assistant", "TOLLMERENUI",
+                                             DB_CFGTAG_FORCE_TOLLMERENUI};
+    const OsGuard guard(m_startLock);
+    if (!m_mayStart || !IsWanted()) {
+        return;
+    }
+    m_mayStart = false;
+    const std::string path = DrvFindUiProgram(
+        program, std::string(COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY)) + "/tollmerenui");
+    if (path.empty()) {
+        return;
+    }
+    {
+        const OsGuard state(m_lock);
+        m_hasProgram = true;
+    }
+    if (!m_link.Start({path, {}, {}})) {
+        Ended();
+    }
+}
+
+void CDrvAssistant::StopProgram()
+{
+    {
+        const OsGuard guard(m_lock);
+        m_show = Show::NOTHING; // a question is over, too
+    }
+    m_link.Stop("\t<interfaceclose>\n\t</interfaceclose>\n");
+}
+
+bool CDrvAssistant::IsScannerKnown()
+{
+    return !m_database.GetModelName(DB_ID_FIRMWARE_ENUM_ADF).empty();
+}
+
+void CDrvAssistant::Connected()
+{
+    m_link.Tell("\t<interfaceopen>\n\t\t<reportinquiry>\n\t\t\t<supported>\n"
+                "\t\t\t\t<id>interactivemultifeed</id>\n\t\t\t</supported>\n"
+                "\t\t</reportinquiry>\n\t</interfaceopen>\n");
+}
+
+// Nobody looks at images any more, nor answers.
+void CDrvAssistant::Ended()
+{
+    Orders orders;
+    {
+        const OsGuard guard(m_lock);
+        m_hasProgram = false;
+        m_isReady = false;
+        m_waiting.clear();
+        orders.images = std::exchange(m_images, {});
+        if (m_show == Show::QUESTION) {
+            m_show = Show::ANSWERED;
+            orders.answer = m_proposal;
+        }
+    }
+    Give(orders);
+}
+
+std::string CDrvAssistant::GetNews()
+{
+    return DrvUiDeviceNews(DbAt(DB_ID_DEVICEONLINE).Number() == DB_ID_DEVICEONLINE_ENUM_TRUE);
+}
+
+// While somebody has to answer, a program that froze should be noticed soon.
+unsigned CDrvAssistant::GetNewsPause()
+{
+    const OsGuard guard(m_lock);
+    return m_show == Show::QUESTION ? 1'000 : 7'000;
+}
+
+// ---- What it says
+
+void CDrvAssistant::Do(const DrvLinkTask& a_task)
+{
+    static constexpr struct {
+        std::string_view name;
+        void (CDrvAssistant::*run)(const OsXmlNode&);
+        bool isAcknowledged = false;
+    } commands[] = {
+        {"reportinterfaceopen", &CDrvAssistant::Greet},
+        {"reportsessionbegin", &CDrvAssistant::Begin},
+        {"imageend", &CDrvAssistant::ReleaseImage, true},
+        {"userinput", &CDrvAssistant::TakeAnswer, true},
+    };
+    for (OsXmlNode command = a_task.task.First(); command; command = command.Next()) {
+        for (const auto& [name, run, isAcknowledged] : commands) {
+            if (name == command.Name()) {
+                (this->*run)(command);
+                if (isAcknowledged) {
+                    m_link.Reply(a_task.id, DrvUiStatus(DRV_STS_SUCCESS));
+                }
+            }
+        }
+    }
+}
+
+// The labels that it asks for, or all.
+static std::string LabelsFor(CDatabase& a_database, const OsXmlNode& a_wish)
+{
+    if (!a_wish) {
+        return {};
+    }
+    std::string labels;
+    for (OsXmlNode one = a_wish.First(); one; one = one.Next()) {
+        const std::string name = one.Text();
+        labels += "\t\t\t" + OsXmlMake("label", name) + "\n\t\t\t" +
+                  OsXmlMake("text", a_database.LabelGet(name.c_str(), "???"), true) + "\n";
+    }
+    if (labels.empty()) {
+        std::string label;
+        for (int i = 0; !(label = a_database.LabelGet("", "", i)).empty(); ++i) {
+            const size_t end = label.find('\0');
+            labels +=
+                "\t\t\t" + OsXmlMake(label.substr(0, end), label.substr(end + 1), true) + "\n";
+        }
+    }
+    return "\t\t<reportlabels>\n" + labels + "\t\t</reportlabels>\n";
+}
+
+void CDrvAssistant::Greet(const OsXmlNode& a_command)
+{
+    std::string title = m_database.LabelGet("mainform", "???");
+    constexpr std::string_view placeholder = "%s"; // for the model
+    if (const size_t at = title.find(placeholder); at != title.npos) {
+        title.replace(at, placeholder.size(),
+                      OsStrOr(m_database.Config().GetString("modelnamedialog")));
+    }
+    const char* const model = m_database.Config().GetString("model", DB_CONFIGTARGET_ADF);
+    m_link.Reply(0, std::string("\t<sessionbegin>\n") + g_poslocale->GetLangInfo() + "\t\t" +
+                        OsXmlMake("mainform", title, true) + "\n\t\t" +
+                        OsXmlMake("model", OsStrOr(model), true) + "\n" +
+                        LabelsFor(m_database, a_command["getlabels"]) + "\t</sessionbegin>\n");
+}
+
+void CDrvAssistant::Begin(const OsXmlNode&)
+{
+    const OsGuard guard(m_lock);
+    m_isReady = m_hasProgram;
+    for (std::string& elements : std::exchange(m_waiting, {})) {
+        Say(std::move(elements));
+    }
+}
+
+void CDrvAssistant::ReleaseImage(const OsXmlNode& a_command)
+{
+    const std::string name = a_command["imagefilename"].Text();
+    Orders orders;
+    {
+        const OsGuard guard(m_lock);
+        if (std::erase(m_images, name) != 0) {
+            orders.images.push_back(name);
+        }
+    }
+    Give(orders);
+}
+
+// It may come as soon as all images were shown. Without a question it is none.
+void CDrvAssistant::TakeAnswer(const OsXmlNode& a_command)
+{
+    Orders orders;
+    {
+        const OsGuard guard(m_lock);
+        if (m_show == Show::SHEET || m_show == Show::QUESTION) {
+            m_show = Show::ANSWERED;
+            orders.answer = AnswerOf(a_command.Text());
+        }
+    }
+    Give(orders);
 }

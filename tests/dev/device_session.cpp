@@ -23,7 +23,7 @@ DeviceSession::DeviceSession(const std::vector<std::string>& a_lines, const char
                              const char* a_mirelScript)
     : device(&database,
              {.offerRecord = [this](auto... a_record) { return assistant.Offer(a_record...); }}),
-      assistant(device), m_log(Tree().Path("simulator.log"))
+      assistant(database, device), m_log(Tree().Path("simulator.log"))
 {
     // The library lies where the build has staged it.
     const std::filesystem::path stage = DeviceLibrary::Path("");
