@@ -3,7 +3,7 @@
 set -euo pipefail
 
 preset=$1
-packages=(cmake ninja-build g++ ccache python3 googletest procps xdg-user-dirs libcurl4 libedit2 lsof
+packages=(cmake ninja-build g++ ccache python3 gettext googletest procps xdg-user-dirs libcurl4 libedit2 lsof
     alsa-utils libssl-dev openssl xxd libtiff-tools netpbm imagemagick libjpeg-turbo-progs
     poppler-utils qpdf libusb-1.0-0-dev)
 # The fake USB cable of the tests; it can't be installed for two kinds of processors at once.

@@ -28,6 +28,16 @@ FILES = {
 TRAY = 'group = "paper"\n[TRAY]\nid = 7\nvalues = "noyes"\nlabel = "Tray"\n'
 
 
+def translated(texts):
+    """A language's file."""
+    header = {"": "Content-Type: text/plain; charset=UTF-8\\n"}
+    flag = "#, c-format\n"
+    return "\n".join(
+        f'{flag if "%" in text else ""}msgid "{text}"\nmsgstr "{words}"\n'
+        for text, words in (header | texts).items()
+    )
+
+
 class CatalogueTest(unittest.TestCase):
     def setUp(self):
         folder = tempfile.TemporaryDirectory()
@@ -97,29 +107,61 @@ class CatalogueTest(unittest.TestCase):
                 found = re.findall(bins, self.made("database.dbc"))
                 self.assertEqual({bin: int(default) for bin, default in found}, expected)
 
-    def test_a_gap_in_a_language_shows_the_english(self):
-        text = 'red = { en_usa = "Red & hot", ch_chn = "红" }\nblue = "Blue\\nsky"'
-        self.assertEqual(self.run_tool(TRAY, **{"labels/colors.toml": text}), "")
-        red = "<![CDATA[Red & hot]]>"
-        for label in (
-            f"red</label><en_usa>{red}</en_usa><ar_arb>{red}</ar_arb><ch_chn>红</ch_chn></item>",
-            "blue</label><en_usa>Blue@nsky</en_usa><ar_arb>Blue@nsky</ar_arb><ch_chn>Blue@nsky",
+    def test_a_translation_reaches_its_labels(self):
+        """Each text once, texts with different numbers too; a gap shows the English."""
+        texts = """
+            red = "Red & hot"
+            blue = "Blue\\nsky"
+            file1 = "File 1"
+            file2 = "File 2"
+            a4 = "A4"
+            open = "Open"
+            open_door = "Open"
+        """
+        notes = 'same = ["A*"]\napart = ["open_door"]\n[notes]\nOpen = "not closed"'
+        german = {"Red & hot": "Rot & heiß", "File {number}": "Datei {number}", "Open": "Offen"}
+        files = {"labels/more.toml": texts, "languages/notes.toml": notes}
+        po = translated(german) + '\nmsgctxt "open_door"\nmsgid "Open"\nmsgstr "Öffnen"\n'
+        self.assertEqual(self.run_tool(TRAY, **files, **{"languages/cs_cze.po": po}), "")
+        for name, english, czech in (
+            ("red", "<![CDATA[Red & hot]]>", "<![CDATA[Rot & heiß]]>"),
+            ("blue", "Blue@nsky", "Blue@nsky"),
+            ("file2", "File 2", "Datei 2"),
+            ("open", "Open", "Offen"),
+            ("open_door", "Open", "Öffnen"),
         ):
-            self.assertIn(label, self.made("labels.dbc"))
+            columns = f"<label>{name}</label><en_usa>{english}</en_usa><ar_arb>{english}</ar_arb>"
+            self.assertRegex(
+                self.made("labels.dbc"), re.escape(columns) + f".*?<cs_cze>{re.escape(czech)}</cs_cze></item>"
+            )
+        template = (self.out / "labels.pot").read_text(encoding="utf-8")
+        self.assertIn('\n#. not closed\n#. A value of: Open\nmsgctxt "open_door"\n', template)
+        self.assertEqual(template.count("File"), 1)
+        self.assertNotIn("A4", template)
 
-    def test_a_translation_has_the_fields_of_the_english(self):
-        complaint = "hours: the label's fields aren't those of the English text (de_deu)"
+    def test_a_translation_that_cannot_be_right_stops_the_build(self):
+        hours = "%s: %d.%1.1d hours {0} {1}"
         cases = {
-            "%s: {1} %d.%1.1d Std. {0}": "",
-            "%d.%1.1d %s {0} {1}": complaint,
-            "%s: %d.%1.1d {0}": complaint,
+            (hours, "%s: {1} %d,%1.1d Std. {0}"): "",
+            (hours, "%d.%1.1d %s {0} {1}"): "format specifications",  # msgfmt says so
+            (hours, "%s: %d.%1.1d {0}"): "has other fields",
+            ("Wait.", "请稍候。"): "",
+            ("Wait.", "Bitte war"): "is it cut?",
+            ("Version: ", "Version:"): "has other blanks",
+            ("Gray", "<b>Grau</b>"): "has markup",
+            ("Gray", "Gr@u"): 'can\'t hold "@"',
         }
-        english = "%s: %d.%1.1d hours {0} {1}"
-        for german, expected in cases.items():
+        for (english, german), complaint in cases.items():
             with self.subTest(german):
-                text = f'hours = {{ en_usa = "{english}", de_deu = "{german}" }}'
-                found = self.run_tool(TRAY, **{"labels/meters.toml": text})
-                self.assertEqual(found.partition("\n")[2], expected)
+                files = {
+                    "labels/more.toml": f'text = "{english}"',
+                    "languages/de_deu.po": translated({english: german}),
+                }
+                found = self.run_tool(TRAY, **files)
+                self.assertIn(complaint, found)
+                self.assertEqual("de_deu.po" in found, complaint != "")
+        files = {"languages/de_deu.po": translated({}), "languages/de.po": translated({})}
+        self.assertIn("unknown language de", self.run_tool(TRAY, **files))
 
     def test_models_speak_like_devices(self):
         model = """
@@ -206,7 +248,7 @@ class CatalogueTest(unittest.TestCase):
         times = {path: path.stat().st_mtime_ns for path in self.out.iterdir()}
         self.run_tool(TRAY.replace('"Tray"', '"Drawer"'))
         changed = {path.name for path, time in times.items() if path.stat().st_mtime_ns != time}
-        self.assertEqual(changed, {"labels.dbc"})
+        self.assertEqual(changed, {"labels.dbc", "labels.pot"})
 
     def test_a_mistake_names_its_record(self):
         start = '[X]\nid = 1\ngroup = "paper"\nlabel = "X"\n'

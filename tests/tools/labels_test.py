@@ -1,16 +1,19 @@
 """What the code shows has a text: every label that it names, with the fields that it fills."""
 
 import re
+import subprocess
 import sys
+import tempfile
 import unittest
 from pathlib import Path
 
 ROOT = Path(__file__).parents[2]
 sys.path.insert(0, str(ROOT / "tools/catalogue"))
 
-from checks import check, fields  # noqa: E402
+from checks import check  # noqa: E402
 from models import Keys  # noqa: E402
 from reader import load, read  # noqa: E402
+from translations import Translations, fields  # noqa: E402
 
 CATALOGUE = read(ROOT / "data")
 LABELS = check(CATALOGUE)
@@ -44,7 +47,7 @@ def mistakes(code):
         is_text = "%" in english and not name.startswith("E_")
         if name not in LABELS:
             found.append(f"{name} has no text")
-        elif is_text and printed(english) != printed(LABELS[name]["en_usa"]):
+        elif is_text and printed(english) != printed(LABELS[name]):
             found.append(f"{name} has other fields than the code")
     return found
 
@@ -82,6 +85,17 @@ class LabelsTest(unittest.TestCase):
             settings[f"{rule}followingpaperdestination"] = settings[f"{rule}paperdestination"]
         names = {f"{name}_{value}" for name, values in settings.items() for value in values}
         self.assertEqual(names - LABELS.keys(), set())
+
+    def test_translators_find_every_text_in_their_file(self):
+        """Who changes an English text runs tools/translations.sh."""
+        folder = ROOT / "data/languages"
+        with tempfile.NamedTemporaryFile("w", suffix=".pot", encoding="utf-8") as template:
+            template.write(Translations(folder, LABELS).template())
+            template.flush()
+            compare = ["msgcmp", "--use-untranslated", "--use-fuzzy"]
+            for path in folder.glob("*.po"):
+                found = subprocess.run([*compare, path, template.name], capture_output=True, text=True)
+                self.assertEqual(found.returncode, 0, found.stderr)
 
 
 if __name__ == "__main__":

@@ -8,18 +8,21 @@ from checks import check
 from model import Mistake
 from models import read_models
 from reader import read
+from translations import Translations
 
 
 def main(data: Path, out: Path) -> None:
     catalogue = read(data)
-    texts = check(catalogue)
+    labels = check(catalogue)
+    translations = Translations(data / "languages", labels)
     models = read_models(data, catalogue.capabilities)
     files = {
         "db_def.h": writers.header(catalogue),
         "db_registry.inc": writers.registry(catalogue),
         "lookup.dbc": writers.lookup(catalogue),
         "database.dbc": writers.database(catalogue),
-        "labels.dbc": writers.labels(texts),
+        "labels.dbc": writers.labels(labels, translations.read()),
+        "labels.pot": translations.template(),
         "dbconfig.xml": writers.dbconfig(models),
     }
     for model in models:

@@ -3,7 +3,7 @@
 import re
 from collections import Counter
 
-from model import ACCESS, LANGUAGES, Capability, Catalogue, Mistake, Setting
+from model import ACCESS, Capability, Catalogue, Mistake, Setting
 
 NUMBERS = range(-(2**31), 2**31)  # the compiled form has 32 bits for each
 MOST_OFFERED = 128  # the compiled form's room for a list
@@ -13,7 +13,7 @@ LONGEST_LABEL_NAME = 255  # characters
 CONSTANT = re.compile(r"[A-Z0-9_]+\Z")
 
 
-def check(catalogue: Catalogue) -> dict[str, dict[str, str]]:
+def check(catalogue: Catalogue) -> dict[str, str]:
     """All labels by name, those of the capabilities and their values included."""
     mistakes = [
         f"groups.toml: {name} can't be {bit!r}, a group is one bit"
@@ -34,8 +34,7 @@ def check(catalogue: Catalogue) -> dict[str, dict[str, str]]:
                 found.append(f"{key} {value} is that of {owner.name}")
         for name, text in _labels_of(each).items():
             if labels.setdefault(name, text) != text:
-                texts = " and ".join(f'"{one.get(LANGUAGES[0])}"' for one in (labels[name], text))
-                found.append(f"label {name} has two texts, {texts}")
+                found.append(f'label {name} has two texts, "{labels[name]}" and "{text}"')
         mistakes += [f"{each.name}: {what}" for what in found]
     for name, text in labels.items():
         mistakes += [f"{name}: {what}" for what in _of_label(name, text)]
@@ -44,7 +43,7 @@ def check(catalogue: Catalogue) -> dict[str, dict[str, str]]:
     return labels
 
 
-def _labels_of(capability: Capability) -> dict[str, dict[str, str]]:
+def _labels_of(capability: Capability) -> dict[str, str]:
     """By the names under which the product looks them up; one without an element has none."""
     if not capability.element:
         return {}
@@ -98,23 +97,20 @@ def _of_setting(setting: Setting, kind: str) -> list[str]:
     return found
 
 
-def fields(words: str) -> list[str]:
-    """The places of a text that the program fills: %s and %d in their order, then {0}, {1}."""
-    return re.findall(r"%[\d.]*([a-z])", words) + sorted(re.findall(r"\{\d\}", words))
-
-
-def _of_label(name: str, text: dict[str, str]) -> list[str]:
-    found = []
-    english = text.get(LANGUAGES[0], "")
-    if not english:
+def _of_label(name: str, text: str) -> list[str]:
+    found = of_text(text)
+    if not text:
         found.append("a label without text")
     if len(name) > LONGEST_LABEL_NAME:
         found.append(f"the label's name is longer than {LONGEST_LABEL_NAME}")
-    for language, words in text.items():
-        if len(words.encode()) > LONGEST_LABEL:
-            found.append(f"the label is longer than {LONGEST_LABEL} ({language})")
-        if "@" in words or "]]>" in words:
-            found.append(f'a label can\'t hold "@" or "]]>" ({language})')
-        if fields(words) != fields(english):
-            found.append(f"the label's fields aren't those of the English text ({language})")
+    return found
+
+
+def of_text(text: str) -> list[str]:
+    """What the compiled form can't hold of a label's text, in any language."""
+    found = []
+    if len(text.encode()) > LONGEST_LABEL:
+        found.append(f"the label is longer than {LONGEST_LABEL}")
+    if "@" in text or "]]>" in text:
+        found.append('a label can\'t hold "@" or "]]>"')
     return found

@@ -2,7 +2,7 @@
 
 from dataclasses import dataclass, field
 
-# The labels' languages, in the order of their columns; a label always has the first one.
+# The labels' languages, in the order of their columns; the first is that of the catalogue.
 LANGUAGES = (
     "en_usa ar_arb ch_chn ch_twn cs_cze de_deu el_grc es_esp fr_fra hu_hun "
     "it_ita jp_jpn ko_kor nl_nld pl_pol pt_bra ro_rom ru_rus tr_tur"
@@ -37,7 +37,7 @@ class Value:
 
     number: int
     word: str
-    label: dict[str, str]  # by language
+    label: str
     constant: str  # how its constant's name ends
 
 
@@ -68,7 +68,7 @@ class Capability:
     driver: str
     group: str
     sent: bool
-    label: dict[str, str]
+    label: str
     values: tuple[Value, ...]
     settings: tuple[Setting, ...]
     after: str = ""  # the capability that it follows in the registry, if its id doesn't say so
@@ -79,4 +79,4 @@ class Catalogue:
     groups: dict[str, int] = field(default_factory=dict)
     profile: dict[str, str] = field(default_factory=dict)  # the built-in profile's header
     capabilities: list[Capability] = field(default_factory=list)  # in the registry's order
-    labels: dict[str, dict[str, str]] = field(default_factory=dict)  # by name, then by language
+    labels: dict[str, str] = field(default_factory=dict)  # by name

@@ -4,7 +4,7 @@ import re
 import tomllib
 from pathlib import Path
 
-from model import LANGUAGES, LAST_ID, Capability, Catalogue, Mistake, Setting, Value
+from model import LAST_ID, Capability, Catalogue, Mistake, Setting, Value
 
 # What a record may say, and of what type it is. What is shared may stand at the top of a file,
 # for all its records.
@@ -23,7 +23,7 @@ RECORD = SHARED | SETTING | {
     "id": int,
     "element": str,
     "driver": str,
-    "label": str | dict,
+    "label": str,
     "values": str | list,
     "only": list,
     "after": str,
@@ -116,7 +116,7 @@ def _capability(name: str, record: dict, lists: dict) -> Capability:
         driver=record.get("driver", element),
         group=record.get("group", ""),
         sent=record.get("sent", True),
-        label=_text(record.get("label", "")),
+        label=record.get("label", ""),
         values=values,
         settings=_settings(record, kind, values),
         after=record.get("after", ""),
@@ -148,7 +148,7 @@ def _values(rows: list | str, lists: dict, only: list[str]) -> tuple[Value, ...]
     return tuple(value for value in values if not only or value.word in only)
 
 
-def _value(number: int, word: str, label: str | dict, constant: str = "") -> Value:
+def _value(number: int, word: str, label: str, constant: str = "") -> Value:
     return Value(number, word, _text(label), constant or re.sub(r"\W", "_", word.upper()))
 
 
@@ -189,13 +189,10 @@ def _setting(bin: str, place: dict, kind: str, values: tuple[Value, ...]) -> Set
     return Setting(bin, access, default, offered, chosen)
 
 
-def _text(text: str | dict) -> dict[str, str]:
-    texts = {LANGUAGES[0]: text} if isinstance(text, str) else text
-    if not isinstance(texts, dict) or {type(words) for words in texts.values()} - {str}:
+def _text(text: str) -> str:
+    if not isinstance(text, str):
         raise Mistake(f"a text can't be {text!r}")
-    if unknown := texts.keys() - set(LANGUAGES):
-        raise Mistake(f"unknown language {', '.join(sorted(unknown))}")
-    return texts
+    return text
 
 
 def _registry_order(capabilities: list[Capability]) -> list[Capability]:

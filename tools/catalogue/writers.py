@@ -124,25 +124,20 @@ def _database_bin(capability: Capability, setting: Setting) -> str:
     return _element("bin", lines, id=f"DB_BIN_{setting.bin}")
 
 
-def labels(texts: dict[str, dict[str, str]]) -> str:
-    """labels.dbc: the columns up to the last language that any text has."""
-    used = {language for text in texts.values() for language in text}
-    last = max((LANGUAGES.index(language) for language in used), default=0)
-    items = [
-        _element("item", [f"<label>{name}</label>", *_columns(text, LANGUAGES[: last + 1])])
-        for name, text in sorted(texts.items())
-    ]
+def labels(english: dict[str, str], translations: dict[str, dict[str, str]]) -> str:
+    """labels.dbc: the columns up to the last language that there is; a gap shows the English."""
+    last = max((LANGUAGES.index(language) for language in translations), default=0)
+    columns = [(language, translations.get(language, {})) for language in LANGUAGES[: last + 1]]
+    items = []
+    for name, text in sorted(english.items()):
+        texts = [_label(language, column.get(name, text)) for language, column in columns]
+        items.append(_element("item", [f"<label>{name}</label>", *texts]))
     return _element("labels", items)
 
 
-def _columns(text: dict[str, str], languages: list[str]) -> list[str]:
-    """A text in each language; a gap shows the English."""
-    columns = []
-    for language in languages:
-        words = text.get(language) or text[LANGUAGES[0]]
-        escaped = words.replace("\r", "@r").replace("\t", "@t").replace("\n", "@n")
-        columns.append(f"<{language}>{_text(escaped)}</{language}>")
-    return columns
+def _label(language: str, text: str) -> str:
+    escaped = text.replace("\r", "@r").replace("\t", "@t").replace("\n", "@n")
+    return f"<{language}>{_text(escaped)}</{language}>"
 
 
 def dbconfig(models: list[Model]) -> str:

@@ -1,0 +1,181 @@
+"""The texts as translators get them, and what they make of them: the PO files of gettext."""
+
+import gettext
+import json
+import re
+import subprocess
+from collections import defaultdict
+from dataclasses import dataclass, field
+from fnmatch import fnmatchcase
+from io import BytesIO
+from pathlib import Path
+
+from checks import of_text
+from model import LANGUAGES, Mistake
+from reader import load
+
+NUMBER = "{number}"  # in texts that differ only in it
+MARKUP = set("<>&")
+
+# How a whole text ends, by the end of the English one: the first that fits.
+ENDS = {
+    "...": ("...", "…"),
+    ".": (".", "。"),
+    "?": ("?", "？", "؟", ";"),  # the last is Greek
+    ":": (":", "："),
+}
+
+
+@dataclass(frozen=True)
+class Message:
+    """What is translated once, for all labels that show it."""
+
+    text: str
+    context: str = ""  # the label's name, where it means something else than others with its text
+
+
+@dataclass(frozen=True)
+class Notes:
+    """What notes.toml says."""
+
+    same: list[str] = field(default_factory=list)
+    apart: list[str] = field(default_factory=list)
+    notes: dict[str, str] = field(default_factory=dict)
+
+
+class Translations:
+    """What the labels are in other languages, and the template for it."""
+
+    def __init__(self, folder: Path, labels: dict[str, str]) -> None:
+        notes = folder / "notes.toml"
+        self._notes = Notes(**load(notes)) if notes.exists() else Notes()
+        self._folder = folder
+        self._labels = labels
+        self._messages = self._find_messages()
+
+    def _find_messages(self) -> dict[str, Message]:
+        """By the labels' names; what reads the same in every language has none."""
+        families = defaultdict(set)
+        for text in self._labels.values():
+            families[_numberless(text)].add(text)
+        found = {}
+        for name, text in self._labels.items():
+            family = _numberless(text)
+            text = family if len(families[family]) > 1 else text
+            if not any(fnmatchcase(text, pattern) for pattern in self._notes.same):
+                found[name] = Message(text, name if name in self._notes.apart else "")
+        return found
+
+    def template(self) -> str:
+        """labels.pot: all that there is to translate, with what helps to understand it."""
+        settings = defaultdict(dict)  # those of which a message is a value
+        for name, message in self._messages.items():
+            known = settings[message]  # also one that is no value
+            setting = name.removeprefix("enum_").partition("_")[0]
+            if setting != name and setting in self._labels:
+                known[self._labels[setting]] = None
+        header = 'msgid ""\nmsgstr "Content-Type: text/plain; charset=UTF-8\\n"\n'
+        return "\n".join([header, *(self._entry(*each) for each in settings.items())])
+
+    def _entry(self, message: Message, settings: dict[str, None]) -> str:
+        lines = []
+        if note := self._notes.notes.get(message.text):
+            lines.append(f"#. {note}")
+        if settings:
+            lines.append(f"#. A value of: {' / '.join([*settings][:3])}")
+        if fields(message.text):
+            lines.append("#, " + ("c-format" if "%" in message.text else "python-brace-format"))
+        if message.context:
+            lines.append(f"msgctxt {quoted(message.context)}")
+        return "\n".join([*lines, f"msgid {quoted(message.text)}", 'msgstr ""\n'])
+
+    def read(self) -> dict[str, dict[str, str]]:
+        """The labels that languages have, by language and name; a gap is no mistake."""
+        languages = {}
+        mistakes = []
+        for path in sorted(self._folder.glob("*.po")):
+            try:
+                if path.stem not in LANGUAGES[1:]:
+                    raise Mistake(f"unknown language {path.stem}")
+                languages[path.stem] = self._language(_compile(path))
+            except Mistake as mistake:
+                mistakes.append(f"{path.name}: {mistake}")
+        if mistakes:
+            raise Mistake("\n".join(mistakes))
+        return languages
+
+    def _language(self, catalog: gettext.NullTranslations) -> dict[str, str]:
+        texts = {message: _find(catalog, message) for message in set(self._messages.values())}
+        mistakes = []
+        for message, text in texts.items():
+            mistakes += [f'"{text}" {what}' for what in mistakes_of(text, message.text)]
+        if mistakes:
+            raise Mistake("\n".join(sorted(mistakes)))
+        return {
+            name: texts[message].replace(NUMBER, "".join(re.findall(r"\d", self._labels[name])))
+            for name, message in self._messages.items()
+            if texts[message]
+        }
+
+
+class _Gap(gettext.NullTranslations):
+    """What a language lacks."""
+
+    def gettext(self, message: str) -> str:
+        return ""
+
+    def pgettext(self, context: str, message: str) -> str:
+        return ""
+
+
+def _compile(path: Path) -> gettext.NullTranslations:
+    try:
+        made = subprocess.run(["msgfmt", "-c", "-o", "-", path], capture_output=True, check=False)
+    except OSError as error:
+        raise Mistake(f"msgfmt, which is part of gettext: {error.strerror}") from None
+    if made.returncode:
+        raise Mistake(made.stderr.decode(errors="replace").strip())
+    catalog = gettext.GNUTranslations(BytesIO(made.stdout))
+    catalog.add_fallback(_Gap())
+    return catalog
+
+
+def _find(catalog: gettext.NullTranslations, message: Message) -> str:
+    if message.context:
+        return catalog.pgettext(message.context, message.text)
+    return catalog.gettext(message.text)
+
+
+def mistakes_of(text: str, english: str) -> list[str]:
+    """What is wrong with a translation, as far as that shows without knowing its language."""
+    if not text:
+        return []
+    found = of_text(text)
+    if fields(text) != fields(english):
+        found.append(f'has other fields than "{english}"')
+    if MARKUP & set(text) - set(english):
+        found.append(f'has markup that "{english}" hasn\'t')
+    if _blanks(text) != _blanks(english):
+        found.append(f'has other blanks at its ends than "{english}"')
+    ends = next((ends for end, ends in ENDS.items() if english.endswith(end)), "")
+    if not text.endswith(ends):
+        found.append(f'doesn\'t end as "{english}" does: is it cut?')
+    return found
+
+
+def fields(text: str) -> list[str]:
+    """The places that the program fills: %s and %d in their order, then {0}, {1}."""
+    return re.findall(r"%[\d.]*([a-z])", text) + sorted(re.findall(r"\{\w+\}", text))
+
+
+def _blanks(text: str) -> list[str]:
+    return re.findall(r"\A\s+|\s+\Z", text)
+
+
+def _numberless(text: str) -> str:
+    one = re.fullmatch(r"(\D*)\d+(\D*)", text)
+    return one.expand(rf"\1{NUMBER}\2") if one and not fields(text) else text
+
+
+def quoted(text: str) -> str:
+    return json.dumps(text, ensure_ascii=False)

@@ -1,0 +1,12 @@
+#!/usr/bin/env bash
+# Brings the files of translators up to date with the English texts, and says what they lack.
+set -euo pipefail
+cd "$(dirname "$0")/.."
+
+made=$(mktemp -d)
+trap 'rm -r "$made"' EXIT
+python3 -B tools/catalogue data "$made"
+for language in data/languages/*.po; do
+    msgmerge --quiet --update --backup=none --no-wrap --previous "$language" "$made/labels.pot"
+    echo "$language: $(msgfmt --statistics -o /dev/null "$language" 2>&1)"
+done
