@@ -6,8 +6,10 @@
 
 #include <dlfcn.h>
 #include <string>
+#include <string_view>
 #include <vector>
 
+#include "db/model/db_cdblabel.h"
 #include "db/values/db_cdbenum.h"
 #include "os/document/os_cosxml.h"
 #include "os/document/os_cosxmltask.h"
@@ -108,6 +110,38 @@ static void CDatabaseLoad(benchmark::State& a_state)
     }
 }
 BENCHMARK(CDatabaseLoad)->Unit(benchmark::kMicrosecond);
+
+// The columns of the other languages go.
+static std::string OnlyEnglish(std::string_view a_labels)
+{
+    std::string text;
+    while (!a_labels.empty()) {
+        const char letter = a_labels.size() > 3 && a_labels[2] == '>' ? a_labels[1] : '\0';
+        const bool isOther = a_labels[0] == '<' && letter >= 'd' && letter <= 'u';
+        const size_t end = isOther ? a_labels.find(std::string{'<', '/', letter, '>'}) + 4 : 1;
+        text += isOther ? "" : a_labels.substr(0, end);
+        a_labels.remove_prefix(end);
+    }
+    return text;
+}
+
+// One language, out of as many as the library has, or out of one.
+static void CDbLabelOpen(benchmark::State& a_state)
+{
+    RunningServices services;
+    COsResource resource;
+    if (resource.Open(g_osResourceLocal, "LABELS") != OS_STS_SUCCESS) {
+        a_state.SkipWithError("LABELS");
+    }
+    const std::string one = a_state.range(0) == 1 ? OnlyEnglish(resource.GetText()) : "";
+    for (auto _ : a_state) {
+        CDbLabel labels;
+        if (labels.Open(one) != OS_STS_SUCCESS) {
+            a_state.SkipWithError("not loaded");
+        }
+    }
+}
+BENCHMARK(CDbLabelOpen)->ArgName("languages")->Arg(1)->Arg(19)->Unit(benchmark::kMicrosecond);
 
 static void PugixmlLoadResources(benchmark::State& a_state)
 {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <span>
+#include <utility>
 
 #include "db/model/db_cdblookup.h"
 #include "os/base/os_coslog.h"
@@ -15,26 +16,65 @@
 #include "os/file/os_cosfile.h"
 #include "os/file/resource/os_cosresource.h"
 
-// The first elements say in which column each language stands: <en_usa>bytes=SIZE,COLUMN</en_usa>.
-// Null when there is none that the user may understand.
-static const OsXmlAtom* FindLanguage(const OsXmlDocument& a_document, const OsXmlAtom& a_first)
-{
-    const char* name = nullptr;
-    for (int index = 0;
-         g_poslocale != nullptr &&
-         (name = g_poslocale->FindLanguageName(index, OS_LANGFIND_ENGLISH)) != nullptr;
-         ++index) {
-        OS_LOG_DEBUG("Open: check for language %s", name);
-        for (const OsXmlAtom* at = a_first.Sibling();
-             at != nullptr && a_document.Name(*at) != "endlangs"; at = at->Sibling()) {
-            if (a_document.Name(*at) == name) {
-                return at;
-            }
+namespace {
+
+// The resource is one row of elements with a text, and none inside. Most are in languages that
+// nobody here speaks, so they are only passed over.
+class LabelRow {
+public:
+    explicit LabelRow(std::string_view a_elements) : m_rest(a_elements) {}
+
+    // False at the end, or where the row is damaged.
+    bool Next()
+    {
+        const size_t nameEnd = FindNameEnd();
+        if (nameEnd == 0) {
+            return false;
         }
+        std::string_view rest = m_rest.substr(nameEnd + 1);
+        const bool isCdata = rest.starts_with(g_osCdataOpen);
+        rest.remove_prefix(isCdata ? g_osCdataOpen.size() : 0);
+        const size_t end = isCdata ? rest.find(g_osCdataClose) : rest.find('<');
+        if (end == rest.npos) {
+            return false;
+        }
+        const std::string_view name = m_rest.substr(1, nameEnd - 1);
+        const std::string_view text = rest.substr(0, end);
+        rest.remove_prefix(end + (isCdata ? g_osCdataClose.size() : 0));
+        const size_t closing = name.size() + 3; // </name>
+        if (rest.size() < closing || rest[1] != '/' || rest.substr(2, name.size()) != name) {
+            return false;
+        }
+        m_name = name;
+        m_text = text;
+        m_rest = rest.substr(closing);
+        return true;
     }
-    OS_LOG_SEVERE("Load: English not found, so bail...");
-    return nullptr;
-}
+
+    std::string_view Name() const { return m_name; }
+    std::string_view Text() const { return m_text; }
+    std::string_view Rest() const { return m_rest; }
+
+private:
+    // Names are short: nearly all have one letter. 0 when no element begins here.
+    size_t FindNameEnd() const
+    {
+        if (!m_rest.starts_with('<')) {
+            return 0;
+        }
+        size_t end = 1;
+        while (end < m_rest.size() && m_rest[end] != '>') {
+            ++end;
+        }
+        return end == m_rest.size() ? 0 : end;
+    }
+
+    std::string_view m_rest;
+    std::string_view m_name;
+    std::string_view m_text;
+};
+
+} // namespace
 
 static unsigned ReadColumn(std::string_view a_place)
 {
@@ -48,42 +88,72 @@ static unsigned ReadColumn(std::string_view a_place)
     return static_cast<unsigned>(std::max(column, 1UL));
 }
 
+// The first elements say in which column each language stands: <en_usa>bytes=SIZE,COLUMN</en_usa>.
+// 0 when there is none that the user may understand.
+static unsigned FindLanguage(LabelRow& a_row)
+{
+    std::map<std::string_view, std::string_view> places;
+    while (a_row.Next() && a_row.Name() != "endlangs") {
+        places.emplace(a_row.Name(), a_row.Text());
+    }
+    const char* name = nullptr;
+    for (int index = 0;
+         g_poslocale != nullptr &&
+         (name = g_poslocale->FindLanguageName(index, OS_LANGFIND_ENGLISH)) != nullptr;
+         ++index) {
+        OS_LOG_DEBUG("Open: check for language %s", name);
+        if (const auto place = places.find(name); place != places.end()) {
+            return ReadColumn(place->second);
+        }
+    }
+    OS_LOG_SEVERE("Load: English not found, so bail...");
+    return 0;
+}
+
 // Behind the languages, each name (<a>) is followed by its text in all of them.
 bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
 {
-    OsXmlDocument document;
-    document.SetIncrement(16384);
-    if (document.Load(a_resource.data(), a_resource.size()) != OS_STS_SUCCESS) {
-        return false;
-    }
-    const OsXmlAtom* at = document.Root() == nullptr ? nullptr : document.Root()->FirstChild();
-    if (at == nullptr || !document.Data(*at).starts_with("bytes=")) {
+    LabelRow row(a_resource.substr(std::min(a_resource.find('>') + 1, a_resource.size())));
+    if (!a_resource.starts_with("<labels") || !row.Next() || !row.Text().starts_with("bytes=")) {
         OS_LOG_SEVERE("Load: Invalid file format");
         return false;
     }
-    const OsXmlAtom* language = FindLanguage(document, *at);
-    if (language == nullptr) {
+    const unsigned wanted = FindLanguage(row);
+    if (wanted == 0) {
         return false;
     }
-    const unsigned wanted = ReadColumn(document.Data(*language));
+    std::vector<std::pair<std::string_view, std::string_view>> found;
+    size_t size = 0;
+    unsigned column = 0;
+    while (row.Next()) {
+        ++column;
+        if (row.Name() == "a") {
+            column = 0;
+            found.emplace_back(row.Text(), "");
+        } else if (column == wanted && !found.empty()) {
+            found.back().second = row.Text();
+        } else {
+            continue;
+        }
+        size += row.Text().size();
+    }
+    if (!row.Rest().starts_with("</labels>")) {
+        OS_LOG_SEVERE("Load: damaged behind %zu labels", found.size());
+        return false;
+    }
 
-    // Texts have tags around them there, and only a NUL here: the store never has to grow.
-    std::string& texts = a_language->texts;
-    texts.reserve(a_resource.size());
+    std::vector<char>& texts = a_language->texts;
+    texts.reserve(size + 2 * found.size()); // never too small, since the labels point into it
     const auto keep = [&texts](std::string_view a_text) {
         const char* begin = texts.data() + texts.size();
-        texts.append(a_text).push_back('\0');
+        texts.insert(texts.end(), a_text.begin(), a_text.end());
+        texts.push_back('\0');
         return std::string_view(begin, a_text.size());
     };
-    unsigned column = 0;
-    while ((at = at->Sibling()) != nullptr) {
-        ++column;
-        if (document.Name(*at) == "a") {
-            column = 0;
-            a_language->labels.push_back({keep(document.Data(*at)), ""});
-        } else if (column == wanted && !a_language->labels.empty()) {
-            a_language->labels.back().text = keep(document.Data(*at)).data();
-        }
+    a_language->labels.reserve(found.size());
+    for (const auto& [name, text] : found) {
+        const std::string_view kept = keep(name);
+        a_language->labels.push_back({kept, keep(text).data()});
     }
     if (!std::ranges::is_sorted(a_language->labels, {}, &DbLabel::name)) { // our own come in order
         std::ranges::sort(a_language->labels, {}, &DbLabel::name);

@@ -34,7 +34,7 @@ public:
 
 private:
     struct Language {
-        std::string texts; // what the labels point into
+        std::vector<char> texts; // what the labels point into, wherever this moves
         std::vector<DbLabel> labels;
     };
     static bool Read(std::string_view a_resource, Language* a_language);

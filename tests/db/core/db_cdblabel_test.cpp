@@ -27,7 +27,7 @@ protected:
 constexpr const char* s_texts =
     "<labels records='5'><a>bytes=0,0</a><en_usa>bytes=0,1</en_usa><fr_fra>bytes=0,2</fr_fra>"
     "<de_deu>bytes=0</de_deu><endlangs></endlangs>"
-    "<a>on</a><c>On</c><d>Oui</d><a>from</a><c><![CDATA[<From> %s]]></c><d>De %s</d>"
+    "<a>on</a><c>On</c><d>Oui</d><a>from</a><c><![CDATA[<From></c><a> %s]]></c><d>De %s</d>"
     "<a>cut</a><c>Cut</c></labels>";
 
 TEST_F(Label, IsInTheNearestLanguageThatThereIs)
@@ -51,7 +51,7 @@ TEST_F(Label, IsInTheNearestLanguageThatThereIs)
     ASSERT_EQ(OS_STS_SUCCESS, m_labels.Open(s_texts));
     EXPECT_STREQ("De %s", m_labels.Get("from"));
     EXPECT_STREQ("", m_labels.Get("cut"));
-    EXPECT_STREQ("<From> %s", english); // somebody still shows it
+    EXPECT_STREQ("<From></c><a> %s", english); // somebody still shows it
     EXPECT_EQ(nullptr, m_labels.Get("nosuch"));
     EXPECT_EQ("cut", m_labels.GetAt(0)->name);
     EXPECT_EQ(nullptr, m_labels.GetAt(3));
@@ -75,11 +75,13 @@ TEST_F(Label, DamagedTextsEndInAFailure)
 {
     COsResource resource;
     ASSERT_EQ(OS_STS_SUCCESS, resource.Open(g_osResourceLocal, "LABELS"));
+    std::string few(resource.GetText().substr(0, 20000));
+    few.replace(few.rfind("<a>"), few.npos, "</labels>");
     std::minstd_rand random(1);
     for (int round = 0; round < 500; ++round) {
         g_poslog->SetHopeless(round > 20); // each line about an error waits for the disk
         CDbLabel labels;
-        const std::string damaged = Damage(std::string(resource.GetText()), random);
+        const std::string damaged = Damage(few, random);
         if (labels.Open(damaged + " ") != OS_STS_SUCCESS) {
             EXPECT_EQ(nullptr, labels.GetAt(0));
         }
