@@ -31,23 +31,22 @@ public:
         if (nameEnd == 0) {
             return false;
         }
-        std::string_view rest = m_rest.substr(nameEnd + 1);
-        const bool isCdata = rest.starts_with(g_osCdataOpen);
-        rest.remove_prefix(isCdata ? g_osCdataOpen.size() : 0);
-        const size_t end = isCdata ? rest.find(g_osCdataClose) : rest.find('<');
-        if (end == rest.npos) {
+        size_t begin = nameEnd + 1;
+        const bool isCdata =
+            m_rest[begin] == '<' && m_rest.substr(begin).starts_with(g_osCdataOpen);
+        begin += isCdata ? g_osCdataOpen.size() : 0;
+        const size_t end = isCdata ? m_rest.find(g_osCdataClose, begin) : m_rest.find('<', begin);
+        if (end == m_rest.npos) {
             return false;
         }
-        const std::string_view name = m_rest.substr(1, nameEnd - 1);
-        const std::string_view text = rest.substr(0, end);
-        rest.remove_prefix(end + (isCdata ? g_osCdataClose.size() : 0));
-        const size_t closing = name.size() + 3; // </name>
-        if (rest.size() < closing || rest[1] != '/' || rest.substr(2, name.size()) != name) {
+        const size_t closing = end + (isCdata ? g_osCdataClose.size() : 0);
+        const size_t next = closing + nameEnd + 2; // </name>
+        if (next > m_rest.size() || m_rest[closing + 1] != '/' || m_rest[next - 1] != '>') {
             return false;
         }
-        m_name = name;
-        m_text = text;
-        m_rest = rest.substr(closing);
+        m_name = m_rest.substr(1, nameEnd - 1);
+        m_text = m_rest.substr(begin, end - begin);
+        m_rest.remove_prefix(next);
         return true;
     }
 
@@ -56,7 +55,8 @@ public:
     std::string_view Rest() const { return m_rest; }
 
 private:
-    // Names are short: nearly all have one letter. 0 when no element begins here.
+    // Names are short: nearly all have one letter. 0 when no element with something behind its name
+    // begins here.
     size_t FindNameEnd() const
     {
         if (!m_rest.starts_with('<')) {
@@ -66,7 +66,7 @@ private:
         while (end < m_rest.size() && m_rest[end] != '>') {
             ++end;
         }
-        return end == m_rest.size() ? 0 : end;
+        return end + 1 < m_rest.size() ? end : 0;
     }
 
     std::string_view m_rest;

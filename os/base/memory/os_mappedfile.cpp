@@ -6,6 +6,8 @@
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <tuple>
+#include <unistd.h>
 
 #include "os/base/os_fd.h"
 
@@ -36,4 +38,14 @@ OsMappedFile::~OsMappedFile()
     if (!m_content.empty()) {
         munmap(const_cast<char*>(m_content.data()), m_content.size());
     }
+}
+
+// Older kernels can't: they read each page when it is touched, as without this.
+void OsMappedFile::ReadAhead(std::string_view a_part)
+{
+    const auto page = static_cast<uintptr_t>(sysconf(_SC_PAGESIZE));
+    const auto begin = reinterpret_cast<uintptr_t>(a_part.data());
+    const uintptr_t start = begin - begin % page;
+    std::ignore =
+        madvise(reinterpret_cast<void*>(start), begin + a_part.size() - start, MADV_POPULATE_READ);
 }

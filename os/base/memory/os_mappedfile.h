@@ -17,6 +17,8 @@ public:
     explicit operator bool() const { return m_isThere; }
     // Not terminated. An empty file has an empty one.
     std::string_view GetContent() const { return m_content; }
+    // The same for who reads all of a part.
+    static void ReadAhead(std::string_view a_part);
 
 private:
     std::string_view m_content;

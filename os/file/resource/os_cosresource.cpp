@@ -79,6 +79,7 @@ EOSSTS COsResourceImpl::Open(const char* a_file, const char* a_name, EOSRESOURCE
         OS_LOG_DEBUG("opened...<%s> <%s>", a_name, path.c_str());
         if (const OsResource* resource = directory.Find(a_name)) {
             m_data = resource->data;
+            OsMappedFile::ReadAhead(m_data);
             return OS_STS_SUCCESS;
         }
         OS_LOG_DEBUG("FindResource failed...<%s>", a_name);
