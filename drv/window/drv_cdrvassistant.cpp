@@ -76,55 +76,53 @@ void CDrvAssistant::Bounce()
 
 bool CDrvAssistant::Offer(EDEVSTS a_status, const char* a_text, const char* a_deviceText)
 {
-    const std::string text = a_text;
-    const bool isImage = text.find("<reportimage>") != text.npos;
-    const Record record = {
-        a_status, isImage, isImage ? OsXmlElement(text, "reportimage") : "",
-        OsXmlElement(*a_deviceText == '\0' ? text : std::string(a_deviceText), "useraction")};
     if (a_status == DEV_STS_USERACTION) {
         StartProgram();
-    }
-    Orders orders;
-    bool isTaken = false;
-    {
-        const OsGuard guard(m_lock);
-        isTaken = Take(record, &orders);
-    }
-    Give(orders);
-    return isTaken;
-}
-
-bool CDrvAssistant::Take(const Record& a_record, Orders* a_orders)
-{
-    const bool isOfQuestion = a_record.status == DEV_STS_USERACTION || !a_record.action.empty();
-    if (!isOfQuestion && a_record.status == DEV_STS_ENDOFSHEET && m_show == Show::IMAGES) {
-        m_show = Show::SHEET;
-        Say("\t<showend>\n\t</showend>\n");
-        return true;
-    }
-    if (!isOfQuestion) {
-        if (m_show != Show::IMAGES) {
-            m_show = Show::NOTHING; // the scanner went on without an answer
-        }
+    } else if (IsForCaller(a_status, *a_deviceText != '\0')) {
         return false;
     }
-    const bool isProposal = !a_record.action.empty() && !a_record.action.starts_with("show");
-    if (!a_record.isImage && (!isProposal || m_show == Show::ANSWERED)) {
-        return true;
+    const std::string image = OsXmlElement(a_text, "reportimage");
+    const std::string action = OsXmlElement(a_deviceText, "useraction");
+    Orders orders;
+    {
+        const OsGuard guard(m_lock);
+        if (!image.empty()) {
+            Open(action);
+            (m_hasProgram ? m_images : orders.images)
+                .push_back(OsXmlElement(image, "imagefilename"));
+            Say("\t<showimage>" + image + "</showimage>\n");
+        } else if (!action.empty() && !action.starts_with("show") && m_show != Show::ANSWERED) {
+            Ask(action, &orders);
+        }
     }
-    if (m_show == Show::NOTHING || (a_record.isImage && m_show != Show::IMAGES)) {
-        m_show = Show::IMAGES;
-        Say("\t<showbegin>\n\t\t" + OsXmlMake("useraction", a_record.action) +
-            "\n\t</showbegin>\n");
-    }
-    a_record.isImage ? ShowImage(a_record.report, a_orders) : Ask(a_record.action, a_orders);
+    Give(orders);
     return true;
 }
 
-void CDrvAssistant::ShowImage(const std::string& a_report, Orders* a_orders)
+// Most records are. That of the end of a sheet goes with its images.
+bool CDrvAssistant::IsForCaller(EDEVSTS a_status, bool a_isOfQuestion)
 {
-    (m_hasProgram ? m_images : a_orders->images).push_back(OsXmlElement(a_report, "imagefilename"));
-    Say("\t<showimage>" + a_report + "</showimage>\n");
+    const OsGuard guard(m_lock);
+    if (m_show == Show::IMAGES && a_status == DEV_STS_ENDOFSHEET) {
+        m_show = Show::SHEET;
+        Say("\t<showend>\n\t</showend>\n");
+        return false;
+    }
+    if (m_show != Show::NOTHING && a_isOfQuestion) {
+        return false;
+    }
+    if (m_show != Show::IMAGES) {
+        m_show = Show::NOTHING; // the scanner went on without an answer
+    }
+    return true;
+}
+
+void CDrvAssistant::Open(const std::string& a_action)
+{
+    if (m_show != Show::IMAGES) {
+        m_show = Show::IMAGES;
+        Say("\t<showbegin>\n\t\t" + OsXmlMake("useraction", a_action) + "\n\t</showbegin>\n");
+    }
 }
 
 static std::string AnswerOf(const std::string& a_content)
@@ -134,6 +132,9 @@ static std::string AnswerOf(const std::string& a_content)
 
 void CDrvAssistant::Ask(const std::string& a_action, Orders* a_orders)
 {
+    if (m_show == Show::NOTHING) {
+        Open(a_action); // there were no images
+    }
     const std::string action = OsXmlMake("useraction", a_action);
     if (m_hasProgram) {
         m_show = Show::QUESTION;

@@ -30,12 +30,6 @@ public:
 
 private:
     enum class Show { NOTHING, IMAGES, SHEET, QUESTION, ANSWERED }; // how far it has come
-    struct Record {
-        EDEVSTS status;
-        bool isImage;
-        std::string report; // of the image
-        std::string action; // that the scanner proposes; "show..." is none
-    };
     // For the scan, which is told without a lock of ours.
     struct Orders {
         std::vector<std::string> images; // nobody needs them any more
@@ -53,8 +47,8 @@ private:
     void StartProgram();
     void StopProgram();
 
-    bool Take(const Record& a_record, Orders* a_orders) OS_REQUIRES(m_lock);
-    void ShowImage(const std::string& a_report, Orders* a_orders) OS_REQUIRES(m_lock);
+    bool IsForCaller(EDEVSTS a_status, bool a_isOfQuestion);
+    void Open(const std::string& a_action) OS_REQUIRES(m_lock);
     void Ask(const std::string& a_action, Orders* a_orders) OS_REQUIRES(m_lock);
     void Say(std::string a_elements) OS_REQUIRES(m_lock);
     void Give(const Orders& a_orders);

@@ -95,7 +95,6 @@ private:
     std::vector<Place> m_commands;
     std::atomic<bool> m_isStopping = false;
     bool m_hasTurn = false; // the thread of Do has the driver's task lock; its own
-    int m_detecting =
-        0;           // seconds for which the scan's source may still be sought; the writer's own
-    CDrvLink m_link; // its threads use all above
+    int m_detecting = 0;    // seconds left to find the scan's source; the writer's own
+    CDrvLink m_link;        // its threads use all above
 };

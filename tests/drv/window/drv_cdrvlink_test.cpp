@@ -8,7 +8,7 @@
 #include <unistd.h>
 
 #include "os/config/os_coscfg.h"
-#include "os/document/os_xmlelement.h"
+#include "os/process/os_costhread.h"
 #include "tests/support/played_program.h"
 #include "tests/support/running_services.h"
 #include "tests/support/second_process.h"
@@ -47,7 +47,7 @@ SECOND_PROCESS(UiProgram)
             program.Say("<setvalue><id>contrast</id><value>5</value></setvalue>");
         }
     } else if (way == "freezes") {
-        program.Say("<ready/>");
+        program.Say("<ready>" + std::to_string(getpid()) + "</ready>");
         std::this_thread::sleep_for(60s);
     }
     program.Say("<ready/>");
@@ -66,6 +66,7 @@ protected:
             const OsGuard guard(lock);
             done.push_back(std::to_string(a_task.id) + " " + std::string(one.Name()));
             size += one.Content().size();
+            last = one.Text();
         }
         link.Reply(a_task.id, "<done/>");
     }
@@ -86,7 +87,8 @@ protected:
 
     OsMutex lock;
     std::vector<std::string> done;
-    size_t size = 0;
+    size_t size = 0;  // of what stood in them
+    std::string last; // the same of the last one
     std::atomic<int> ends = 0;
     CDrvLink link{*this, s_names};
 };
@@ -168,6 +170,8 @@ TEST_F(Link, IsStoppedWhateverItWaitsFor)
     link.Stop("<leave/>");
     EXPECT_EQ(ends, 2);
     EXPECT_LT(std::chrono::steady_clock::now() - start, 8s);
+    EXPECT_TRUE(WaitUntil([&] { return !OsProcessIsAlive(std::stoul(last)); }))
+        << "nobody could tell it that it isn't needed any more";
 }
 
 } // namespace
