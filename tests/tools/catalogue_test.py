@@ -131,9 +131,8 @@ class CatalogueTest(unittest.TestCase):
             ("open_door", "Open", "Öffnen"),
         ):
             columns = f"<label>{name}</label><en_usa>{english}</en_usa><ar_arb>{english}</ar_arb>"
-            self.assertRegex(
-                self.made("labels.dbc"), re.escape(columns) + f".*?<cs_cze>{re.escape(czech)}</cs_cze></item>"
-            )
+            found = self.made("labels.dbc").partition(columns)[2].partition("</item>")[0]
+            self.assertTrue(found.endswith(f"<cs_cze>{czech}</cs_cze>"), name)
         template = (self.out / "labels.pot").read_text(encoding="utf-8")
         self.assertIn('\n#. not closed\n#. A value of: Open\nmsgctxt "open_door"\n', template)
         self.assertEqual(template.count("File"), 1)
@@ -162,6 +161,8 @@ class CatalogueTest(unittest.TestCase):
                 self.assertEqual("de_deu.po" in found, complaint != "")
         files = {"languages/de_deu.po": translated({}), "languages/de.po": translated({})}
         self.assertIn("unknown language de", self.run_tool(TRAY, **files))
+        files = {"languages/notes.toml": 'apart = ["nosuch"]'}
+        self.assertIn('no label or text "nosuch"', self.run_tool(TRAY, **files))
 
     def test_models_speak_like_devices(self):
         model = """

@@ -92,9 +92,9 @@ class LabelsTest(unittest.TestCase):
         with tempfile.NamedTemporaryFile("w", suffix=".pot", encoding="utf-8") as template:
             template.write(Translations(folder, LABELS).template())
             template.flush()
-            compare = ["msgcmp", "--use-untranslated", "--use-fuzzy"]
             for path in folder.glob("*.po"):
-                found = subprocess.run([*compare, path, template.name], capture_output=True, text=True)
+                compare = ["msgcmp", "--use-untranslated", "--use-fuzzy", path, template.name]
+                found = subprocess.run(compare, capture_output=True, text=True)
                 self.assertEqual(found.returncode, 0, found.stderr)
 
 

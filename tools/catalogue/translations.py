@@ -52,6 +52,9 @@ class Translations:
         self._folder = folder
         self._labels = labels
         self._messages = self._find_messages()
+        known = labels.keys() | {message.text for message in self._messages.values()}
+        if gone := {*self._notes.apart, *self._notes.notes} - known:
+            raise Mistake(f'notes.toml: no label or text "{min(gone)}"')
 
     def _find_messages(self) -> dict[str, Message]:
         """By the labels' names; what reads the same in every language has none."""
