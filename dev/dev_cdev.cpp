@@ -3,9 +3,9 @@
 #include "dev/dev_cdev.h"
 
 #include "db/core/db_cdatabase.h"
+#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_calibration.h"
 #include "dev/dev_capabilities.h"
-#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevmirel.h"
@@ -30,9 +30,9 @@ CDev::CDev(CDatabase* a_database, DevDriver a_driver, CDevData* a_data)
 {
 }
 
-DevParts CDev::Parts() const
+DevParts CDev::Parts()
 {
-    return {m_database, m_driver, *m_messages, *m_events, *m_device, *m_mirel, *m_data};
+    return {*this, m_database, m_driver, *m_messages, *m_events, *m_device, *m_mirel, *m_data};
 }
 
 // The threads of a device library end with it, and so reach nothing that has gone.

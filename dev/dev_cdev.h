@@ -129,7 +129,7 @@ public:
     EDEVSTS GetDeviceStatusCallback(); // of the last capability that the device was told
 
 private:
-    DevParts Parts() const;
+    DevParts Parts();
     bool ChooseDevice();
     EDEVSTS OpenPart(EDBID_FIRMWARE a_part);
     void ClosePart(EDBID_FIRMWARE a_part);

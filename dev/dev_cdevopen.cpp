@@ -2,9 +2,9 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
+#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_capabilities.h"
 #include "dev/dev_cdev.h"
-#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevmirel.h"
@@ -348,7 +348,7 @@ EDEVSTS CDev::CompleteOpen()
     for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
         if (m_device->IsLoaded(part)) {
             m_data->CreateOnlineFile(part, m_database);
-            m_data->UpdateDeviceXml(part, &m_database, this);
+            m_data->UpdateDeviceXml(part, m_database, *this);
         }
     }
     m_device->SetAllowResourceLock(true);

@@ -251,7 +251,7 @@ void CDevScan::End()
         queue->ResetAll();
     }
     if (hasRun) {
-        m_parts.data.UpdateDeviceXml(m_plan.part, &m_parts.database, nullptr);
+        m_parts.data.UpdateDeviceXml(m_plan.part, m_parts.database, m_parts.session);
     }
 }
 
