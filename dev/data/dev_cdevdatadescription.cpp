@@ -7,7 +7,6 @@
 #include "dev/data/dev_cdevdatafolder.h"
 #include "dev/data/dev_cdevdatalogfacts.h"
 #include "dev/dev_cdev.h"
-#include "dev/dev_cdevevents.h"
 #include "dev/dev_devicelog.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
@@ -33,7 +32,7 @@ void CDevData::UpdateDeviceXml(EDBID_FIRMWARE a_part, CDatabase& a_database, CDe
     const DevDataScanner scanner(a_part, a_database, m_serialNumbers.at(a_part));
     DevScannerFacts facts = DevKnownFacts(a_part, a_database);
     facts.device["serialnumber"] = scanner.serialNumber;
-    if (scanner.serialNumber.empty() || !a_device.Events().IsOnline() ||
+    if (scanner.serialNumber.empty() ||
         !DevAskMeters(a_part, a_database, a_device, &facts.device)) {
         OS_LOG_ERROR("Our device isn't online, so we're not going to write device.xml...<%s> <%s>",
                      scanner.serialNumber.c_str(),
@@ -52,11 +51,16 @@ static DevFacts MetersForLog(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev&
 {
     DevFacts meters;
     const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
-    if ((isFlatbed || a_device.SetUpdateMeters(false)) &&
-        !DevAskMeters(a_part, a_database, a_device, &meters) && !isFlatbed) {
+    if (!isFlatbed && !a_device.SetUpdateMeters(false)) {
+        return {};
+    }
+    if (DevAskMeters(a_part, a_database, a_device, &meters)) {
+        return meters;
+    }
+    if (!isFlatbed) {
         a_device.SetUpdateMeters(true); // the next log asks again
     }
-    return meters;
+    return {};
 }
 
 // A flatbed may have come with a package of its own.

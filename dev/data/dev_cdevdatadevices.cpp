@@ -41,7 +41,7 @@ static bool HasLivingProcess(const std::string& a_folder)
 
 // What is remembered of a scanner may lie apart from the marks of those who use it.
 static std::string Describe(const std::string& a_folder, const std::string& a_marks,
-                            const std::string& a_serialNumber)
+                            DevFacts a_installed, const std::string& a_serialNumber)
 {
     const std::string mark = a_marks + "/online";
     const bool isOnline = OsIsThere(mark) ? IsHeld(mark) : HasLivingProcess(a_marks);
@@ -49,7 +49,7 @@ static std::string Describe(const std::string& a_folder, const std::string& a_ma
     const auto word = [](bool a_isTrue) { return a_isTrue ? "true" : "false"; };
     DevScannerFacts facts = {.device = DevRememberedFacts(a_folder)};
     facts.device["serialnumber"] = a_serialNumber;
-    DevAddInstalled(DB_ID_FIRMWARE_ENUM_ADF, "", &facts);
+    facts.device.merge(a_installed);
     return "\n\t<device>\n\t\t" + OsXmlMake("deviceonline", word(isOnline)) + "\n\t\t" +
            OsXmlMake("devicebusy", word(isBusy)) + "\n" +
            DevWriteLog(GLI_TYPE_LISTED, facts, nullptr) + "\n\t</device>";
@@ -65,11 +65,13 @@ EOSSTS DevWriteDeviceList(const std::string& a_path)
         OS_LOG_SEVERE("Lock failed...");
         return status;
     }
+    DevScannerFacts installed;
+    DevAddInstalled(DB_ID_FIRMWARE_ENUM_ADF, "", &installed);
     std::string list = "<devicelist>";
     OsForEachEntry(marks, [&](const OsFolderEntry& a_entry) {
         const std::string scanner = folder.Path(a_entry.name);
         if (a_entry.type == OS_FILETYPE_FOLDER && OsIsThere(scanner)) {
-            list += Describe(scanner, a_entry.path, a_entry.name);
+            list += Describe(scanner, a_entry.path, installed.device, a_entry.name);
         }
         return true;
     });

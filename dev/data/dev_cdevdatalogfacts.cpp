@@ -8,6 +8,7 @@
 #include "db/model/db_cdbversion.h"
 #include "dev/data/dev_cdevdatacounts.h"
 #include "dev/dev_cdev.h"
+#include "dev/dev_cdevevents.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
@@ -134,6 +135,9 @@ bool DevAskMeters(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev& a_device, 
     const DbForPart part(a_database, a_part);
     bool hasAnswered = false;
     for (const EDBID meter : meters) {
+        if (!a_device.Events().IsOnline()) {
+            return false; // the others would each take their time, too
+        }
         if (!HasMeter(a_part, a_database, meter) ||
             a_device.GetMeter(a_part, meter) != DEV_STS_SUCCESS) {
             continue;
@@ -176,8 +180,9 @@ static void AddPackage(const std::string& a_folder, DevFacts* a_facts)
         return std::string(value.data());
     };
     std::array<char, 64> version = {};
-    COsString::StrConvertVersion(version.data(), version.size(), true,
-                                 read("Versions", "CD").c_str());
+    if (const std::string medium = read("Versions", "CD"); !medium.empty()) {
+        COsString::StrConvertVersion(version.data(), version.size(), true, medium.c_str());
+    }
     (*a_facts)["cdname"] = read("Info", "Dialog");
     (*a_facts)["versioncd"] = version.data();
 }

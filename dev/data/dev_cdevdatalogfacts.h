@@ -9,8 +9,8 @@ class CDev;
 // What the database knows of it. Nobody is asked.
 DevScannerFacts DevKnownFacts(EDBID_FIRMWARE a_part, CDatabase& a_database);
 
-// Asks the scanner for its meters; false when it hasn't answered once. It may take its time, so
-// nobody waits for us meanwhile.
+// Asks the scanner for its meters; false when it hasn't answered once, or has gone. It may take its
+// time, so nobody shall wait for us meanwhile.
 bool DevAskMeters(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev& a_device, DevFacts* a_facts);
 
 // Of what is installed here: the package, and the versions of its programs. A flatbed with software

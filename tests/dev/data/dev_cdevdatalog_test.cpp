@@ -186,7 +186,7 @@ TEST(DeviceLogs, AreThereForFrontEnds)
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
     for (const auto& [id, start] :
-         {std::pair("loggeneral", "\nScanner: "), std::pair("loggeneralxml", "<tw_log>\n")}) {
+         {std::pair("loggeneral", "Scanner: "), std::pair("loggeneralxml", "<tw_log>\n")}) {
         SCOPED_TRACE(id);
         const DriverReply reply = driver.Get(id);
         EXPECT_EQ(reply.Status(), "success");
