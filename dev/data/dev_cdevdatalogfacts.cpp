@@ -3,6 +3,7 @@
 #include "dev/data/dev_cdevdatalogfacts.h"
 
 #include <array>
+#include <optional>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cdbversion.h"
@@ -132,7 +133,10 @@ bool DevAskMeters(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev& a_device, 
     constexpr EDBID meters[] = {DB_ID_METERPOWER,    DB_ID_METERTRANSPORT, DB_ID_METERLAMPFRONT,
                                 DB_ID_METERLAMPREAR, DB_ID_METERFIRSTSCAN, DB_ID_METERPAGECOUNT,
                                 DB_ID_METERREAREXIT, DB_ID_METERTRAY};
-    const DbForPart part(a_database, a_part);
+    std::optional<DbForPart> other; // all threads see it, so only where it is needed
+    if (a_database.GetFirmware() != a_part) {
+        other.emplace(a_database, a_part);
+    }
     bool hasAnswered = false;
     for (const EDBID meter : meters) {
         if (!a_device.Events().IsOnline()) {

@@ -197,6 +197,27 @@ TEST(DeviceLogs, AreThereForFrontEnds)
     }
 }
 
+// Beside that of this model's driver, which lies in our folders.
+TEST(IsisLog, IsFoundWhereItsSettingsSay)
+{
+    const RunningServices services;
+    const std::string root = services.Tree().Path("appdata");
+    const std::string own = COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY) + std::string("/a.log");
+    const auto find = [&](const std::string& a_settings) {
+        InstalledTree::Write(root + "/ISIS Drivers/setscan.ini", "[Scanner]\n" + a_settings);
+        return CDevData::GetFileSetScanIni();
+    };
+    unsetenv("APPDATA");
+    EXPECT_EQ(CDevData::GetFileSetScanIni(), "");
+    setenv("APPDATA", root.c_str(), 1);
+    EXPECT_EQ(CDevData::GetFileSetScanIni(), "");
+    fs::create_directories(root + "/ISIS Drivers");
+    EXPECT_EQ(find("SDKDebug=-1\nSDKDebugFile=/tmp/other.log\n"), "/tmp/other.log");
+    EXPECT_EQ(find("SDKDebug=0\nSDKDebugFile=/tmp/another.log\n"), "");
+    EXPECT_EQ(find("SDKDebug=-1\nSDKDebugFile=" + own + "\n"), "");
+    EXPECT_EQ(CDevData::GetIsisName(), "") << "no model of ours has one";
+}
+
 // ---- Who has a scanner open
 
 SECOND_PROCESS(ScannerKeeper)
