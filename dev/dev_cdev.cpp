@@ -26,7 +26,7 @@ CDev::CDev(CDatabase* a_database, DevDriver a_driver, CDevData* a_data)
       m_capabilities(OS_NEED(DevCapabilities, Parts(), *m_scan)),
       m_calibration(OS_NEED(DevCalibration, Parts(), *m_scan)),
       m_diagnostics(OS_NEED(DevDiagnostics, Parts())),
-      m_logPackage(OS_NEED(DevLogPackage, *this, m_database, *m_data))
+      m_logPackage(OS_NEED(DevLogPackage, *this, Parts()))
 {
 }
 

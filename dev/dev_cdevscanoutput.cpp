@@ -236,8 +236,7 @@ void CDevScan::End()
     constexpr int longest = 30'000; // then the thread is cancelled
     const bool hasRun = m_isScanning;
     if (hasRun) {
-        m_thread.End(longest);
-        m_parts.device.GiveUpHanging(m_thread.GetState() == OS_THREADSTATE_RUNNING);
+        m_parts.device.EndThread(&m_thread, longest);
         m_parts.mirel.EndHanging();
         TellOther(false);
     }

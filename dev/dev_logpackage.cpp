@@ -7,6 +7,8 @@
 #include "db/core/db_cdatabase.h"
 #include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdev.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevmirel.h"
 #include "dev/dev_devicelog.h"
 #include "os/base/os_coslog.h"
 #include "os/base/os_openfile.h"
@@ -94,7 +96,7 @@ EDEVSTS DevLogPackage::FindFolder()
 EDEVSTS DevLogPackage::BeginThread()
 {
     if (m_order.isOfScanner) {
-        if (const EDEVSTS status = m_device.ResourceLock(); status != DEV_STS_SUCCESS) {
+        if (const EDEVSTS status = m_session.ResourceLock(); status != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("Unable to lock scanner %d", status);
             return DEV_STS_FAIL;
         }
@@ -118,7 +120,7 @@ void DevLogPackage::Run()
 void DevLogPackage::Finish(EDEVSTS a_status)
 {
     if (std::exchange(m_hasScanner, false)) {
-        m_device.ResourceUnlock();
+        m_session.ResourceUnlock();
     }
     if (m_mark.IsOpen()) {
         std::ignore = m_mark.Close();
@@ -129,12 +131,15 @@ void DevLogPackage::Finish(EDEVSTS a_status)
 
 void DevLogPackage::Stop()
 {
-    constexpr int longest = 70'000; // milliseconds, should a device library not answer
+    constexpr int longest = 30'000; // milliseconds, should a library not answer
     {
         const OsGuard guard(m_lock);
         m_state.isCancelled = true;
     }
-    m_thread.End(longest);
+    if (m_thread.GetState() == OS_THREADSTATE_RUNNING) {
+        m_parts.device.EndThread(&m_thread, longest);
+        m_parts.mirel.EndHanging();
+    }
     bool isStuck = false;
     {
         const OsGuard guard(m_lock);
@@ -209,7 +214,7 @@ EDEVSTS DevLogPackage::Collect()
         return DEV_STS_FAIL;
     }
     CountItem();
-    const std::string settings = m_data.GetFileSetScanIni();
+    const std::string settings = m_parts.data.GetFileSetScanIni();
     const std::string copy = m_folder + "/isis_dbg_copy.log";
     if (!settings.empty() && COsFile::Copy(settings.c_str(), copy.c_str()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Unable to copy setscan.ini <%s> <%s>", settings.c_str(), copy.c_str());
@@ -242,9 +247,9 @@ EDEVSTS DevLogPackage::GetScannerLogs()
 void DevLogPackage::KeepLog(int a_kind)
 {
     DeviceLog log;
-    log.part = m_database.GetFirmware();
+    log.part = m_parts.database.GetFirmware();
     log.kind = a_kind;
-    if (const EDEVSTS status = m_device.GetLog(&log, true); status != DEV_STS_SUCCESS) {
+    if (const EDEVSTS status = m_session.GetLog(&log, true); status != DEV_STS_SUCCESS) {
         OS_LOG_ERROR("Unable to get log: %d %d", a_kind, status);
         return;
     }

@@ -8,15 +8,14 @@
 #include <string_view>
 #include <vector>
 
+#include "dev/dev_parts.h"
 #include "dev/dev_types.h"
 #include "os/base/os_mutex.h"
 #include "os/base/os_status.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_costhread.h"
 
-class CDatabase;
 class CDev;
-class CDevData;
 
 struct DevPackageOrder {
     std::string file = {}; // the package
@@ -30,8 +29,7 @@ struct DevPackageOrder {
 // One at a time; another one is DEV_STS_BUSY.
 class DevLogPackage {
 public:
-    DevLogPackage(CDev& a_device, CDatabase& a_database, CDevData& a_data)
-        : m_device(a_device), m_database(a_database), m_data(a_data)
+    DevLogPackage(CDev& a_session, const DevParts& a_parts) : m_session(a_session), m_parts(a_parts)
     {
     }
     ~DevLogPackage() { Stop(); }
@@ -80,9 +78,8 @@ private:
     static EOSSTS OnProgress(OsFilePackageProgress* a_progress);
     std::string Report();
 
-    CDev& m_device;
-    CDatabase& m_database;
-    CDevData& m_data;
+    CDev& m_session;
+    const DevParts m_parts;
     DevPackageOrder m_order;
     std::string m_root;   // the folder that is packed
     std::string m_folder; // in it, for what is collected
