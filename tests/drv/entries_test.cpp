@@ -7,7 +7,9 @@
 #include <unistd.h>
 
 #include "drv/driverentry.h"
+#include "os/document/os_xmlelement.h"
 #include "os/start/os_coscfgroots.h"
+#include "tests/support/damage.h"
 #include "tests/support/other_model.h"
 #include "tests/support/own_network.h"
 #include "tests/support/running_driver.h"
@@ -53,6 +55,33 @@ TEST(Entries, DeviceEventComesFromALibraryBesideTheDriver)
     EXPECT_THAT(DeviceEvent("<task><interfaceclose></interfaceclose></task>"),
                 HasSubstr("<interfaceclose>"));
     EXPECT_THAT(DeviceEvent("<task><other></other></task>"), HasSubstr(s_fail)) << "closed";
+}
+
+TEST(Entries, AnswerDamagedTasks)
+{
+    if (!IsRunAs("events")) {
+        return;
+    }
+    UseOwnNetwork();
+    const InstalledTree tree;
+    InstallEvents();
+    const std::string tasks[] = {"<interfaceopen><callername>x</callername></interfaceopen>",
+                                 "<other><id>7</id></other>",
+                                 "<logbegin></logbegin>",
+                                 "<logend></logend>",
+                                 "<checkfiles></checkfiles>",
+                                 "<interfaceclose></interfaceclose>"};
+    std::minstd_rand random(18);
+    for (const auto entry : {DeviceEvent, LogCollector}) {
+        for (int round = 0; round < 500; ++round) {
+            const std::string task = "<task>" + tasks[random() % std::size(tasks)] + "</task>";
+            const std::string sent = round % 2 == 0 ? task : Damage(task, random);
+            const char* const reply = entry(sent.c_str());
+            ASSERT_NE(reply, nullptr) << sent;
+            EXPECT_NE(OsXmlElement(reply, "status"), "") << sent;
+        }
+        EXPECT_THAT(entry("<task><interfaceclose></interfaceclose></task>"), HasSubstr("status"));
+    }
 }
 
 TEST(Entries, DataEntryLeavesTheProcessItsDriver)
