@@ -39,11 +39,11 @@ bool CDrvLink::Start(DrvLinkProgram a_program)
     return true;
 }
 
-void CDrvLink::Stop(const std::string& a_farewell)
+void CDrvLink::Stop(std::string_view a_farewell)
 {
     constexpr int longest = 70'000; // for a command that is being done
     if (m_state == State::TALKING && !a_farewell.empty()) {
-        Tell(a_farewell);
+        OsCatch([&] { Tell(std::string(a_farewell)); }, 0); // else it sees its channels close
         m_isToLeave = true;
     }
     End();
@@ -65,7 +65,7 @@ void CDrvLink::End()
         m_toDriver.CancelSelect();
     }
     if (before != State::OVER) {
-        m_owner.Ended();
+        OsCatch([this] { m_owner.Ended(); }, 0);
     }
 }
 
