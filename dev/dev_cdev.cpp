@@ -15,6 +15,7 @@
 #include "dev/dev_messages.h"
 #include "dev/dev_parts.h"
 #include "dev/dev_statuswords.h"
+#include "os/usb/os_cosusb.h"
 
 CDev::CDev(CDatabase* a_database, DevDriver a_driver, CDevData* a_data)
     : m_database(*a_database), m_driver(std::move(a_driver)), m_messages(OS_NEED(DevMessages)),

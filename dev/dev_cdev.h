@@ -16,6 +16,7 @@ class CDevDevice;
 class CDevEvents;
 class CDevMirel;
 class CDevScan;
+class COsUsb;
 class COsXmlTask;
 class DevCalibration;
 class DevCapabilities;
@@ -142,6 +143,7 @@ private:
     void RelayMessages(EDBID_FIRMWARE a_part, bool a_hasMirel);
     void SelectProfile();
     void UpdateScanner();
+    EDEVSTS Register(); // dev_cdevregister.cpp
 
     void StopThreads();
     static void FindDriverLog(DeviceLog* a_log);
@@ -172,5 +174,6 @@ private:
     EDEVDRIVER m_kind = DEV_DRIVER_CALLER;
     EDBID_FIRMWARE m_main = DB_ID_FIRMWARE_ENUM_ADF; // the device that a session needs
     bool m_isOnlyRegistered = false;                 // another driver of the system scans
+    OsPtr<COsUsb> m_registration;                    // for that one
     bool m_isIncomplete = false;                     // the session waits for its device
 };

@@ -169,7 +169,7 @@ EDEVSTS CDev::SessionBegin(DevMessageProc a_messages)
 {
     m_messages->Register(a_messages);
     if (m_isOnlyRegistered) {
-        return DEV_STS_SUCCESS; // the transport will register the device here
+        return Register();
     }
     if (!m_device->IsLoaded(m_main)) {
         if (const EDEVSTS status = InterfaceOpen(m_kind); status != DEV_STS_SUCCESS) {
@@ -239,6 +239,9 @@ void CDev::ApplyNews()
     if (DbAt(DB_ID_DEVICEONLINE).Number() != state) {
         std::ignore = DbAt(DB_ID_DEVICEONLINE).Force(state); // it logs
     }
+    if (const int button = news.hasButton && isOnline ? GetOcpButton() : 0; button != 0) {
+        m_events->Set(DEV_EVENT_DEVICEBUTTON, std::to_string(button));
+    }
     for (const std::string& list : news.lists) {
         if (m_driver.pnpChange) {
             m_driver.pnpChange(list);
@@ -250,15 +253,15 @@ void CDev::ApplyNews()
 
 EDEVSTS CDev::RegisterCallbacks()
 {
-    for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
+    for (const auto& [part, onButton] : {std::pair(s_feeder, &CDevEvents::OnButtonAdf),
+                                         std::pair(s_flatbed, &CDevEvents::OnButtonFlatbed)}) {
         if (!m_device->IsLoaded(part)) {
             continue;
         }
         EDEVSTS status = m_device->RegisterCallback(part, "imageavailable",
                                                     CDevEvents::OnImageAvailable, m_events.get());
         if (status == DEV_STS_SUCCESS) {
-            status = m_device->RegisterCallback(part, "buttonevent", CDevEvents::OnButton,
-                                                m_events.get());
+            status = m_device->RegisterCallback(part, "buttonevent", onButton, m_events.get());
         }
         if (status != DEV_STS_SUCCESS) {
             OS_LOG_SEVERE("RegisterCallback failed...%d", status);

@@ -9,6 +9,7 @@
 #include "drv/driverentry.h"
 #include "os/document/os_xmlelement.h"
 #include "os/start/os_coscfgroots.h"
+#include "tests/simulator/device_library.h"
 #include "tests/support/damage.h"
 #include "tests/support/other_model.h"
 #include "tests/support/own_network.h"
@@ -16,23 +17,17 @@
 
 using testing::AllOf;
 using testing::HasSubstr;
+namespace fs = std::filesystem;
 
 static const char* const s_success = "<status>success</status>";
 static const char* const s_fail = "<status>fail</status>";
 
-// A library of events that says what it was told.
+// Beside the library under test.
 static void InstallEvents()
 {
-    const std::string file =
-        std::filesystem::path(OsCfgOwnFile()).parent_path() / "lunefold.dll.so";
-    const std::string compiler =
-        "cc -shared -fPIC -x c - -o " + file + (sizeof(void*) == 4 ? " -m32" : "");
-    FILE* const source = popen(compiler.c_str(), "w");
-    fputs("#include <stdio.h>\n"
-          "const char* DeviceEvent(const char* task) { static char reply[9999];\n"
-          "snprintf(reply, sizeof reply, \"<status>success</status>%s\", task); return reply; }\n",
-          source);
-    ASSERT_EQ(pclose(source), 0);
+    const std::string name = "lunefold.dll.so";
+    fs::copy_file(fs::path(DeviceLibrary::Path("tav100")).parent_path() / name,
+                  fs::path(OsCfgOwnFile()).parent_path() / name);
 }
 
 TEST(Entries, DeviceEventComesFromALibraryBesideTheDriver)
@@ -50,7 +45,7 @@ TEST(Entries, DeviceEventComesFromALibraryBesideTheDriver)
                              "</callername></interfaceopen></task>")
                                 .c_str()),
                 AllOf(HasSubstr("<interfaceopen><inherit>true</inherit><callername>"),
-                      HasSubstr(caller + "</callername></interfaceopen></task>")));
+                      HasSubstr(caller + "</callername></interfaceopen>")));
     EXPECT_THAT(DeviceEvent("<task><other></other></task>"), HasSubstr("<other>"));
     EXPECT_THAT(DeviceEvent("<task><interfaceclose></interfaceclose></task>"),
                 HasSubstr("<interfaceclose>"));
