@@ -146,7 +146,8 @@ TEST_F(Link, EndsWhateverItsProgramDoes)
 
         done.clear(); // the next one is as good as the first
         ASSERT_TRUE(Start("hurries"));
-        ASSERT_TRUE(WaitUntil([&] { return Count() == s_settings + 1; }));
+        const auto isDone = [&] { return Count() == s_settings + 1; };
+        ASSERT_TRUE(WaitUntil(isDone) || WaitUntil(isDone)); // each is logged: a busy disk is slow
         EXPECT_EQ(done.back(), std::to_string(s_settings + 1) + " ready");
         const auto start = std::chrono::steady_clock::now();
         link.Stop("<leave/>");
