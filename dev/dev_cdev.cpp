@@ -3,9 +3,9 @@
 #include "dev/dev_cdev.h"
 
 #include "db/core/db_cdatabase.h"
+#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_calibration.h"
 #include "dev/dev_capabilities.h"
-#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevmirel.h"
@@ -17,7 +17,8 @@
 #include "dev/dev_statuswords.h"
 
 CDev::CDev(CDatabase* a_database, DevDriver a_driver, CDevData* a_data)
-    : m_database(*a_database), m_driver(std::move(a_driver)), m_messages(OS_NEED(DevMessages)),
+    : m_database(*a_database), m_driver(std::move(a_driver)),
+      m_messages(OS_NEED(DevMessages, m_driver)),
       m_events(OS_NEED(
           CDevEvents, [this] { m_scan->Wake(); }, m_driver.scanFromFlatbed)),
       m_device(OS_NEED(CDevDevice, m_database, *m_events)), m_mirel(OS_NEED(CDevMirel, m_database)),

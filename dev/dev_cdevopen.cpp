@@ -2,9 +2,9 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
+#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_capabilities.h"
 #include "dev/dev_cdev.h"
-#include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevmirel.h"
@@ -165,9 +165,8 @@ EDEVSTS CDev::BeginSessions()
 }
 
 // A session that failed has closed the device; the next one opens it again.
-EDEVSTS CDev::SessionBegin(DevMessageProc a_messages)
+EDEVSTS CDev::SessionBegin()
 {
-    m_messages->Register(a_messages);
     if (m_isOnlyRegistered) {
         return DEV_STS_SUCCESS; // the transport will register the device here
     }
