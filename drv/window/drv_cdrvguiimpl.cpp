@@ -20,15 +20,16 @@
 static std::vector<const DrvUiGroup*> Groups()
 {
     return {
-        // &g_drvUiReadyCommands,
-        // &g_drvUiScanCommands,
-        // &g_drvUiGetCommands,
-        // &g_drvUiSetCommands,
-        // &g_drvUiProfileCommands,
-        // &g_drvUiStampCommands,
-        // &g_drvUiServiceCommands,
-        // &g_drvUiColorCommands,
-        // &g_drvUiInformationCommands,
+        &g_drvUiReadyCommands,
+        &g_drvUiScanCommands,
+        &g_drvUiGetCommands,
+        &g_drvUiSetCommands,
+        &g_drvUiWindowCommands,
+        &g_drvUiProfileCommands,
+        &g_drvUiStampCommands,
+        &g_drvUiServiceCommands,
+        &g_drvUiColorCommands,
+        &g_drvUiInformationCommands,
     };
 }
 
@@ -44,11 +45,11 @@ static constexpr DrvLinkNames s_names = {
 };
 
 CDrvGuiImpl::CDrvGuiImpl(CDatabase& a_database, CDev& a_device, CDriver& a_driver)
-    : m_database(a_database), m_device(a_device), m_driver(a_driver), m_reports(a_database),
+    : m_database(a_database), m_device(a_device), m_driver(a_driver), m_reports(a_database, a_device),
       m_preview(a_database, a_device, a_driver, *this), m_messages(a_database, *this),
       m_link(*this, s_names)
 {
-    const DrvUiParts parts = {a_driver, a_database, a_device, *this, m_reports, m_preview};
+    const DrvUiParts parts = {a_driver, a_database, a_device, *this, m_reports, m_preview, m_stamps};
     for (const DrvUiGroup* const group : Groups()) {
         CDrvUiCommands* const object = m_groups.emplace_back(group->make(parts)).get();
         for (const DrvUiCommand& command : group->commands) {
@@ -92,6 +93,8 @@ bool CDrvGuiImpl::IsScannerKnown()
 // The front end would wait for the person's decision for ever.
 void CDrvGuiImpl::Ended()
 {
+    m_messages.End();
+    m_preview.Cancel();
     isVisible = false;
     if (isShowWanted.exchange(false)) {
         m_device.Events().Set(DEV_EVENT_UIBUTTON, "cancel");

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "drv/window/drv_cdrvlink.h"
+#include "drv/window/drv_cstamp.h"
 #include "drv/window/drv_uicommand.h"
 #include "drv/window/drv_uimessages.h"
 #include "drv/window/drv_uipreview.h"
@@ -90,6 +91,7 @@ private:
     CDriver& m_driver;
     CDrvUiReports m_reports;
     CDrvUiPreview m_preview;
+    CStamp m_stamps;
     CDrvUiMessages m_messages;
     std::vector<OsPtr<CDrvUiCommands>> m_groups;
     std::vector<Place> m_commands;
