@@ -136,7 +136,7 @@ TEST_F(UiSettings, AskForANewPreviewWhereItWouldDiffer)
 
 TEST_F(UiSettings, OfStampsComeBack)
 {
-    Set(DB_ID_STAMPTEXT, DB_ID_STAMPTEXT_ENUM_TRUE);
+    Set(DB_ID_STAMPTEXT, DB_ID_STAMPTEXT_ENUM_ON);
     stamps.RestoreText(); // nothing was remembered
     const auto text = [](EDBID a_id) { return DbAt(a_id).Text(); };
     ASSERT_EQ(DbAt(DB_ID_STAMPTEXTMESSAGE1).Set("first"), DB_STS_SUCCESS);
