@@ -119,6 +119,7 @@ static int CloseWindow(const Call& a_call)
     a_call.gui.isVisible = false;
     a_call.gui.wishes.isOk = false;
     a_call.gui.Messages().CloseWindow();
+    a_call.gui.Leave();
     return 0;
 }
 

@@ -78,6 +78,14 @@ void CDrvGuiImpl::Stop()
     m_isStopping = true;
     m_link.Stop("\t<uiexit>\n\t</uiexit>\n");
     m_isStopping = false;
+    Leave();
+}
+
+void CDrvGuiImpl::Leave()
+{
+    for (const OsPtr<CDrvUiCommands>& group : m_groups) {
+        OsCatch([&] { group->Leave(); }, 0); // whatever one lacks, the others follow
+    }
 }
 
 bool CDrvGuiImpl::IsScannerKnown()

@@ -28,6 +28,7 @@ public:
     void Tell(std::string a_elements) { m_link.Tell(std::move(a_elements)); }
     bool IsRunning() const { return m_link.IsRunning(); }
     bool IsEnding() const { return m_link.IsEnding(); }
+    void Leave(); // the settings: whatever people did there is over. With the task lock
 
     CDrvUiMessages& Messages() { return m_messages; }
     CDrvUiReports& Reports() { return m_reports; } // for whoever holds the task lock

@@ -12,10 +12,11 @@
 class DrvUiColorCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
-    // The program has gone in the middle of it.
-    ~DrvUiColorCommands() override
+    void Leave() override
     {
-        OsCatch([this] { EndLearning(); }, 0);
+        if (m_isLearning) {
+            std::ignore = RelayEnd("ecdocustomend", ""); // the scanner may have gone
+        }
     }
 
     // ---- Colors that drop out
@@ -23,7 +24,7 @@ public:
     void Begin(const DrvUiCall& a_call)
     {
         m_preview.Clear();
-        const DrvRelayed reply = RelayToAll(a_call);
+        const DrvRelayed reply = RelayToAll(a_call.command.Name(), a_call.command.Content());
         if (!reply.IsSuccess()) {
             return AnswerAs(a_call, reply);
         }
@@ -31,11 +32,9 @@ public:
         m_device.EcdoCustomBegin();
         AnswerAll(a_call);
     }
-    // Also after a failure: the scanner may have gone.
     void End(const DrvUiCall& a_call)
     {
-        const DrvRelayed reply = RelayToAll(a_call);
-        EndLearning();
+        const DrvRelayed reply = RelayEnd(a_call.command.Name(), a_call.command.Content());
         if (reply.IsSuccess()) {
             AnswerAll(a_call);
         } else {
@@ -47,7 +46,8 @@ public:
         if (m_preview.isShown) {
             m_preview.End(); // the window's own end of it may stand behind this command
         }
-        AnswerAs(a_call, Relay(m_database.GetFirmware(), a_call));
+        AnswerAs(a_call,
+                 Relay(m_database.GetFirmware(), a_call.command.Name(), a_call.command.Content()));
     }
 
     void LearnVariability(const DrvUiCall& a_call)
@@ -85,18 +85,27 @@ public:
     }
 
 private:
-    DrvRelayed Relay(EDBID_FIRMWARE a_part, const DrvUiCall& a_call)
+    DrvRelayed Relay(EDBID_FIRMWARE a_part, std::string_view a_command, std::string_view a_content)
     {
-        return DrvRelay(m_device, !m_database.Config().Exists("ecdocustom"), a_part,
-                        a_call.command.Name(), a_call.command.Content());
+        return DrvRelay(m_device, !m_database.Config().Exists("ecdocustom"), a_part, a_command,
+                        a_content);
     }
     // The flatbed works with the colors, too.
-    DrvRelayed RelayToAll(const DrvUiCall& a_call)
+    DrvRelayed RelayToAll(std::string_view a_command, std::string_view a_content)
     {
-        const DrvRelayed reply = Relay(DB_ID_FIRMWARE_ENUM_ADF, a_call);
+        const DrvRelayed reply = Relay(DB_ID_FIRMWARE_ENUM_ADF, a_command, a_content);
         return reply.IsSuccess() && m_database.Config().Exists("modeldirectoryflatbed")
-                   ? Relay(DB_ID_FIRMWARE_ENUM_FLATBED, a_call)
+                   ? Relay(DB_ID_FIRMWARE_ENUM_FLATBED, a_command, a_content)
                    : reply;
+    }
+    // Our settings come back after a failure, too.
+    DrvRelayed RelayEnd(std::string_view a_command, std::string_view a_content)
+    {
+        DrvRelayed reply = RelayToAll(a_command, a_content);
+        if (std::exchange(m_isLearning, false)) {
+            m_device.EcdoCustomEnd();
+        }
+        return reply;
     }
     void AnswerAs(const DrvUiCall& a_call, const DrvRelayed& a_reply)
     {
@@ -106,13 +115,6 @@ private:
             m_gui.Reply(a_call.id, a_reply.elements);
         }
     }
-    void EndLearning()
-    {
-        if (std::exchange(m_isLearning, false)) {
-            m_device.EcdoCustomEnd();
-        }
-    }
-
     bool m_isLearning = false;
 };
 

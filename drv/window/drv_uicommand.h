@@ -64,6 +64,9 @@ public:
     CDrvUiCommands(const CDrvUiCommands&) = delete;
     CDrvUiCommands& operator=(const CDrvUiCommands&) = delete;
 
+    // The window closes, or its program has gone, be it in the middle of something.
+    virtual void Leave() {}
+
 protected:
     // A reply: its status, and what else it reports.
     void Answer(const DrvUiCall& a_call, EDRVSTS a_status, const std::string& a_reports = {});

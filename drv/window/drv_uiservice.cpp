@@ -1,7 +1,9 @@
 // What people do to the scanner itself: it measures itself, moves its parts one by one, gets new
 // firmware, and forgets its logs.
 
+#include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_calibration.h"
@@ -16,12 +18,27 @@ class DrvUiServiceCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
+    // The scanner does again what it is there for.
+    void Leave() override
+    {
+        if (std::exchange(m_isCalibrating, false)) {
+            std::ignore = m_device.Calibration().End(); // it may have gone
+        }
+        for (; m_diagnostics > 0; --m_diagnostics) {
+            std::ignore = m_device.Diagnostics().End();
+        }
+        if (std::exchange(m_isDownloading, false)) {
+            std::ignore = m_device.DownloadEnd();
+        }
+    }
+
     // ---- Calibration
 
     // Most begin at once; the contrast of the panel is set by hand.
     void BeginCalibration(const DrvUiCall& a_call)
     {
         DevCalibration& calibration = m_device.Calibration();
+        m_isCalibrating = true;
         EDEVSTS status = calibration.Begin();
         if (status == DEV_STS_SUCCESS) {
             if (DbAt(DB_ID_CALIBRATIONTYPE).Number() == DB_ID_CALIBRATIONTYPE_ENUM_LCDCONTRAST) {
@@ -40,6 +57,7 @@ public:
     void CancelCalibration(const DrvUiCall&) { m_device.Calibration().Cancel(); }
     void EndCalibration(const DrvUiCall& a_call)
     {
+        m_isCalibrating = false;
         const EDEVSTS status = m_device.Calibration().End();
         const int type = DbAt(DB_ID_CALIBRATIONTYPE).Number();
         const bool isOfSize = type == DB_ID_CALIBRATIONTYPE_ENUM_MECHANICAL ||
@@ -57,6 +75,7 @@ public:
     void BeginDiagnostics(const DrvUiCall& a_call)
     {
         const EDEVSTS status = m_device.Diagnostics().Begin(false);
+        m_diagnostics += status == DEV_STS_SUCCESS ? 1 : 0;
         Answer(a_call, status, m_reports.Values() + m_reports.Accesses());
     }
     void RunDiagnostic(const DrvUiCall& a_call)
@@ -66,6 +85,7 @@ public:
     }
     void EndDiagnostics(const DrvUiCall& a_call)
     {
+        m_diagnostics = std::max(m_diagnostics - 1, 0);
         const EDEVSTS status = m_device.Diagnostics().End();
         Answer(a_call, status, m_reports.Values() + m_reports.Accesses());
     }
@@ -77,10 +97,15 @@ public:
         const OsXmlNode file = a_call.command["datafile"];
         const auto size =
             static_cast<unsigned>(strtoul(file["datasize"].Text().c_str(), nullptr, 10));
+        m_isDownloading = true;
         Answer(a_call, m_device.DownloadBegin(file["filename"].Text().c_str(), size, 0));
     }
     void RunDownload(const DrvUiCall& a_call) { Answer(a_call, m_device.DownloadRun()); }
-    void EndDownload(const DrvUiCall& a_call) { Answer(a_call, m_device.DownloadEnd()); }
+    void EndDownload(const DrvUiCall& a_call)
+    {
+        m_isDownloading = false;
+        Answer(a_call, m_device.DownloadEnd());
+    }
 
     // ---- Logs
 
@@ -106,6 +131,11 @@ private:
     {
         CDrvUiCommands::Answer(a_call, a_status == DEV_STS_SUCCESS, a_reports);
     }
+
+    // What has begun, and not ended yet.
+    bool m_isCalibrating = false;
+    int m_diagnostics = 0; // they nest
+    bool m_isDownloading = false;
 };
 
 static constexpr DrvUiCommand s_commands[] = {

@@ -23,6 +23,8 @@ class DrvUiSetCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
+    void Leave() override { m_isSuspended = false; }
+
     // First the new values, then the preview: people may take long to answer its question.
     void SetValue(const DrvUiCall& a_call)
     {
@@ -99,7 +101,6 @@ private:
         }
         m_database.NotifyResetAll();
         m_preview.Renew();
-        m_preview.wanted = {};
         const std::string changes = m_reports.ValueChanges();
         if (!changes.empty()) {
             m_gui.Tell(changes);

@@ -6,7 +6,7 @@
 #include "drv/window/drv_uicommand.h"
 #include "drv/window/drv_uireports.h"
 
-class DrvUiWindowCommands : public CDrvUiCommands {
+class DrvUiImageWindowCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
@@ -85,7 +85,7 @@ private:
 };
 
 static constexpr DrvUiCommand s_commands[] = {
-    {"windowadd", DrvUiDo<&DrvUiWindowCommands::Add>},
-    {"windowdelete", DrvUiDo<&DrvUiWindowCommands::Delete>},
+    {"windowadd", DrvUiDo<&DrvUiImageWindowCommands::Add>},
+    {"windowdelete", DrvUiDo<&DrvUiImageWindowCommands::Delete>},
 };
-constexpr DrvUiGroup g_drvUiWindowCommands = DrvUiMakeGroup<DrvUiWindowCommands, s_commands>();
+constexpr DrvUiGroup g_drvUiWindowCommands = DrvUiMakeGroup<DrvUiImageWindowCommands, s_commands>();

@@ -208,6 +208,82 @@ TEST(UiCommands, TakeStampsBack)
               "fail");
 }
 
+TEST(UiCommands, ServeTheScanner)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    Window window({"sheets 0"});
+    EXPECT_EQ(Status(window.Reply("<register><id>logtype</id><id>diaglampfront</id></register>")),
+              "success");
+    EXPECT_THAT(
+        window.Set("logtype", "activity"),
+        AllOf(HasSubstr("<reportlog>\n\t\t<logtype>activity"), HasSubstr("<logfilename>/")));
+    EXPECT_EQ(Status(window.Reply("<clearlog><logtype>activity</logtype></clearlog>")), "success");
+    EXPECT_EQ(Status(window.Reply("<clearlog><type>activity</type></clearlog>")), "fail");
+    EXPECT_THAT(window.Reply("<getlogdirectory></getlogdirectory>"), HasSubstr("<directory>/"));
+    EXPECT_THAT(window.Reply("<diagnosticbegin></diagnosticbegin>"),
+                AllOf(HasSubstr("success"), HasSubstr("<reportaccesses>")));
+    EXPECT_EQ(Status(window.Reply("<diagnosticrun><id>diaglampfront</id><value>on</value>"
+                                  "</diagnosticrun>")),
+              "success");
+    EXPECT_EQ(Status(window.Reply("<diagnosticend></diagnosticend>")), "success");
+    EXPECT_THAT(window.Reply("<calibratereset></calibratereset>"), HasSubstr("<reportvalues>"));
+
+    // Nobody waits for a sheet that nobody wants to be measured any more.
+    EXPECT_EQ(Status(window.Set("adfautostart", "true")), "success");
+    const auto start = std::chrono::steady_clock::now();
+    window.program->Say("<calibratebegin></calibratebegin>");
+    window.program->HearUntil("<messagetype>waitpaper</messagetype>");
+    EXPECT_EQ(Status(window.Reply("<calibrateend></calibrateend>")), "success");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+}
+
+TEST(UiCommands, TeachColors)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    Window window({"sheets 6"});
+    EXPECT_EQ(Status(window.Set("contrast", "7")), "success");
+    EXPECT_THAT(window.Reply("<ecdocustombegin></ecdocustombegin>"),
+                HasSubstr("<reportprofilesdirectory>"));
+    EXPECT_THAT(window.Reply("<getecdocustom></getecdocustom>"),
+                HasSubstr("<ecdo>violet stamp</ecdo>"));
+    EXPECT_EQ(Status(window.Reply("<ecdocustomdelete><ecdo>nothing</ecdo></ecdocustomdelete>")),
+              "fail");
+    EXPECT_EQ(Status(window.ReplyWithBoxes("<ecdocustomlearnvariability>"
+                                           "</ecdocustomlearnvariability>")),
+              "success");
+    EXPECT_EQ(Status(window.Reply("<ecdocustomend></ecdocustomend>")), "success");
+
+    RunningDriver::Control("sheets 6");
+    EXPECT_EQ(Status(window.ReplyWithBoxes("<autocolorlearn></autocolorlearn>")), "success");
+}
+
+// A window that closes in the middle of something leaves a scanner that scans.
+TEST(UiCommands, EndWithTheWindow)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    Window window;
+    const std::string contrast = window.Value("contrast");
+    for (const char* const begin :
+         {"diagnosticbegin", "ecdocustombegin", "calibratebegin", "updatesuspend"}) {
+        SCOPED_TRACE(begin);
+        const std::string name = begin;
+        EXPECT_EQ(Status(window.Reply("<" + name + "></" + name + ">")), "success");
+        EXPECT_EQ(window.Do("<uiend/>").Status(), "success");
+        EXPECT_EQ(window.Scan().back().Status(), "endofoutput");
+        EXPECT_EQ(window.Get("contrast").Value(), contrast);
+        RunningDriver::Control("sheets 3");
+        EXPECT_EQ(window.Do("<uibegin><uimode>scan</uimode></uibegin>").Status(), "success");
+    }
+    EXPECT_EQ(Status(window.Reply("<register><id>contrast</id></register>")), "success");
+    EXPECT_THAT(window.Set("contrast", "3"), HasSubstr("<reportvalues>")) << "nothing is suspended";
+}
+
 // Whatever a program says, it hears something.
 TEST(UiCommands, AreAllAnswered)
 {
