@@ -2,6 +2,7 @@
 # Scans a batch with a simulated scanner, and shows what arrives:
 #     ./scan.sh [FOLDER [SHEETS [SETTING=VALUE]...]]
 #     MODEL=tav900 ./scan.sh pages 10 imageresolutionx=300_dpi compressionmode=jpeg
+#     WINDOW=yes ./scan.sh                          # with a window for settings and a preview
 # It installs what is missing and builds first. Pages that are there stay, and the new ones come
 # behind them. tools/scan.cpp is the program behind it.
 set -euo pipefail

@@ -25,6 +25,7 @@ public:
 
     EDEVSTS Begin(); // waits some seconds for the sheet
     EDEVSTS Run();   // goes on by itself
+    void Cancel() { m_isCancelled = true; } // ends the wait for the sheet; End has to follow
     EDEVSTS End();
     EDEVSTS Reset(); // to what the maker has measured
 

@@ -18,7 +18,8 @@
 #include "os/usb/os_cosusb.h"
 
 CDev::CDev(CDatabase* a_database, DevDriver a_driver, CDevData* a_data)
-    : m_database(*a_database), m_driver(std::move(a_driver)), m_messages(OS_NEED(DevMessages)),
+    : m_database(*a_database), m_driver(std::move(a_driver)),
+      m_messages(OS_NEED(DevMessages, m_driver)),
       m_events(OS_NEED(
           CDevEvents, [this] { m_scan->Wake(); }, m_driver.scanFromFlatbed)),
       m_device(OS_NEED(CDevDevice, m_database, *m_events)), m_mirel(OS_NEED(CDevMirel, m_database)),

@@ -36,6 +36,9 @@ struct DevDriver {
     // Each record that a scan brings, before the caller sees it. True takes it away.
     std::function<bool(EDEVSTS a_status, const char* a_text, const char* a_deviceText)>
         offerRecord = {};
+    // Tells people something; the text may be null. It returns at once.
+    std::function<void(EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text, int a_value)>
+        showMessage = {};
 };
 
 // A record of a scan: an image (DEV_STS_SUCCESS), or what the user answered (DEV_STS_USERINPUT).
@@ -75,7 +78,7 @@ public:
 
     // A session. DEV_STS_NOTCOMPLETE: the device comes online later; a DEV_EVENT_OPENCOMPLETE
     // tells.
-    EDEVSTS SessionBegin(DevMessageProc a_messages);
+    EDEVSTS SessionBegin();
     void SessionEnd(); // the device library keeps its own until the next one begins
     void SessionBounce();
 

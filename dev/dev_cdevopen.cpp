@@ -165,9 +165,8 @@ EDEVSTS CDev::BeginSessions()
 }
 
 // A session that failed has closed the device; the next one opens it again.
-EDEVSTS CDev::SessionBegin(DevMessageProc a_messages)
+EDEVSTS CDev::SessionBegin()
 {
-    m_messages->Register(a_messages);
     if (m_isOnlyRegistered) {
         return Register();
     }

@@ -18,6 +18,7 @@
 #include "dev/dev_cimgqueue.h"
 #include "dev/dev_parts.h"
 #include "os/base/os_costime.h"
+#include "os/base/os_mutex.h"
 #include "os/process/os_costhread.h"
 
 class COsImage;
@@ -56,8 +57,16 @@ public:
     EDEVSTS PushForScanner(EDEVSTS a_status, const char* a_text);
     EDEVSTS PushInput(const char* a_text);
     void End();
-    const DevStatistics& GetStatistics() const { return m_statistics; }
-    void ResetStatistics() { m_statistics = {}; }
+    DevStatistics GetStatistics() // from any thread
+    {
+        const OsGuard guard(m_statisticsLock);
+        return m_statistics;
+    }
+    void ResetStatistics()
+    {
+        const OsGuard guard(m_statisticsLock);
+        m_statistics = {};
+    }
 
     EDEVSTS RequestStop(EDEVSTOPACTION a_action);
     void Wake() { m_thread.SetEvent(1); }
@@ -167,7 +176,8 @@ private:
     const DevParts m_parts;
     Plan m_plan;
     DevCounts m_counts;
-    DevStatistics m_statistics;
+    OsMutex m_statisticsLock;
+    DevStatistics m_statistics OS_GUARDED_BY(m_statisticsLock);
     std::function<void()> m_tellImage;
     OsPtr<COsImage> m_savedImage; // only where images are kept
     std::string m_savedPath;

@@ -48,7 +48,10 @@ EDEVSTS CDevScan::Begin()
     }
     m_undecidedSince = {};
     m_next.reset();
-    m_statistics.images = 0;
+    {
+        const OsGuard guard(m_statisticsLock);
+        m_statistics.images = 0;
+    }
     m_isStopRequested = false;
     m_isAwaitingCaller = m_plan.isOnDemand;
     m_hasImage = false;

@@ -111,12 +111,15 @@ EDEVSTS CDevScan::Deliver(DevOutput* a_output)
     CDatabase& database = m_parts.database;
     const bool isRear = OsXmlElement(report, "cameratype") == "rear";
     const auto label = [&](const char* a_name) { return database.LabelGet(a_name, "???"); };
-    m_statistics.page = label("page") + " " + std::to_string(record.imageCount);
-    m_statistics.sheet = label("sheet") + " " + std::to_string(record.pageCount) + " : " +
-                         label(isRear ? "images_back" : "images_front");
+    const std::string page = label("page") + " " + std::to_string(record.imageCount);
+    const std::string side = label("sheet") + " " + std::to_string(record.pageCount) + " : " +
+                             label(isRear ? "images_back" : "images_front");
     SaveImage(report);
+    {
+        const OsGuard guard(m_statisticsLock);
+        m_statistics = {m_statistics.images + 1, page, side};
+    }
     *a_output = {std::move(report), record.imageCount, record.pageCount, record.pageImageCount};
-    ++m_statistics.images;
     m_remaining -= m_remaining > 0 ? 1 : 0;
     m_next.reset();
     return DEV_STS_SUCCESS;

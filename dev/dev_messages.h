@@ -2,20 +2,19 @@
 
 #pragma once
 
-#include <atomic>
 #include <string>
 
-#include "dev/dev_types.h"
+#include "dev/dev_cdev.h"
 #include "os/base/os_mutex.h"
 
 class DevMessages {
 public:
-    void Register(DevMessageProc a_procedure) { m_procedure = a_procedure; }
-    void Show(EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text = nullptr, int a_value = 0,
-              EDEVBUTTONS a_buttons = DEV_BUTTONS_NONE) const
+    explicit DevMessages(const DevDriver& a_driver) : m_driver(a_driver) {}
+    void Show(EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text = nullptr,
+              int a_value = 0) const
     {
-        if (const DevMessageProc procedure = m_procedure) {
-            procedure(a_dialog, a_message, a_text, a_value, a_buttons);
+        if (m_driver.showMessage) {
+            m_driver.showMessage(a_dialog, a_message, a_text, a_value);
         }
     }
 
@@ -32,7 +31,7 @@ public:
     }
 
 private:
-    std::atomic<DevMessageProc> m_procedure = nullptr;
+    const DevDriver& m_driver;
     OsMutex m_lock;
     std::string m_lastError OS_GUARDED_BY(m_lock);
 };

@@ -125,7 +125,3 @@ enum EDEVMSG : int {
     DEV_MSG_TESTING = 35,
     DEV_MSG_UISETUPSORTBARCODE = 36,
 };
-
-// Shows a message to the user. Text and value may be null and 0.
-using DevMessageProc = int (*)(EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text, int a_value,
-                               EDEVBUTTONS a_buttons);

@@ -18,6 +18,11 @@ CDriver::CDriver()
                 .offerRecord =
                     [this](EDEVSTS a_status, const char* a_text, const char* a_deviceText) {
                         return m_assistant.Offer(a_status, a_text, a_deviceText);
+                    },
+                .showMessage =
+                    [this](EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text, int a_value) {
+                        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGER,
+                                     {a_dialog, a_message, a_text, a_value});
                     }}),
       m_gui(m_database, m_device, *this), m_assistant(m_database, m_device),
       m_flatbed(*this, m_device, m_database), m_fsm(m_gui),
@@ -44,6 +49,9 @@ bool CDriver::DriverEntry(const char* a_task, std::string_view a_command, const 
     if (a_command == "get" && strstr(a_task, "<id>eventlist</id>") != nullptr) {
         AnswerEvents(a_task, a_reply);
     } else {
+        if (m_dispatch.IsInterrupting(a_command)) {
+            m_gui.Interrupt();
+        }
         const OsGuard guard(m_taskLock);
         m_device.ApplyNews();
         isLast = Do(a_task, a_command);

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <optional>
 #include <string>
 
@@ -52,10 +53,12 @@ public:
 
     // drv_cdriverscan.cpp. After a failure the reply says what it was.
     EOSSTS ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart = false);
+    EOSSTS ScanFromWindow(); // which the front end then fetches
     EDEVSTS GetOutput(DevOutput* a_output);
+    bool IsAskingUser() { return m_gui.Is(DRV_GUIACTION_TESTINFOBOX); }
     void ScanEnd();
-    void FinishScan(); // also lets go of the scanner
-    void SetGotImage() { m_hasImage = true; }
+    void FinishScan();                        // also lets go of the scanner
+    void SetGotImage() { m_hasImage = true; } // from any thread: nobody misses one any more
     bool NeedRescanFromFlatbed();
     EDEVSTS EcdoCustomLearn(); // drv_cdriverecdo.cpp: between the begin and the end of learning
 
@@ -75,8 +78,8 @@ private:
     bool DeleteOldPages();
     EDEVSTS StartScan(bool a_isFlatbedRestart);
     bool IsTellingUser();
-    void TellUser(EDEVMSG a_message, const char* a_text = nullptr);
-    void TellUserOnce(const char* a_error, const char* a_label);
+    EDEVSTS TellUser(EDEVSTS a_status, EDEVMSG a_message, const char* a_label = nullptr);
+    EDEVSTS TellUserOnce(EDEVSTS a_status, const char* a_error, const char* a_label);
     EDEVSTS HandOut(DevOutput* a_output);
     EDEVSTS WriteEncrypted(const DevOutput& a_image, const std::string& a_profile);
     EDEVSTS EndOfPaper(EDEVSTS a_status);
@@ -97,7 +100,8 @@ private:
 
     bool m_isOver OS_GUARDED_BY(m_taskLock) = false; // the last task was done
     bool m_isLockedByCaller = false;
-    bool m_hasImage = false;         // this scan has brought one
-    int m_encryptedPages = 0;        // of this scan
-    std::optional<DevOutput> m_kept; // an image whose encrypted copy couldn't be written yet
+    std::atomic<bool> m_hasImage = false; // this scan has brought one
+    std::optional<EDEVSTS> m_untold;      // it waits until the user has read why
+    int m_encryptedPages = 0;             // of this scan
+    std::optional<DevOutput> m_kept;      // an image whose encrypted copy couldn't be written yet
 };

@@ -23,7 +23,8 @@ EDEVSTS CDriver::EcdoCustomLearn()
     if (ScanBegin(DRV_SCANTYPE_SCAN) == OS_STS_SUCCESS) {
         do {
             DevOutput image;
-            status = GetOutput(&image);
+            status =
+                m_gui.Is(DRV_GUIACTION_REQUESTCANCELPRESSED) ? DEV_STS_CANCEL : GetOutput(&image);
             if (status == DEV_STS_SUCCESS) {
                 m_device.Scan().ImageEnd(OsXmlElement(image.text, "imagefilename"));
             } else if (status == DEV_STS_NOIMAGEAVAILABLE) {

@@ -15,6 +15,8 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
+static constexpr int s_pause = 5; // milliseconds
+
 bool CDrvFbAfterAdf::CheckScanFbAfterAdf()
 {
     static constexpr int s_sources[] = {
@@ -78,7 +80,6 @@ void CDrvFbAfterAdf::End()
 // read images of the feeder, which go with its scan.
 bool CDrvFbAfterAdf::AwaitTurn(std::unique_lock<OsRecursiveMutex>* a_turn)
 {
-    constexpr int pause = 5;
     constexpr std::chrono::seconds longest(10); // for a caller who never releases them
     const auto last = std::chrono::steady_clock::now() + longest;
     while (m_thread.GetCommand() == OS_THREADCMD_RUN) {
@@ -88,7 +89,7 @@ bool CDrvFbAfterAdf::AwaitTurn(std::unique_lock<OsRecursiveMutex>* a_turn)
             }
             a_turn->unlock();
         }
-        m_thread.Rest(pause);
+        m_thread.Rest(s_pause);
     }
     return false;
 }
@@ -104,9 +105,13 @@ void CDrvFbAfterAdf::PassBaton()
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("ScanBegin failed...%d", status);
     }
+    turn.unlock();
+    while (status != OS_STS_SUCCESS && m_driver.IsAskingUser() &&
+           m_thread.GetCommand() == OS_THREADCMD_RUN) {
+        m_thread.Rest(s_pause); // the caller hears why once the user has
+    }
     m_status.store(status == OS_STS_SUCCESS      ? DEV_STS_SUCCESS
                    : status == OS_STS_DEVICEBUSY ? DEV_STS_BUSY
                                                  : DEV_STS_PAPERJAM);
-    turn.unlock();
     m_device.Events().Set(DEV_EVENT_IMAGEAVAILABLE); // there is something to hear
 }

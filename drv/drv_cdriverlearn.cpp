@@ -104,7 +104,7 @@ EDEVSTS CDriver::AutoColorLearn()
     while (status == DEV_STS_SUCCESS || status == DEV_STS_BUSY ||
            status == DEV_STS_NOIMAGEAVAILABLE) {
         DevOutput image;
-        status = GetOutput(&image);
+        status = m_gui.Is(DRV_GUIACTION_REQUESTCANCELPRESSED) ? DEV_STS_CANCEL : GetOutput(&image);
         if (status == DEV_STS_SUCCESS) {
             learnt.Take(image);
             m_device.Scan().ImageEnd(OsXmlElement(image.text, "imagefilename"));

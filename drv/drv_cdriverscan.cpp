@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdio>
+#include <utility>
 
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevscan.h"
@@ -32,6 +33,7 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
     m_hasImage = false;
     m_encryptedPages = 0;
     m_kept.reset();
+    m_untold.reset();
     CDatabase::ClearDbState(DB_STATE_ASSISTANT);
     if (!DeleteOldPages()) {
         Answer("busy");
@@ -56,18 +58,29 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
 
     const EDEVSTS status = StartScan(a_isFlatbedRestart);
     if (status == DEV_STS_SUCCESS) {
-        m_fsm.ScanFromWindow();
         return OS_STS_SUCCESS;
     }
     Answer(CDev::GetLexiconStatus(status));
-    if (status != DEV_STS_CANCEL) {
-        const std::string text = m_database.LabelGet("messageerror", "failed to start scan...");
-        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERANDWAITFOROK,
-                     {.dialog = DEV_DLG_MESSAGE, .message = DEV_MSG_ERROR, .text = text.c_str()});
-    }
     m_gui.Action(DRV_GUIACTION_SETSTATE, {.value = DRV_GUISTATE_IDLE});
     ScanEnd();
-    return OS_STS_FAILED;
+    if (status != DEV_STS_CANCEL) {
+        const std::string text = m_database.LabelGet("messageerror", "failed to start scan...");
+        m_gui.Action(DRV_GUIACTION_START);
+        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGER, {.dialog = DEV_DLG_MESSAGE,
+                                                    .message = DEV_MSG_ERROR,
+                                                    .text = text.c_str(),
+                                                    .buttons = DEV_BUTTONS_OK});
+    }
+    return status == DEV_STS_CANCEL ? OS_STS_CANCELLED : OS_STS_FAILED;
+}
+
+EOSSTS CDriver::ScanFromWindow()
+{
+    const EOSSTS status = ScanBegin(DRV_SCANTYPE_SCAN);
+    if (status == OS_STS_SUCCESS) {
+        m_fsm.ScanFromWindow();
+    }
+    return status;
 }
 
 // The user may cancel while the scanner is set up, and while it starts.
@@ -128,6 +141,9 @@ EDEVSTS CDriver::GetOutput(DevOutput* a_output)
         OS_LOG_DEBUG("Returning FbAfterAdf status...%d", transition);
         return transition;
     }
+    if (m_untold) {
+        return IsAskingUser() ? DEV_STS_NOIMAGEAVAILABLE : *std::exchange(m_untold, {});
+    }
     EDEVSTS status = DEV_STS_SUCCESS;
     if (m_kept) {
         *a_output = std::move(*m_kept);
@@ -151,25 +167,20 @@ EDEVSTS CDriver::GetOutput(DevOutput* a_output)
     case DEV_STS_NOMEDIA:
         return EndOfPaper(status);
     case DEV_STS_DOUBLEDOCUMENT:
+        return TellUser(status, DEV_MSG_MULTIFEED);
     case DEV_STS_PAPERJAM:
-        TellUser(status == DEV_STS_PAPERJAM ? DEV_MSG_PAPERJAM : DEV_MSG_MULTIFEED);
-        m_gui.Action(DRV_GUIACTION_TESTINFOBOX, {.value = -1});
-        return status;
+        return TellUser(status, DEV_MSG_PAPERJAM);
     case DEV_STS_LOWMEMORY:
-        TellUserOnce("Not enough memory...", "messagelowmemory");
-        return status;
+        return TellUserOnce(status, "Not enough memory...", "messagelowmemory");
     case DEV_STS_PROCESSERROR:
-        TellUserOnce("Mirel error...", "messageerror");
-        return status;
+        return TellUserOnce(status, "Mirel error...", "messageerror");
     case DEV_STS_USERINPUT:
         m_assistant.Bounce();
         std::ignore =
             m_device.Scan().PushInput(a_output->text.c_str()); // the scan goes on, or tells
         return DEV_STS_NOIMAGEAVAILABLE;
     default:
-        TellUser(DEV_MSG_FAIL,
-                 m_database.LabelGet("messageerror", "failed to start scan...").c_str());
-        return status;
+        return TellUser(status, DEV_MSG_FAIL, "messageerror");
     }
 }
 
@@ -228,8 +239,8 @@ EDEVSTS CDriver::EndOfPaper(EDEVSTS a_status)
     if (m_hasImage || m_device.Scan().HasDiscardedBlank() || NeedRescanFromFlatbed()) {
         return a_status;
     }
-    TellUser(DEV_MSG_NOPAPER);
-    return m_database.Config().GetNumber("usenomedia") == 0 ? a_status : DEV_STS_NOMEDIA;
+    const bool isNamed = m_database.Config().GetNumber("usenomedia") != 0;
+    return TellUser(isNamed ? DEV_STS_NOMEDIA : a_status, DEV_MSG_NOPAPER);
 }
 
 // Whether a scan that found no paper in the feeder goes on on the flatbed.
@@ -261,26 +272,33 @@ bool CDriver::IsTellingUser()
            mode.Offers(DB_ID_INDICATORSMODE_ENUM_ERROR);
 }
 
-void CDriver::TellUser(EDEVMSG a_message, const char* a_text)
+// The caller, who may have one thread only, never waits for a person: there is no image until the
+// message has been read, and then a_status.
+EDEVSTS CDriver::TellUser(EDEVSTS a_status, EDEVMSG a_message, const char* a_label)
 {
-    if (IsTellingUser()) {
-        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGER,
-                     {.dialog = DEV_DLG_SCANNING, .message = a_message, .text = a_text});
+    if (!IsTellingUser()) {
+        return a_status;
     }
+    const std::string text =
+        a_label == nullptr ? ""
+                           : m_database.LabelGet(a_label, (std::string(a_label) + "...").c_str());
+    if (m_gui.Action(DRV_GUIACTION_MESSAGEMANAGER, {.dialog = DEV_DLG_SCANNING,
+                                                    .message = a_message,
+                                                    .text = text.c_str(),
+                                                    .buttons = DEV_BUTTONS_OK}) != 0) {
+        return a_status; // nobody sees it
+    }
+    m_untold = a_status;
+    return DEV_STS_NOIMAGEAVAILABLE;
 }
 
 // A fault that many images of a scan may have.
-void CDriver::TellUserOnce(const char* a_error, const char* a_label)
+EDEVSTS CDriver::TellUserOnce(EDEVSTS a_status, const char* a_error, const char* a_label)
 {
     if (m_gui.Is(DRV_GUIACTION_GETMESSAGECOUNT)) {
-        return;
+        return a_status;
     }
     m_gui.Action(DRV_GUIACTION_SETMESSAGECOUNT);
     m_device.Messages().SetLastError(a_error);
-    if (IsTellingUser()) {
-        const std::string text =
-            m_database.LabelGet(a_label, (std::string(a_label) + "...").c_str());
-        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERANDWAITFOROK,
-                     {.dialog = DEV_DLG_SCANNING, .message = DEV_MSG_FAIL, .text = text.c_str()});
-    }
+    return TellUser(a_status, DEV_MSG_FAIL, a_label);
 }

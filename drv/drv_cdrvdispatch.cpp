@@ -18,7 +18,7 @@ std::span<const DrvCommandGroup* const> CDrvDispatch::Groups()
         &g_drvGetCommands,        &g_drvSetCommands,         &g_drvObjectCommands,
         &g_drvSortingCommands,    &g_drvExportCommands,      &g_drvMaintenanceCommands,
         &g_drvEcdoCustomCommands, &g_drvTwaindirectCommands, &g_drvDeviceCommands,
-        &g_drvServiceCommands,    &g_drvColorCommands,       &g_drvLaterCommands,
+        &g_drvServiceCommands,    &g_drvColorCommands,       &g_drvUiCommands,
     };
     return s_groups;
 }

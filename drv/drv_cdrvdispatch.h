@@ -25,6 +25,12 @@ public:
     // the first, be the task no XML.
     bool Process(const char* a_task, std::string_view a_first);
 
+    // Any thread may ask.
+    bool IsInterrupting(std::string_view a_command) const
+    {
+        return Find(a_command).command->isInterrupting;
+    }
+
     static std::span<const DrvCommandGroup* const> Groups();
 
 private:

@@ -6,7 +6,6 @@
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvreports.h"
 #include "os/document/os_cosxmltask.h"
-#include "os/document/os_xmlelement.h"
 
 static EOSSTS Result(std::string_view a_status)
 {
@@ -55,12 +54,7 @@ EOSSTS CDrvProcessCommands::AnswerXml(const char* a_status, std::string_view a_x
 EOSSTS CDrvProcessCommands::AnswerSorting(const char* a_status, std::string_view a_type,
                                           std::string_view a_rules)
 {
-    std::string report = "\t<sortmgrreply>\n\t\t<sortmgrreport>\n";
-    if (!a_type.empty() && a_type != "empty") {
-        report += "\t\t\t" + OsXmlMake("sortmgrreporttype", a_type) + "\n";
-    }
-    report.append(a_rules).append("\t\t</sortmgrreport>\n\t</sortmgrreply>\n");
-    return AnswerXml(a_status, report);
+    return AnswerXml(a_status, DrvSortingReport(a_type == "empty" ? "" : a_type, a_rules));
 }
 
 EOSSTS CDrvProcessCommands::AnswerReports(const char* a_status,

@@ -100,4 +100,4 @@ extern const DrvCommandGroup g_drvTwaindirectCommands;
 extern const DrvCommandGroup g_drvDeviceCommands;
 extern const DrvCommandGroup g_drvServiceCommands;
 extern const DrvCommandGroup g_drvColorCommands;
-extern const DrvCommandGroup g_drvLaterCommands; // nobody has written them yet
+extern const DrvCommandGroup g_drvUiCommands;

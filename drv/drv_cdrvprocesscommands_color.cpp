@@ -17,13 +17,8 @@ public:
         if (status != DEV_STS_SUCCESS) {
             return Answer(status);
         }
-        // With a window people see what goes on.
-        const int window = m_gui.Action(DRV_GUIACTION_NOGUI);
-        if (window == 0 || window == CDrvGui::ms_noGui) {
-            status = m_driver.AutoColorLearn();
-        } else {
-            status = m_gui.Is(DRV_GUIACTION_AUTOCOLORLEARN) ? DEV_STS_SUCCESS : DEV_STS_FAIL;
-        }
+        m_gui.Action(DRV_GUIACTION_START); // where there is one, people see what goes on
+        status = m_driver.AutoColorLearn();
         m_device.ResourceEnd();
         const bool isSaid = status == DEV_STS_SUCCESS || status == DEV_STS_NOTENOUGHCOLOR ||
                             status == DEV_STS_NOTENOUGHPAGES;

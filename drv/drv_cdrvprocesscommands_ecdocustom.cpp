@@ -1,14 +1,9 @@
 // Colors that the scanner learns to leave out. The device library knows them, or the imaging
 // component: it gets each command as it came, and its reply becomes ours.
 
-#include <algorithm>
-#include <cstring>
-
 #include "db/core/db_cdatabase.h"
-#include "dev/dev_task.h"
 #include "drv/drv_cdriver.h"
-#include "os/document/os_cosxmldocument.h"
-#include "os/document/os_xmlelement.h"
+#include "drv/drv_relay.h"
 
 class DrvEcdoCustomCommands : public CDrvProcessCommands {
 public:
@@ -35,13 +30,10 @@ public:
 
     EOSSTS Forward(const DrvCall& a_call)
     {
-        const bool isDevices = m_database.Config().Exists("ecdocustom");
-        const auto ask = [&](EDBID_FIRMWARE a_part) {
-            return isDevices ? AskDevice(a_part, a_call) : AskMirel(a_part, a_call);
-        };
-        const EOSSTS status = AnswerAs(ask(DB_ID_FIRMWARE_ENUM_ADF));
+        const bool isMirels = !m_database.Config().Exists("ecdocustom");
+        const EOSSTS status = Relay(isMirels, DB_ID_FIRMWARE_ENUM_ADF, a_call);
         return status == OS_STS_SUCCESS && m_database.Config().Exists("modeldirectoryflatbed")
-                   ? AnswerAs(ask(DB_ID_FIRMWARE_ENUM_FLATBED))
+                   ? Relay(isMirels, DB_ID_FIRMWARE_ENUM_FLATBED, a_call)
                    : status;
     }
 
@@ -54,50 +46,20 @@ public:
     }
 
 private:
-    static void Write(COsXmlTask* a_task, const DrvCall& a_call)
-    {
-        DevWriteTask(a_task, std::string(a_call.name).c_str(), [&](COsXmlTask& a_elements) {
-            a_elements.AddPassThrough(a_call.content, std::strlen(a_call.content), 0);
-        });
-    }
-    std::string AskDevice(EDBID_FIRMWARE a_part, const DrvCall& a_call)
-    {
-        COsXmlTask task(nullptr, 0);
-        Write(&task, a_call);
-        return m_device.ScannerEntry(a_part, &task);
-    }
-    std::string AskMirel(EDBID_FIRMWARE a_part, const DrvCall& a_call)
-    {
-        COsXmlTask task(nullptr, 0);
-        Write(&task, a_call);
-        return m_device.MirEntry(a_part, &task);
-    }
-
     // Both work with the colors, whoever knows them.
     EOSSTS TellBoth(const DrvCall& a_call)
     {
         const EDBID_FIRMWARE part = m_database.GetFirmware();
-        std::ignore = AskMirel(part, a_call); // the device's answer counts
-        return AnswerAs(AskDevice(part, a_call));
+        std::ignore = DrvRelay(m_device, true, part, a_call.name, a_call.content);
+        return Relay(false, part, a_call); // the device's answer counts
     }
 
-    EOSSTS AnswerAs(const std::string& a_reply)
+    EOSSTS Relay(bool a_isToMirel, EDBID_FIRMWARE a_part, const DrvCall& a_call)
     {
-        constexpr std::string_view end = "</reportstatus>";
-        OsXmlDocument reply;
-        if (reply.Load(a_reply.data(), a_reply.size()) != OS_STS_SUCCESS ||
-            reply.Root() == nullptr) {
-            OS_LOG_ERROR("Fail to DocumentLoad...<%.64s>", a_reply.c_str());
-            return Answer("fail");
-        }
-        const OsXmlAtom* const first = reply.Root()->FirstChild();
-        if (first == nullptr || reply.Name(*first) != "reportstatus") {
-            OS_LOG_ERROR("Fail to get the <reportstatus>...");
-            return Answer("fail");
-        }
-        const std::string_view reports = reply.Data(*reply.Root());
-        return AnswerXml(OsXmlElement(reply.Data(*first), "status").c_str(),
-                         reports.substr(std::min(reports.size(), reports.find(end) + end.size())));
+        const DrvRelayed reply =
+            DrvRelay(m_device, a_isToMirel, a_part, a_call.name, a_call.content);
+        return reply.status.empty() ? Answer("fail")
+                                    : AnswerXml(reply.status.c_str(), reply.Reports());
     }
 };
 

@@ -273,6 +273,7 @@ static constexpr DrvCommand s_commands[] = {
      .scanner = DrvScanner::OWN,
      .driverEnd = DrvEnd::ALWAYS,
      .isOnce = true,
+     .isInterrupting = true,
      .logState = 1,
      .exit = DrvDo<&DrvOpenCommands::ExitInterfaceclose>,
      .about = "Ends whatever is still open: the last task"},

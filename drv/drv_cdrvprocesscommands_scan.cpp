@@ -23,6 +23,8 @@ public:
         }
         if (m_driver.ScanBegin(DRV_SCANTYPE_SCAN) != OS_STS_SUCCESS) {
             m_device.ResourceEnd();
+            // Front ends may close the driver next, and with it what the user is reading.
+            m_gui.Action(DRV_GUIACTION_TESTINFOBOX, {.value = true});
             return OS_STS_FAILED;
         }
         m_hasBegun = true;
@@ -98,6 +100,7 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "scanbegin",
      .states = DRV_IN_INITIALIZED | DRV_IN_SCAN | DRV_IN_UI,
      .leadsTo = DRV_STATE_SCAN,
+     .isInterrupting = true,
      .logState = 5,
      .enter = DrvDo<&DrvScanCommands::EnterScanbegin>,
      .exit = DrvDo<&DrvScanCommands::ExitScanbegin>,
@@ -124,6 +127,7 @@ static constexpr DrvCommand s_commands[] = {
      .states = DRV_IN_INITIALIZED | DRV_IN_SCAN,
      .leadsAlwaysTo = DRV_STATE_INITIALIZED,
      .scanner = DrvScanner::OWN,
+     .isInterrupting = true,
      .logState = 4,
      .exit = DrvDo<&DrvScanCommands::ExitScanend>,
      .about = "Ends the scan, and counts what went through"},

@@ -83,10 +83,11 @@ public:
 
     EOSSTS ExitSessionbegin()
     {
-        if (IsGuiWanted() && m_gui.Action(DRV_GUIACTION_START) != 0) {
-            OS_LOG_ERROR("Failed to launch the GUI...");
+        m_gui.Allow();
+        if (IsGuiWanted()) {
+            m_gui.Action(DRV_GUIACTION_START); // if there is one
         }
-        const EDEVSTS status = m_device.SessionBegin(CDrvGui::MessageManagerStatic);
+        const EDEVSTS status = m_device.SessionBegin();
         if (status != DEV_STS_SUCCESS && status != DEV_STS_NOTCOMPLETE) {
             OS_LOG_ERROR("Unable to open device...%d", status);
             m_driver.Close();
@@ -207,12 +208,14 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "sessionbounce",
      .states = DRV_IN_OPENED | DRV_IN_SESSION,
      .leadsAlwaysTo = DRV_STATE_OPENED,
+     .isInterrupting = true,
      .exit = DrvDo<&DrvSessionCommands::ExitSessionbounce>,
      .about = "Has the scanner forget its session, whoever has it"},
     {.name = "sessionend",
      .states = DRV_IN_ALL,
      .leadsAlwaysTo = DRV_STATE_OPENED,
      .scanner = DrvScanner::OWN,
+     .isInterrupting = true,
      .logState = 3,
      .exit = DrvDo<&DrvSessionCommands::ExitSessionend>,
      .about = "Closes the scanner"},

@@ -8,6 +8,7 @@
 #include "db/model/db_cfgtags.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
+#include "os/document/os_xmlelement.h"
 
 static constexpr DrvRegion s_regions[] = {
     {"imagecroppingregion",
@@ -26,6 +27,15 @@ static constexpr const char* s_color = "$color";
 const DrvRegion& DrvRegionOf(const std::string& a_name)
 {
     return s_regions[a_name == s_regions[1].name];
+}
+
+std::string DrvSortingReport(std::string_view a_type, std::string_view a_rules)
+{
+    std::string report = "\t<sortmgrreply>\n\t\t<sortmgrreport>\n";
+    if (!a_type.empty()) {
+        report += "\t\t\t" + OsXmlMake("sortmgrreporttype", a_type) + "\n";
+    }
+    return report.append(a_rules).append("\t\t</sortmgrreport>\n\t</sortmgrreply>\n");
 }
 
 EDBBIN CDrvReports::CurrentBin() { return DbBinOf(m_database.GetWindowBin()); }
@@ -136,13 +146,17 @@ bool CDrvReports::AddLexiconInfo(const DbSetting& a_setting, DbOf a_which, const
     return true;
 }
 
+void CDrvReports::AddLimits(const DbLimits& a_limits)
+{
+    m_document.AddArgument("rangemin", a_limits.min);
+    m_document.AddArgument("rangemax", a_limits.max);
+    m_document.AddArgument("rangestep", a_limits.step);
+}
+
 void CDrvReports::AddRange(const DbSetting& a_setting, DbOf a_which, int a_depth)
 {
-    const DbLimits limits = a_setting.Limits(a_which);
     m_document.StartCommand("range", a_depth);
-    m_document.AddArgument("rangemin", limits.min);
-    m_document.AddArgument("rangemax", limits.max);
-    m_document.AddArgument("rangestep", limits.step);
+    AddLimits(a_setting.Limits(a_which));
     m_document.FinalizeCommand("range");
 }
 

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <string>
+#include <string_view>
 
 #include "db/values/db_setting.h"
 
@@ -20,6 +21,9 @@ inline constexpr std::array g_drvRegionElements = {"imageoffsetx", "imageoffsety
                                                    "imageheight", "imageskewangle"};
 // Anything else than the search for barcodes means the image itself.
 const DrvRegion& DrvRegionOf(const std::string& a_name);
+
+// Rules of sorting as an element, and how they are to be merged into those that the caller shows.
+std::string DrvSortingReport(std::string_view a_type, std::string_view a_rules);
 
 // All write into a document that is open. False means that it can't be completed.
 class CDrvReports {
@@ -43,11 +47,14 @@ public:
     bool AddRegion(const DrvRegion& a_region);
     bool AddWindowList();
 
+    // For the settings window, too: what can be chosen, by word and text, and within which limits.
+    void AddList(const DbSetting& a_setting, DbOf a_which);
+    void AddLimits(const DbLimits& a_limits);
+
 private:
     bool AddLexiconInfo(const DbSetting& a_setting, DbOf a_which, const char* a_id = nullptr);
     bool AddRegionValues(const DrvRegion& a_region, DbOf a_which);
     void AddRange(const DbSetting& a_setting, DbOf a_which, int a_depth);
-    void AddList(const DbSetting& a_setting, DbOf a_which);
     bool GetValue(const DbSetting& a_setting, DbOf a_which, std::string* a_text);
     EDBBIN CurrentBin();
 

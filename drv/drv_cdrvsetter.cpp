@@ -142,35 +142,43 @@ const char* CDrvSetter::SetValue(const DbSetting& a_setting)
                                                                        : "fail";
 }
 
-// A list that can't be had, or a value that isn't in it, changes nothing.
-EDBSTS CDrvSetter::SetCurrentLexiconEnum(const DbSetting& a_setting)
+static EDBSTS SetOffered(const DbSetting& a_setting, int a_value)
 {
-    const DbLookupEnum* const word = a_setting.Word(m_record.value);
-    const auto isOffered = [&](int a_value) {
-        const bool isThere = a_setting.Offers(a_value, DbOf::DEFAULT);
-        if (!isThere) {
-            OS_LOG_ERROR("App asked to add unsupported enum...%d", a_value);
+    return a_setting.Offers(a_value) ? a_setting.Set(a_value) : DB_STS_BADVALUE;
+}
+
+EDBSTS CDrvSetter::SetList(const DbSetting& a_setting, const std::vector<int>& a_list, int a_value)
+{
+    for (const int item : a_list) {
+        if (!a_setting.Offers(item, DbOf::DEFAULT)) {
+            OS_LOG_ERROR("App asked to add unsupported enum...%d", item);
+            return DB_STS_BADVALUE;
         }
-        return isThere;
-    };
-    if (word == nullptr || !std::ranges::all_of(m_record.values, isOffered)) {
-        return DB_STS_BADVALUE;
     }
     std::vector<int> before;
-    const bool isListed = (m_record.type & DRV_SET_ENUM) != 0;
-    if (isListed) {
+    {
         const OsGuard guard(g_dbLock);
         const std::span<const int> list = a_setting.List();
         before.assign(list.begin(), list.end());
     }
-    EDBSTS status = isListed ? a_setting.SetList(m_record.values) : DB_STS_SUCCESS;
+    EDBSTS status = a_setting.SetList(a_list);
     if (status == DB_STS_SUCCESS) {
-        status = a_setting.Offers(word->value) ? a_setting.Set(word->value) : DB_STS_BADVALUE;
+        status = SetOffered(a_setting, a_value);
     }
-    if (isListed && status != DB_STS_SUCCESS) {
+    if (status != DB_STS_SUCCESS) {
         std::ignore = a_setting.SetList(before); // it was there a moment ago
     }
     return status;
+}
+
+EDBSTS CDrvSetter::SetCurrentLexiconEnum(const DbSetting& a_setting)
+{
+    const DbLookupEnum* const word = a_setting.Word(m_record.value);
+    if (word == nullptr) {
+        return DB_STS_BADVALUE;
+    }
+    return (m_record.type & DRV_SET_ENUM) == 0 ? SetOffered(a_setting, word->value)
+                                               : SetList(a_setting, m_record.values, word->value);
 }
 
 // ---- Cameras that share it

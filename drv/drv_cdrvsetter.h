@@ -53,6 +53,10 @@ public:
     static void CopyToOthers(CDatabase& a_database, const DbSetting& a_setting,
                              const DbSetting& a_otherSide);
 
+    // A value of a list, and all that can be chosen from now on. A list that can't be had, or a
+    // value that isn't in it, changes nothing.
+    static EDBSTS SetList(const DbSetting& a_setting, const std::vector<int>& a_list, int a_value);
+
     const char* SetCurrentLexicon();
     const char* SetRegion();
     const char* SetWindowEnabledList();

@@ -91,7 +91,10 @@ struct DrvCommand {
     DrvScanner scanner = DrvScanner::LOCKED;
     DrvEnd driverEnd = DrvEnd::NEVER;
     bool isOnce = false; // what it has done stays done, be memory short: its reply holds
-    int logState = 0;    // which log lines then show as the state of the data source; 0: as before
+    // The preview, and what people are being asked, end before its turn comes: they are of no use
+    // any more, and could keep it waiting.
+    bool isInterrupting = false;
+    int logState = 0; // which log lines then show as the state of the data source; 0: as before
 
     // Without enter and exit it isn't written yet.
     DrvHandler<EOSSTS> enter = nullptr; // before the elements in it

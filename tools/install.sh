@@ -17,6 +17,7 @@ sanitize) packages+=("${usb_cable[@]}") ;;
     exit 2
     ;;
 esac
+[[ ${WINDOW:-} != yes ]] || packages+=(python3-tk) # scan.sh shows one
 
 root=()
 ((EUID == 0)) || root=(sudo)

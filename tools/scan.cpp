@@ -1,6 +1,8 @@
 // Scans a batch into a folder: all that a front end has to do, from the opening of a driver to its
 // end.
 //     scan LIBRARY FOLDER SHEETS [SETTING=VALUE]...
+// With WINDOW=yes in the environment, and a display, people choose the settings in a window, and
+// scan from there as often as they like.
 
 #include <algorithm>
 #include <chrono>
@@ -105,8 +107,8 @@ static int LastPage(const fs::path& a_folder)
     return last;
 }
 
-// Fetches pages until there are no more, and gives their number.
-static int FetchPages(const fs::path& a_folder)
+// Fetches pages until there are no more, and adds their number. Gives the status that told so.
+static std::string FetchPages(const fs::path& a_folder, int* a_pages)
 {
     const int before = LastPage(a_folder);
     for (int pages = 0;;) {
@@ -114,15 +116,14 @@ static int FetchPages(const fs::path& a_folder)
         const std::string status = Element(reply, "status");
         if (status == "success") {
             Save(reply, before + ++pages, a_folder);
+            ++*a_pages;
             // The scanner has room for a few images only.
             Do("<imageend><imagefilename><![CDATA[" + Element(reply, "imagefilename") +
                "]]></imagefilename></imageend>");
         } else if (status == "noimageready") {
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        } else if (status == "endofoutput") {
-            return pages;
-        } else {
-            throw std::runtime_error("the scan ended: " + status);
+        } else if (status != "endofsheet") {
+            return status;
         }
     }
 }
@@ -149,6 +150,55 @@ static void Set(const std::string& a_setting)
     Do(command + "</set>");
 }
 
+static int ScanBatch(const fs::path& a_folder)
+{
+    int pages = 0;
+    Do("<scanbegin></scanbegin>");
+    const std::string status = FetchPages(a_folder, &pages);
+    if (status != "endofoutput") {
+        throw std::runtime_error("the scan ended: " + status);
+    }
+    Do("<scanend></scanend>");
+    return pages;
+}
+
+// ---- The same with a window
+
+static bool IsWindowWanted()
+{
+    const char* const wish = getenv("WINDOW");
+    return wish != nullptr && std::string(wish) == "yes" && getenv("DISPLAY") != nullptr;
+}
+
+// The driver tells people what has gone wrong with a sheet, and they have seen to it.
+static bool IsMended(const std::string& a_status)
+{
+    return a_status == "paperjam" || a_status == "multifeed";
+}
+
+static int ScanFromWindow(const fs::path& a_folder)
+{
+    int pages = 0;
+    Do("<uibegin><modal>false</modal><uimode>scan</uimode></uibegin>");
+    for (std::string events; events.find("<event>uibutton</event>") == events.npos;) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        events = Send("<get><id>eventlist</id></get>");
+        if (events.find("<event>imageavailable</event>") == events.npos) {
+            continue;
+        }
+        std::string status = FetchPages(a_folder, &pages);
+        while (IsMended(status)) {
+            Do("<scanend></scanend>");
+            Do("<scanbegin></scanbegin>");
+            status = FetchPages(a_folder, &pages);
+        }
+        Do("<scanend></scanend>");
+        printf("%d pages so far: %s\n", pages, status.c_str());
+    }
+    Do("<uiend></uiend>");
+    return pages;
+}
+
 static void Scan(const fs::path& a_folder, const std::string& a_sheets,
                  const std::vector<std::string>& a_settings)
 {
@@ -156,14 +206,14 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
     // The simulated scanner is told how much paper it has; any other ignores that.
     Do("<interfaceopen><callername>scan</callername><simulate><simflag><id>sheets</id><value>" +
        a_sheets + "</value></simflag></simulate></interfaceopen>");
-    Do("<sessionbegin><language>en_usa</language></sessionbegin>");
+    const bool isWindowWanted = IsWindowWanted();
+    Do("<sessionbegin><language>en_usa</language>" +
+       std::string(isWindowWanted ? "<ui>pellogui</ui>" : "") + "</sessionbegin>");
     Set("windowenabledlist=frontcolor_00,rearcolor_00");
     for (const std::string& setting : a_settings) {
         Set(setting);
     }
-    Do("<scanbegin></scanbegin>");
-    const int pages = FetchPages(a_folder);
-    Do("<scanend></scanend>");
+    const int pages = isWindowWanted ? ScanFromWindow(a_folder) : ScanBatch(a_folder);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
     printf("%d pages in %s, %.0f a minute\n", pages, a_folder.c_str(),
            pages * 60 / seconds.count());

@@ -30,8 +30,8 @@
     a_row(MirelFlatbed,       "")                                                                  \
     a_row(DeviceAdf,          "")                                                                  \
     a_row(DeviceFlatbed,      "")                                                                  \
-    a_row(Ui,                 "pellogui.exe")                                                      \
-    a_row(TollmerenUi,        "tollmerenui.exe")                                                   \
+    a_row(Ui,                 "pellogui")                                                          \
+    a_row(TollmerenUi,        "tollmerenui")                                                       \
     a_row(Driver,             "")                                                                  \
     a_row(DriverRavexe,       "driverravexe")                                                      \
     a_row(Caller,             "")

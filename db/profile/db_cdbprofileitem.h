@@ -18,6 +18,7 @@ enum EDBPROFILECONFIG : int {
     DB_PROFILECONFIG_HIDEDEFAULT = 1,
     DB_PROFILECONFIG_READONLY = 8, // nothing is saved, renamed, deleted or imported
     DB_PROFILECONFIG_NOEXPORT = 16,
+    DB_PROFILECONFIG_RESTORE = 32, // what can't be saved doesn't stay
     DB_PROFILECONFIG_ALL = 63,
 };
 

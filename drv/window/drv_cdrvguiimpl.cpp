@@ -20,15 +20,10 @@
 static std::vector<const DrvUiGroup*> Groups()
 {
     return {
-        // &g_drvUiReadyCommands,
-        // &g_drvUiScanCommands,
-        // &g_drvUiGetCommands,
-        // &g_drvUiSetCommands,
-        // &g_drvUiProfileCommands,
-        // &g_drvUiStampCommands,
-        // &g_drvUiServiceCommands,
-        // &g_drvUiColorCommands,
-        // &g_drvUiInformationCommands,
+        &g_drvUiReadyCommands,       &g_drvUiScanCommands,    &g_drvUiGetCommands,
+        &g_drvUiSetCommands,         &g_drvUiWindowCommands,  &g_drvUiProfileCommands,
+        &g_drvUiStampCommands,       &g_drvUiServiceCommands, &g_drvUiColorCommands,
+        &g_drvUiInformationCommands,
     };
 }
 
@@ -44,11 +39,12 @@ static constexpr DrvLinkNames s_names = {
 };
 
 CDrvGuiImpl::CDrvGuiImpl(CDatabase& a_database, CDev& a_device, CDriver& a_driver)
-    : m_database(a_database), m_device(a_device), m_driver(a_driver), m_reports(a_database),
-      m_preview(a_database, a_device, a_driver, *this), m_messages(a_database, *this),
-      m_link(*this, s_names)
+    : m_database(a_database), m_device(a_device), m_driver(a_driver),
+      m_reports(a_database, a_device), m_preview(a_database, a_device, a_driver, *this),
+      m_messages(a_database, *this), m_link(*this, s_names)
 {
-    const DrvUiParts parts = {a_driver, a_database, a_device, *this, m_reports, m_preview};
+    const DrvUiParts parts = {a_driver,  a_database, a_device, *this,
+                              m_reports, m_preview,  m_stamps};
     for (const DrvUiGroup* const group : Groups()) {
         CDrvUiCommands* const object = m_groups.emplace_back(group->make(parts)).get();
         for (const DrvUiCommand& command : group->commands) {
@@ -82,6 +78,14 @@ void CDrvGuiImpl::Stop()
     m_isStopping = true;
     m_link.Stop("\t<uiexit>\n\t</uiexit>\n");
     m_isStopping = false;
+    Leave();
+}
+
+void CDrvGuiImpl::Leave()
+{
+    for (const OsPtr<CDrvUiCommands>& group : m_groups) {
+        OsCatch([&] { group->Leave(); }, 0); // whatever one lacks, the others follow
+    }
 }
 
 bool CDrvGuiImpl::IsScannerKnown()
@@ -92,6 +96,8 @@ bool CDrvGuiImpl::IsScannerKnown()
 // The front end would wait for the person's decision for ever.
 void CDrvGuiImpl::Ended()
 {
+    m_messages.End();
+    m_preview.Cancel();
     isVisible = false;
     if (isShowWanted.exchange(false)) {
         m_device.Events().Set(DEV_EVENT_UIBUTTON, "cancel");
@@ -109,11 +115,16 @@ CDrvGuiImpl::Place CDrvGuiImpl::Find(std::string_view a_name) const
 
 bool CDrvGuiImpl::DoAtOnce(const DrvLinkTask& a_task)
 {
+    bool isAtOnce = true;
     for (OsXmlNode command = a_task.task.First(); command; command = command.Next()) {
         const Place place = Find(command.Name());
-        if (place.command == nullptr || !place.command->isAtOnce) {
-            return false;
+        isAtOnce = isAtOnce && place.command != nullptr && place.command->isAtOnce;
+        if (place.command != nullptr && place.command->early != nullptr) {
+            place.command->early(*place.group, {a_task.id, command, a_task.task});
         }
+    }
+    if (!isAtOnce) {
+        return false;
     }
     for (OsXmlNode command = a_task.task.First(); command; command = command.Next()) {
         Run(a_task, command);
@@ -148,7 +159,7 @@ void CDrvGuiImpl::Do(const DrvLinkTask& a_task)
 // Whoever stops the link may hold the lock, and waits for the thread that wants it: so it is lent.
 void CDrvGuiImpl::TakeTurn() OS_UNCHECKED_LOCKING
 {
-    constexpr int pause = 2;
+    constexpr int pause = 1;
     while (!(m_hasTurn = m_driver.TaskLock().try_lock()) && !m_isStopping) {
         COsTime::Sleep(pause);
     }

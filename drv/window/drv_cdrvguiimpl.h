@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "drv/window/drv_cdrvlink.h"
+#include "drv/window/drv_cstamp.h"
 #include "drv/window/drv_uicommand.h"
 #include "drv/window/drv_uimessages.h"
 #include "drv/window/drv_uipreview.h"
@@ -27,6 +28,7 @@ public:
     void Tell(std::string a_elements) { m_link.Tell(std::move(a_elements)); }
     bool IsRunning() const { return m_link.IsRunning(); }
     bool IsEnding() const { return m_link.IsEnding(); }
+    void Leave(); // the settings: whatever people did there is over. With the task lock
 
     CDrvUiMessages& Messages() { return m_messages; }
     CDrvUiReports& Reports() { return m_reports; } // for whoever holds the task lock
@@ -90,6 +92,7 @@ private:
     CDriver& m_driver;
     CDrvUiReports m_reports;
     CDrvUiPreview m_preview;
+    CStamp m_stamps;
     CDrvUiMessages m_messages;
     std::vector<OsPtr<CDrvUiCommands>> m_groups;
     std::vector<Place> m_commands;

@@ -18,6 +18,7 @@ class CDev;
 class CDriver;
 class CDrvGuiImpl;
 class CDrvUiPreview;
+class CStamp;
 
 enum EDRVSTS : int {
     DRV_STS_SUCCESS = 0,
@@ -48,18 +49,23 @@ struct DrvUiParts {
     CDrvGuiImpl& gui;
     CDrvUiReports& reports;
     CDrvUiPreview& preview;
+    CStamp& stamps; // their texts, as they were remembered
 };
 
 class CDrvUiCommands {
 public:
     explicit CDrvUiCommands(const DrvUiParts& a_parts)
         : m_driver(a_parts.driver), m_database(a_parts.database), m_device(a_parts.device),
-          m_gui(a_parts.gui), m_reports(a_parts.reports), m_preview(a_parts.preview)
+          m_gui(a_parts.gui), m_reports(a_parts.reports), m_preview(a_parts.preview),
+          m_stamps(a_parts.stamps)
     {
     }
     virtual ~CDrvUiCommands() = default;
     CDrvUiCommands(const CDrvUiCommands&) = delete;
     CDrvUiCommands& operator=(const CDrvUiCommands&) = delete;
+
+    // The window closes, or its program has gone, be it in the middle of something.
+    virtual void Leave() {}
 
 protected:
     // A reply: its status, and what else it reports.
@@ -79,6 +85,7 @@ protected:
     CDrvGuiImpl& m_gui;
     CDrvUiReports& m_reports;
     CDrvUiPreview& m_preview;
+    CStamp& m_stamps;
 };
 
 // A member of the group's class.
@@ -96,6 +103,8 @@ struct DrvUiCommand {
     DrvUiHandler run;
     // As soon as it has come, while other commands run: it takes no task lock, and never waits.
     bool isAtOnce = false;
+    // For one that waits for its turn: what it can say before, in the same way.
+    DrvUiHandler early = nullptr;
 };
 
 struct DrvUiGroup {
@@ -114,6 +123,7 @@ extern const DrvUiGroup g_drvUiReadyCommands;       // drv_uiready.cpp
 extern const DrvUiGroup g_drvUiScanCommands;        // drv_uiscan.cpp
 extern const DrvUiGroup g_drvUiGetCommands;         // drv_uiget.cpp
 extern const DrvUiGroup g_drvUiSetCommands;         // drv_uiset.cpp
+extern const DrvUiGroup g_drvUiWindowCommands;      // drv_uiwindow.cpp
 extern const DrvUiGroup g_drvUiProfileCommands;     // drv_uiprofile.cpp
 extern const DrvUiGroup g_drvUiStampCommands;       // drv_uistamp.cpp
 extern const DrvUiGroup g_drvUiServiceCommands;     // drv_uiservice.cpp

@@ -6,12 +6,15 @@
 #include <cstdint>
 #include <string>
 
+#include "dev/dev_types.h"
+
 class CDatabase;
 class CDev;
 class CDriver;
 class CDrvGuiImpl;
 
-// Under the driver's task lock, but where it says that any thread may.
+// Under the driver's task lock, which others may have while the scanner is waited for; but where it
+// says that any thread may.
 class CDrvUiPreview {
 public:
     CDrvUiPreview(CDatabase& a_database, CDev& a_device, CDriver& a_driver, CDrvGuiImpl& a_gui)
@@ -32,12 +35,20 @@ public:
     void Scan(int64_t a_replyTo, bool a_keepsMode = false);
     void End();    // the window has the image, or wants none
     void Cancel(); // from any thread: ends the scan, whatever it waits for
-    void Clear();  // takes the picture away from the window
+    void Clear();  // from any thread: takes the picture away from the window
+
+    // While a scan of the front end goes on, the scanner is not for previews.
+    bool IsScannerBusy() const;
 
     std::atomic<bool> isRunning = false;
     std::atomic<bool> isShown = false; // the window has an image, and its scan is open until End
 
 private:
+    bool IsWanted(const std::string& a_image) const;
+    EDEVSTS ScanOne(int64_t a_replyTo, bool a_isFlatbed);
+    EDEVSTS Fetch(int64_t a_replyTo);
+    void Fail(int64_t a_replyTo, EDEVSTS a_status);
+
     CDatabase& m_database;
     CDev& m_device;
     CDriver& m_driver;

@@ -93,7 +93,7 @@ TEST_P(EachCall, WorksOnEachImageBeforeTheCallerGetsIt)
 
     // A second session, and a second scan.
     session.device.SessionEnd();
-    ASSERT_EQ(session.device.SessionBegin(nullptr), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
     session.device.InterfaceClose();
     EXPECT_THAT(session.Log(), Not(HasSubstr("invalidstate")));

@@ -45,7 +45,7 @@ TEST(DeviceSession, ScansBothSidesOfEachSheetAndBeginsAgain)
     }
     // A second session finds a device library that still has the first.
     session.device.SessionEnd();
-    ASSERT_EQ(session.device.SessionBegin(nullptr), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
     session.Control("sheets 1");
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
@@ -347,8 +347,8 @@ TEST(DeviceSession, AFailedSessionCanBeTriedAgain)
     ASSERT_EQ(session.Open(), DEV_STS_BUSY);
     const std::string event = session.device.Events().GetName();
     session.device.InterfaceClose();                               // as the driver does then
-    ASSERT_EQ(session.device.SessionBegin(nullptr), DEV_STS_BUSY); // a new library, the same script
-    ASSERT_EQ(session.device.SessionBegin(nullptr), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.device.SessionBegin(), DEV_STS_BUSY); // a new library, the same script
+    ASSERT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.device.Events().GetName(), event);
 }
 

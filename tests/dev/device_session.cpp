@@ -54,7 +54,7 @@ DeviceSession::DeviceSession(const std::vector<std::string>& a_lines, const char
 EDEVSTS DeviceSession::Open()
 {
     const EDEVSTS status = device.InterfaceOpen(DEV_DRIVER_CALLER);
-    return status == DEV_STS_SUCCESS ? device.SessionBegin(nullptr) : status;
+    return status == DEV_STS_SUCCESS ? device.SessionBegin() : status;
 }
 
 EDEVSTS DeviceSession::Begin()

@@ -22,11 +22,11 @@ TEST(DbVersion, ComesFromTheProgramUntilSomebodyTellsIt)
     ASSERT_EQ(OS_STS_SUCCESS,
               g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_HOME_DIRECTORY, home.c_str()));
     EXPECT_EQ("", versions.GetVersionUi());
-    InstalledTree::Write(home + "/pellogui.exe", "program");
+    InstalledTree::Write(home + "/pellogui", "program");
     char version[] = "03020000";
     ASSERT_EQ(OS_STS_SUCCESS,
-              COsResource::Update((home + "/pellogui.exe").c_str(), "VERSION", OS_RESOURCETYPE_TEXT,
-                                  8, version, false, nullptr));
+              COsResource::Update((home + "/pellogui").c_str(), "VERSION", OS_RESOURCETYPE_TEXT, 8,
+                                  version, false, nullptr));
     EXPECT_EQ("3.2", versions.GetVersionUi());
     versions.SetVersionUi("4");
     EXPECT_EQ("4", versions.GetVersionUi());

@@ -1,0 +1,107 @@
+// The settings window, which the front end opens and closes. What people do in it comes as events.
+
+#include "db/core/db_cdatabase.h"
+#include "db/model/db_cfgtags.h"
+#include "drv/drv_cdriver.h"
+#include "drv/window/drv_uimessages.h"
+#include "os/config/os_coscfg.h"
+
+class DrvUiWindowCommands : public CDrvProcessCommands {
+public:
+    using CDrvProcessCommands::CDrvProcessCommands;
+
+    EOSSTS ExitUibegin(const DrvCall& a_call)
+    {
+        const std::string word = a_call.Text("uimode");
+        const EDEVMSG mode = CDrvUiMessages::ModeOf(word);
+        if (mode == DEV_MSG_UNDEFINED) {
+            OS_LOG_ERROR("Unrecognized uimode %s...", word.c_str());
+            return Answer("fail");
+        }
+        if (!m_gui.Is(DRV_GUIACTION_ISGUIRUNNING)) {
+            OS_LOG_DEBUG("We have no GUI...");
+            return Answer(DEV_STS_BADARG);
+        }
+        std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE); // if there is one
+        if (IsKeepingScanner()) {
+            const EDEVSTS status = m_device.ResourceBegin(true);
+            if (status != DEV_STS_SUCCESS) {
+                return Answer(status);
+            }
+        }
+        m_database.RememberAll(); // for whoever cancels
+        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERUICREATE,
+                     {.message = mode, .value = a_call.IsTrue("modal")});
+        return Answer("success");
+    }
+
+    void Close()
+    {
+        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERUIDESTROY);
+        if (IsKeepingScanner()) {
+            m_device.ResourceEnd();
+        }
+    }
+
+    // With the settings for support, which people may have changed in the window.
+    EOSSTS ExitUiend()
+    {
+        Close();
+        return Answer("reportuiend", [this](COsXmlTask& a_reply) {
+            const DbDebugSettings& debug = *m_database.GetDebugSettings();
+            a_reply.StartCommand("debug", 2);
+            a_reply.AddArgument("logging", debug.logging.c_str());
+            a_reply.AddArgument("logginglevel", debug.level);
+            a_reply.AddArgument("imagesfromscanner", debug.imagesFromScanner.c_str());
+            a_reply.AddArgument("imagestoapp", debug.imagesToApplication.c_str());
+            a_reply.FinalizeCommand("debug");
+
+            const DbSimulation& simulation = *m_database.GetSimulation();
+            const bool isOver = simulation.simulation == "once";
+            a_reply.StartCommand("simulate", 2);
+            a_reply.AddArgument("simulation", isOver ? "false" : simulation.simulation.c_str());
+            a_reply.AddArgument("simmodel", simulation.model.c_str());
+            a_reply.AddArgument("simflatbed", simulation.flatbed.c_str());
+            for (const DbSimulation::Inquiry& flag : simulation.inquiries) {
+                a_reply.StartCommand("simflag", 3);
+                a_reply.AddArgument("id", flag.id.c_str());
+                a_reply.AddArgumentCheck("value", flag.value.c_str());
+                a_reply.AddArgumentCheck("text", flag.text.c_str());
+                a_reply.FinalizeCommand("simflag");
+            }
+            a_reply.FinalizeCommand("simulate");
+        });
+    }
+
+private:
+    // The window has the scanner for as long as it is open, unless each scan takes it for itself.
+    bool IsKeepingScanner()
+    {
+        constexpr long asModelSays = 2;
+        const long force =
+            COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_UI_RESOURCE_BEGIN_END, 1);
+        return force != 0 &&
+               !(force == asModelSays && m_database.Config().Exists("uiskipresourcebeginend"));
+    }
+};
+
+static constexpr DrvCommand s_commands[] = {
+    {.name = "uibegin",
+     .states = DRV_IN_INITIALIZED,
+     .leadsTo = DRV_STATE_UI,
+     .logState = 5,
+     .exit = DrvDo<&DrvUiWindowCommands::ExitUibegin>,
+     .leave = DrvDo<&DrvUiWindowCommands::Close>,
+     .about = "Opens the settings window, if `<sessionbegin>` has named its program as `<ui>`. The "
+              "event `uibutton` tells that people are done with it",
+     .example = "<modal>false</modal><uimode>setup</uimode>"},
+    {.name = "uiend",
+     .states = DRV_IN_INITIALIZED | DRV_IN_SCAN | DRV_IN_UI,
+     .leadsAlwaysTo = DRV_STATE_INITIALIZED,
+     .scanner = DrvScanner::OWN,
+     .isInterrupting = true,
+     .logState = 4,
+     .exit = DrvDo<&DrvUiWindowCommands::ExitUiend>,
+     .about = "Closes the settings window"},
+};
+constexpr DrvCommandGroup g_drvUiCommands = DrvMakeGroup<DrvUiWindowCommands, s_commands>("window");

@@ -1,0 +1,46 @@
+#include "drv/drv_relay.h"
+
+#include <algorithm>
+
+#include "dev/dev_cdev.h"
+#include "dev/dev_task.h"
+#include "os/base/os_coslog.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/document/os_xmlnode.h"
+
+DrvRelayed::DrvRelayed(const std::string& a_reply)
+{
+    OsXmlDocument document;
+    if (document.Load(a_reply.data(), a_reply.size()) != OS_STS_SUCCESS ||
+        document.Root() == nullptr) {
+        OS_LOG_ERROR("Fail to DocumentLoad...<%.64s>", a_reply.c_str());
+        return;
+    }
+    const OsXmlNode task(document);
+    elements = task.Text();
+    if (task.First().Name() == "reportstatus") {
+        status = task.First()["status"].Text();
+    } else {
+        OS_LOG_ERROR("Fail to get the <reportstatus>...");
+    }
+}
+
+std::string_view DrvRelayed::Reports() const
+{
+    constexpr std::string_view end = "</reportstatus>";
+    const std::string_view all = elements;
+    return all.substr(std::min(all.size(), all.find(end) + end.size()));
+}
+
+DrvRelayed DrvRelay(CDev& a_device, bool a_isToMirel, EDBID_FIRMWARE a_part,
+                    std::string_view a_command, std::string_view a_content)
+{
+    COsXmlTask task(nullptr, 0, true);
+    DevWriteTask(&task, std::string(a_command).c_str(), [&](COsXmlTask& a_elements) {
+        if (!a_content.empty()) {
+            a_elements.AddPassThrough(a_content.data(), a_content.size(), 0);
+        }
+    });
+    return DrvRelayed(a_isToMirel ? a_device.MirEntry(a_part, &task)
+                                  : a_device.ScannerEntry(a_part, &task));
+}

@@ -1,0 +1,60 @@
+#include "drv/window/drv_cstamp.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "db/values/db_setting.h"
+#include "os/base/os_coslog.h"
+
+// Formats stand behind what they are about, and the template behind what it is made of.
+static constexpr EDBID s_ids[] = {
+    DB_ID_STAMPTEXTDATE,        DB_ID_STAMPTEXTDATEDELIMITER, DB_ID_STAMPTEXTDATEFORMAT,
+    DB_ID_STAMPTEXTTIME,        DB_ID_STAMPTEXTTIMEFORMAT,    DB_ID_STAMPTEXTINDEXDIGITS,
+    DB_ID_STAMPTEXTINDEXFORMAT, DB_ID_STAMPTEXTTEMPLATE,      DB_ID_STAMPTEXTMESSAGE1,
+    DB_ID_STAMPTEXTMESSAGE2,    DB_ID_STAMPTEXTMESSAGE3,      DB_ID_STAMPTEXTMESSAGE4,
+    DB_ID_STAMPTEXTMESSAGE5,    DB_ID_STAMPTEXTMESSAGE6,
+};
+
+static bool IsText(const DbSetting& a_setting)
+{
+    return a_setting->GetContainerType() == DB_CONTAINERTYPE_STRING;
+}
+
+static std::string Read(const DbSetting& a_setting)
+{
+    return IsText(a_setting) ? a_setting.Text() : std::to_string(a_setting.Number());
+}
+
+void CStamp::RememberText()
+{
+    m_values.clear();
+    for (const EDBID id : s_ids) {
+        if (const DbSetting setting = DbAt(id)) {
+            m_values[id] = Read(setting);
+        }
+    }
+}
+
+bool CStamp::CheckIfValuesChanged() const
+{
+    return std::ranges::any_of(m_values, [](const auto& a_value) {
+        const DbSetting setting = DbAt(a_value.first);
+        return setting && Read(setting) != a_value.second;
+    });
+}
+
+void CStamp::RestoreText()
+{
+    for (const EDBID id : s_ids) {
+        const DbSetting setting = DbAt(id);
+        const auto value = m_values.find(id);
+        if (!setting || value == m_values.end() || Read(setting) == value->second) {
+            continue;
+        }
+        const EDBSTS status = IsText(setting) ? setting.Force(value->second)
+                                              : setting.Set(atoi(value->second.c_str()));
+        if (status != DB_STS_SUCCESS) {
+            OS_LOG_ERROR("can't restore %s...%d", setting->GetName(), status);
+        }
+    }
+}

@@ -1,0 +1,227 @@
+// Boxes and questions, from the driver's threads to people and back.
+
+#include "drv/window/drv_uimessages.h"
+
+#include "db/core/db_cdatabase.h"
+#include "drv/window/drv_cdrvguiimpl.h"
+#include "drv/window/drv_uimessagestext.h"
+#include "os/base/os_coslog.h"
+
+void CDrvUiMessages::Begin()
+{
+    const OsGuard guard(m_lock);
+    m_isReady = true;
+    for (auto& [dialog, elements] : std::exchange(m_waiting, {})) {
+        m_gui.Tell(std::move(elements));
+    }
+    m_gui.isReady = true;
+}
+
+void CDrvUiMessages::End()
+{
+    const OsGuard guard(m_lock);
+    m_isOver = true;
+    m_waiting.clear();
+    Finish(DB_INFOBUTTON_CANCEL);
+}
+
+// ---- Boxes
+
+// Some front ends show nothing, or only that the lamps warm up. Whoever looks at the settings, or
+// has just pressed a button there, wants to see everything.
+unsigned CDrvUiMessages::GetWanted(EDEVDLG a_dialog, bool a_isQuestion) const
+{
+    const bool isVisible = m_gui.isVisible;
+    const bool isPreview = DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
+    const bool isOfPaper =
+        DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE;
+    const bool isOn = DbAt(DB_ID_INDICATORS).Number() == DB_ID_INDICATORS_ENUM_TRUE;
+    const DbSetting kinds = DbAt(DB_ID_INDICATORSMODE);
+
+    unsigned wanted = DRV_UIWANTED_ALWAYS | (isVisible ? DRV_UIWANTED_WINDOW : DRV_UIWANTED_NEVER);
+    if (m_gui.isShowWanted || m_gui.isDoing || (isPreview && (isOfPaper || a_isQuestion)) ||
+        (isOn && kinds.Offers(DB_ID_INDICATORSMODE_ENUM_INFO)) || a_dialog == DEV_DLG_CALIBRATE) {
+        return wanted | DRV_UIWANTED_ALL |
+               (isPreview && !isOfPaper ? DRV_UIWANTED_NEVER : DRV_UIWANTED_SCAN);
+    }
+    const bool isWatched = isVisible || isOn;
+    const bool isWarmup =
+        isWatched || DbAt(DB_ID_INDICATORSWARMUP).Number() == DB_ID_INDICATORSWARMUP_ENUM_TRUE;
+    const auto add = [&](bool a_isWatched, int a_kind, unsigned a_bits) {
+        wanted |= a_isWatched && kinds.Offers(a_kind) ? a_bits : 0;
+    };
+    add(isWatched, DB_ID_INDICATORSMODE_ENUM_ERROR, DRV_UIWANTED_ERROR);
+    add(isWarmup, DB_ID_INDICATORSMODE_ENUM_WARNING, DRV_UIWANTED_WARNING | DRV_UIWANTED_INDICATOR);
+    add(isWarmup, DB_ID_INDICATORSMODE_ENUM_WARMUP, DRV_UIWANTED_WARMUP | DRV_UIWANTED_INDICATOR);
+    return wanted;
+}
+
+int CDrvUiMessages::Send(const DrvUiMessage& a_message, const QuestionPtr& a_question)
+{
+    constexpr int refused = 1;
+    const DrvUiMessageRow* const row = DrvUiFindMessage(a_message);
+    if (row == nullptr) {
+        OS_LOG_ERROR("Unrecognized a_edevmsg...%d", a_message.message);
+        return refused;
+    }
+    const EDEVDLG dialog = a_message.dialog;
+    const unsigned wanted = GetWanted(dialog, a_question != nullptr);
+    const bool isWanted = (row->wanted & wanted) != 0;
+    if (row->kind == DrvUiMessageRow::CLEAR) {
+        const OsGuard guard(m_lock);
+        // A box that is shown also goes where people have turned messages off since.
+        if (isWanted || (row->message == DEV_MSG_CLEAR && m_shown.contains(dialog))) {
+            Close(dialog);
+        }
+        return 0;
+    }
+    if (!isWanted || (row->message == DEV_MSG_DEVICEOFFLINE && m_gui.isAskingDiagnostics)) {
+        return 0;
+    }
+
+    // Their texts come from the database, so nobody waits for them with our lock.
+    const bool isBox = dialog != DEV_DLG_MESSAGE; // that one has a new box for each message
+    const std::string text = DrvUiWriteMessage(m_database, *row, a_message);
+    std::string box;
+    if (isBox && (row->opens & wanted) != 0 && !IsShown(dialog)) {
+        const DrvUiMessage show = {.dialog = dialog, .message = DEV_MSG_SHOW};
+        box = DrvUiWriteMessage(m_database, *DrvUiFindMessage(show), show);
+    }
+    const OsGuard guard(m_lock);
+    if (a_question != nullptr && IsAsking()) {
+        a_question->answer = DB_INFOBUTTON_NONE;
+        return 0;
+    }
+    if (m_isOver) {
+        return 0;
+    }
+    if (IsAsking() && m_question->dialog == dialog && isBox) {
+        Finish(DB_INFOBUTTON_CANCEL); // nobody can read it any more
+    }
+    if (isBox && m_shown.insert(dialog).second && !box.empty()) {
+        Tell(dialog, std::move(box));
+    }
+    Tell(dialog, text);
+    if (a_question != nullptr) {
+        a_question->isOpen = true;
+        m_question = a_question;
+    }
+    return 0;
+}
+
+int CDrvUiMessages::Show(const DrvUiMessage& a_message) { return Send(a_message, nullptr); }
+
+bool CDrvUiMessages::IsShown(EDEVDLG a_dialog)
+{
+    const OsGuard guard(m_lock);
+    return m_shown.contains(a_dialog);
+}
+
+void CDrvUiMessages::Tell(EDEVDLG a_dialog, std::string a_elements)
+{
+    if (m_isReady) {
+        m_gui.Tell(std::move(a_elements));
+    } else if (!m_isOver) {
+        m_waiting.emplace_back(a_dialog, std::move(a_elements));
+    }
+}
+
+void CDrvUiMessages::Close(EDEVDLG a_dialog)
+{
+    if (IsAsking() && m_question->dialog == a_dialog) {
+        Finish(DB_INFOBUTTON_CANCEL);
+    }
+    m_shown.erase(a_dialog);
+    std::erase_if(m_waiting, [&](const auto& a_box) { return a_box.first == a_dialog; });
+    if (m_isReady) {
+        m_gui.Tell(DrvUiWriteClear(a_dialog));
+    }
+}
+
+// ---- The window
+
+void CDrvUiMessages::OpenWindow(EDEVMSG a_mode)
+{
+    const OsGuard guard(m_lock);
+    Tell(DEV_DLG_UI, DrvUiWriteWindow(a_mode, m_gui.isModal));
+}
+
+void CDrvUiMessages::CloseWindow()
+{
+    const OsGuard guard(m_lock);
+    std::erase_if(m_waiting, [](const auto& a_box) { return a_box.first == DEV_DLG_UI; });
+    if (m_isReady) {
+        m_gui.Tell(DrvUiWriteWindow(DEV_MSG_UIDESTROY, false));
+    }
+}
+
+// ---- Questions
+
+bool CDrvUiMessages::Open(const DrvUiMessage& a_message)
+{
+    const auto question = std::make_shared<Question>(Question{a_message.dialog});
+    std::ignore = Send(a_message, question); // it logs
+    const OsGuard guard(m_lock);
+    return question->isOpen;
+}
+
+EDBINFOBUTTON CDrvUiMessages::Ask(const DrvUiMessage& a_message)
+{
+    const auto question = std::make_shared<Question>(Question{a_message.dialog});
+    std::ignore = Send(a_message, question); // it logs
+    return Await(question);
+}
+
+bool CDrvUiMessages::IsOpen()
+{
+    const OsGuard guard(m_lock);
+    return IsAsking();
+}
+
+void CDrvUiMessages::Await()
+{
+    QuestionPtr question;
+    {
+        const OsGuard guard(m_lock);
+        question = m_question;
+    }
+    if (question != nullptr) {
+        Await(question);
+    }
+}
+
+EDBINFOBUTTON CDrvUiMessages::Await(const QuestionPtr& a_question)
+{
+    const CDrvGuiImpl::Pause others(m_gui); // can work with the driver meanwhile
+    const OsGuard guard(m_lock);
+    while (a_question->isOpen) {
+        m_answered.Wait(m_lock);
+    }
+    return a_question->answer;
+}
+
+void CDrvUiMessages::Finish(EDBINFOBUTTON a_answer)
+{
+    if (IsAsking()) {
+        m_question->isOpen = false;
+        m_question->answer = a_answer;
+        m_answered.NotifyAll();
+    }
+}
+
+void CDrvUiMessages::Answer(EDEVDLG a_dialog, EDBINFOBUTTON a_button)
+{
+    const OsGuard guard(m_lock);
+    if (IsAsking() && (a_dialog == DEV_DLG_UNDEFINED || a_dialog == m_question->dialog)) {
+        Finish(a_button);
+    }
+    m_shown.erase(a_dialog);
+}
+
+void CDrvUiMessages::Cancel()
+{
+    const OsGuard guard(m_lock);
+    if (IsAsking()) {
+        Close(m_question->dialog);
+    }
+}

@@ -1,0 +1,251 @@
+// The messages to people, as the window's program gets them.
+
+#include "drv/window/drv_uimessagestext.h"
+
+#include <algorithm>
+
+#include "db/core/db_cdatabase.h"
+#include "os/base/text/os_strgive.h"
+#include "os/document/os_xmlelement.h"
+
+// ---- The words
+
+static constexpr struct {
+    EDEVDLG dialog;
+    std::string_view word;
+} s_dialogs[] = {
+    {DEV_DLG_CALIBRATE, "calibrate"},
+    {DEV_DLG_DIAGNOSTIC, "diagnostic"},
+    {DEV_DLG_FIRMWAREDOWNLOAD, "firmwaredownload"},
+    {DEV_DLG_MESSAGE, "message"},
+    {DEV_DLG_POWERUP, "powerup"},
+    {DEV_DLG_SCANNING, "scanning"},
+    {DEV_DLG_DEVICESELECTION, "deviceselection"},
+};
+
+static constexpr struct {
+    EDEVMSG mode;
+    std::string_view word;
+} s_modes[] = {
+    {DEV_MSG_UIABOUT, "about"},
+    {DEV_MSG_UISCAN, "scan"},
+    {DEV_MSG_UISCANADVANCED, "scanadvanced"},
+    {DEV_MSG_UISCANPREVIEW, "scanpreview"},
+    {DEV_MSG_UISETUP, "setup"},
+    {DEV_MSG_UISETUPADVANCED, "setupadvanced"},
+    {DEV_MSG_UISETUPEOL, "setupeol"},
+    {DEV_MSG_UISETUPIAPRINTER, "setupiaprinter"},
+    {DEV_MSG_UISETUPNOIAPRINTER, "setupnoiaprinter"},
+    {DEV_MSG_UISETUPNOIAPRINTEROCP, "setupnoiaprinterocp"},
+    {DEV_MSG_UISETUPSERVICE, "setupservice"},
+    {DEV_MSG_UISETUPSORTBARCODE, "setupsortbarcode"},
+};
+
+EDEVDLG CDrvUiMessages::DialogOf(std::string_view a_word)
+{
+    const auto* const row =
+        std::ranges::find(s_dialogs, a_word, [](const auto& a_row) { return a_row.word; });
+    return row == std::end(s_dialogs) ? DEV_DLG_UNDEFINED : row->dialog;
+}
+
+EDEVMSG CDrvUiMessages::ModeOf(std::string_view a_word)
+{
+    const auto* const row =
+        std::ranges::find(s_modes, a_word, [](const auto& a_row) { return a_row.word; });
+    return row == std::end(s_modes) ? DEV_MSG_UNDEFINED : row->mode;
+}
+
+static std::string_view WordOf(EDEVDLG a_dialog)
+{
+    const auto* const row =
+        std::ranges::find(s_dialogs, a_dialog, [](const auto& a_row) { return a_row.dialog; });
+    return row == std::end(s_dialogs) ? "" : row->word;
+}
+
+static const char* WordOf(EDEVBUTTONS a_buttons)
+{
+    switch (a_buttons) {
+    case DEV_BUTTONS_OK:
+        return "ok";
+    case DEV_BUTTONS_OKCANCEL:
+        return "okcancel";
+    case DEV_BUTTONS_YESNO:
+        return "yesno";
+    case DEV_BUTTONS_YESNOCANCEL:
+        return "yesnocancel";
+    default:
+        return "cancel";
+    }
+}
+
+// ---- The messages
+
+using Row = DrvUiMessageRow;
+enum : unsigned {
+    NEVER = DRV_UIWANTED_NEVER,
+    ALWAYS = DRV_UIWANTED_ALWAYS,
+    INFO = DRV_UIWANTED_INFO,
+    WARNING = DRV_UIWANTED_WARNING,
+    FAULT = DRV_UIWANTED_ERROR,
+    WARMUP = DRV_UIWANTED_WARMUP,
+    SCAN = DRV_UIWANTED_SCAN,
+    INDICATOR = DRV_UIWANTED_INDICATOR,
+    WINDOW = DRV_UIWANTED_WINDOW,
+};
+
+// clang-format off
+static constexpr Row s_rows[] = {
+    {DEV_MSG_SHOW,           Row::NAMED,  "none",          NEVER,  ALWAYS, "", ""},
+    {DEV_MSG_CLEAR,          Row::CLEAR,  "",              NEVER,  WARNING | WARMUP},
+    {DEV_MSG_CLEARINDICATOR, Row::CLEAR,  "",              NEVER,  INDICATOR},
+    {DEV_MSG_CLEARIFVISIBLE, Row::CLEAR,  "",              NEVER,  WINDOW},
+
+    {DEV_MSG_CANCELING,      Row::UPDATE, "canceling",     ALWAYS, ALWAYS, "messagecanceling", ""},
+    {DEV_MSG_INITIALIZING,   Row::UPDATE, "initializing",  INFO,   SCAN,   "messageinitializediagnostics", "", DEV_DLG_DIAGNOSTIC},
+    {DEV_MSG_INITIALIZING,   Row::UPDATE, "initializing",  INFO,   SCAN,   "messageinitialize", ""},
+    {DEV_MSG_SCANSOURCE,     Row::UPDATE, "",              INFO,   SCAN,   "", "cancel"},
+    {DEV_MSG_DEVICEOFFLINE,  Row::UPDATE, "deviceoffline", WINDOW, WINDOW, "messagedevicedisconnected", "cancel"},
+    {DEV_MSG_MULTIFEED,      Row::UPDATE, "multifeed",     FAULT,  FAULT,  "messagemultifeed", "ok"},
+    {DEV_MSG_NOPAPER,        Row::UPDATE, "nopaper",       FAULT,  FAULT,  "messagenopaper", "ok"},
+    {DEV_MSG_PAPERJAM,       Row::UPDATE, "jam",           FAULT,  FAULT,  "messagepaperjam", "ok"},
+    {DEV_MSG_WAITPAPER,      Row::UPDATE, "waitpaper",     WARNING, WARNING, "messagewaitpaper", "cancel", {}, true},
+    {DEV_MSG_WARMUP,         Row::UPDATE, "warmup",        WARMUP, WARMUP, "messagewarmuplamps", "", DEV_DLG_POWERUP, true},
+    {DEV_MSG_WARMUP,         Row::UPDATE, "warmup",        WARMUP, WARMUP, "messagewarmuplamps", "cancel", {}, true},
+
+    {DEV_MSG_CALIBRATING,    Row::UPDATE, "calibrating",   ALWAYS, INFO,   "messagecalibrating", ""},
+    {DEV_MSG_TESTING,        Row::UPDATE, "calibrating",   ALWAYS, INFO,   "messagetesting", ""},
+    {DEV_MSG_DOWNLOADING,    Row::UPDATE, "downloading",   ALWAYS, ALWAYS, "messagedownloadingfw", ""},
+    {DEV_MSG_SUCCESS,        Row::UPDATE, "success",       ALWAYS, ALWAYS, "messagecalibrationsuccess", "ok", DEV_DLG_CALIBRATE},
+    {DEV_MSG_SUCCESS,        Row::UPDATE, "success",       ALWAYS, ALWAYS, "messagefwdownloadsuccess", "ok", DEV_DLG_FIRMWAREDOWNLOAD},
+    {DEV_MSG_SUCCESS,        Row::UPDATE, "success",       ALWAYS, ALWAYS, nullptr, "ok"},
+    // The product's labels are written so.
+    {DEV_MSG_FAIL,           Row::UPDATE, "error",         ALWAYS, ALWAYS, "messsagecalibrationfailed", "ok", DEV_DLG_CALIBRATE},
+    {DEV_MSG_FAIL,           Row::UPDATE, "error",         ALWAYS, ALWAYS, "messsagefwdownloadfailed", "ok", DEV_DLG_FIRMWAREDOWNLOAD},
+    {DEV_MSG_FAIL,           Row::UPDATE, "error",         ALWAYS, ALWAYS, nullptr, "ok", DEV_DLG_MESSAGE},
+    {DEV_MSG_FAIL,           Row::UPDATE, "error",         ALWAYS, ALWAYS, nullptr, "ok", DEV_DLG_SCANNING},
+    {DEV_MSG_FAIL,           Row::UPDATE, "error",         ALWAYS, ALWAYS, "messsageerror", "ok"},
+
+    {DEV_MSG_INFO,           Row::NAMED,  "info"},
+    {DEV_MSG_EXCLAMATION,    Row::SHOW,   "exclamation"},
+    {DEV_MSG_ERROR,          Row::SHOW,   "error"},
+};
+// clang-format on
+
+const DrvUiMessageRow* DrvUiFindMessage(const DrvUiMessage& a_message)
+{
+    const auto* const row = std::ranges::find_if(s_rows, [&](const Row& a_row) {
+        return a_row.message == a_message.message &&
+               (a_row.dialog == DEV_DLG_UNDEFINED || a_row.dialog == a_message.dialog);
+    });
+    return row == std::end(s_rows) || WordOf(a_message.dialog).empty() ? nullptr : row;
+}
+
+// ---- Their texts
+
+static std::string Label(CDatabase& a_database, const char* a_name)
+{
+    return a_database.LabelGet(a_name, "???");
+}
+
+static void Fill(std::string* a_text, std::string_view a_place, const char* a_value)
+{
+    if (const size_t place = a_text->find(a_place); place != a_text->npos) {
+        a_text->replace(place, a_place.size(), a_value);
+    }
+}
+
+// How much larger or smaller images are than their sheets.
+static std::string Magnification(CDatabase& a_database)
+{
+    const char* const front =
+        OsStrOr(a_database.Config().GetString("magnificationtestresultfront"));
+    const char* const rear = OsStrOr(a_database.Config().GetString("magnificationtestresultrear"));
+    std::string text =
+        Label(a_database, *rear == '\0' ? "messagetestingmagnificationsuccessfrontonly"
+                                        : "messagetestingmagnificationsuccess");
+    Fill(&text, "{0}", front);
+    Fill(&text, "{1}", rear);
+    return text;
+}
+
+static std::string TextOf(CDatabase& a_database, const Row& a_row, const DrvUiMessage& a_message)
+{
+    switch (a_row.message) {
+    case DEV_MSG_CALIBRATING: // what the person has to do meanwhile may have a label of its own
+        return Label(a_database, a_message.text.empty() ? a_row.label : a_message.text.c_str());
+    case DEV_MSG_SCANSOURCE: {
+        const bool isAny = a_database.Config().Exists("inquiryflatbed") &&
+                           DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED;
+        return Label(a_database, a_database.GetScanSource() == DB_SCANSOURCE_FLATBED
+                                     ? "messageflatbed"
+                                 : isAny ? "messageflatbedviaadf"
+                                         : "messageadf");
+    }
+    case DEV_MSG_SUCCESS:
+        if (a_message.dialog == DEV_DLG_CALIBRATE &&
+            DbAt(DB_ID_CALIBRATIONTYPE).Number() == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST) {
+            return Magnification(a_database);
+        }
+        [[fallthrough]];
+    default:
+        return a_row.label == nullptr ? a_message.text
+               : *a_row.label == '\0' ? ""
+                                      : Label(a_database, a_row.label);
+    }
+}
+
+static const char* TypeOf(CDatabase& a_database, const Row& a_row)
+{
+    return a_row.message != DEV_MSG_SCANSOURCE                   ? a_row.type
+           : a_database.GetScanSource() == DB_SCANSOURCE_FLATBED ? "scanflatbed"
+                                                                 : "scanadf";
+}
+
+static std::string Leaf(std::string_view a_name, std::string_view a_text, bool a_isWrapped = false)
+{
+    return "\t\t" + OsXmlMake(a_name, a_text, a_isWrapped) + "\n";
+}
+
+static std::string Group(const std::string& a_name, const std::string& a_leaves)
+{
+    return "\t<" + a_name + ">\n" + a_leaves + "\t</" + a_name + ">\n";
+}
+
+std::string DrvUiWriteMessage(CDatabase& a_database, const DrvUiMessageRow& a_row,
+                              const DrvUiMessage& a_message)
+{
+    const bool isCalibrating = a_row.message == DEV_MSG_CALIBRATING;
+    const char* const buttons =
+        a_row.buttons == nullptr || (isCalibrating && a_message.buttons == DEV_BUTTONS_OKCANCEL)
+            ? WordOf(a_message.buttons)
+            : a_row.buttons;
+    std::string title;
+    if (a_row.kind == Row::NAMED) {
+        title = Group(
+            "reportlabels",
+            Leaf("label", "mainform") +
+                Leaf("text", OsStrOr(a_database.Config().GetString("modelnamedialog")), true));
+    }
+    return title +
+           Group(a_row.kind == Row::UPDATE ? "dialogupdate" : "dialogshow",
+                 Leaf("dialogtype", WordOf(a_message.dialog)) +
+                     Leaf("messagetype", TypeOf(a_database, a_row)) +
+                     Leaf("text", TextOf(a_database, a_row, a_message)) +
+                     Leaf("messagetimeout", a_row.isTimed ? std::to_string(a_message.value) : "") +
+                     Leaf("buttons", buttons));
+}
+
+std::string DrvUiWriteClear(EDEVDLG a_dialog)
+{
+    return Group("dialogclear", Leaf("dialogtype", WordOf(a_dialog)));
+}
+
+std::string DrvUiWriteWindow(EDEVMSG a_mode, bool a_isModal)
+{
+    const auto* const row =
+        std::ranges::find(s_modes, a_mode, [](const auto& a_row) { return a_row.mode; });
+    return row == std::end(s_modes)
+               ? Group("uidestroy", "")
+               : Group("uicreate",
+                       Leaf("uimode", row->word) + Leaf("modal", a_isModal ? "true" : "false"));
+}

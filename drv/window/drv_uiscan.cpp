@@ -1,0 +1,131 @@
+// What people ask for with the buttons of the settings window: a preview, a scan, and its end.
+
+#include "db/core/db_cdatabase.h"
+#include "db/profile/db_cdbprofileitem.h"
+#include "db/profile/db_cdbprofilelist.h"
+#include "dev/dev_cdevevents.h"
+#include "dev/dev_cdevscan.h"
+#include "drv/drv_cdriver.h"
+#include "drv/window/drv_cdrvguiimpl.h"
+
+class DrvUiScanCommands : public CDrvUiCommands {
+public:
+    using CDrvUiCommands::CDrvUiCommands;
+
+    // ---- A preview
+
+    void Preview(const DrvUiCall& a_call)
+    {
+        const OsXmlNode isOfPaper = a_call.command["previewimageacquire"];
+        const bool keepsMode = isOfPaper && isOfPaper.Content() == "false";
+        if (isOfPaper && !keepsMode) {
+            std::ignore = DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Set(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE);
+        }
+        if (const OsXmlNode color = a_call.command["ecdo"]) { // for which people look
+            m_database.GetEcdoCustomSettings()->name = color.Text();
+        }
+        m_preview.Scan(a_call.id, keepsMode);
+    }
+    void EndPreview(const DrvUiCall& a_call)
+    {
+        m_preview.End();
+        Answer(a_call, true);
+    }
+    void CancelPreview(const DrvUiCall& a_call)
+    {
+        LeavePreviewMode();
+        EndPreview(a_call);
+    }
+
+    // ---- A scan. The front end hears of its images, and fetches them.
+
+    void Scan(const DrvUiCall& a_call)
+    {
+        Answer(a_call, true);
+        if (m_preview.IsScannerBusy()) {
+            return;
+        }
+        m_gui.wishes.isScan = true;
+        m_database.Config().SetNumber("useendofsheet", 1);
+        if (m_driver.ScanFromWindow() == OS_STS_SUCCESS) {
+            m_device.Events().AllowImages(true);
+        }
+    }
+
+    // Whatever goes on ends by itself, once it has seen that.
+    void Cancel(const DrvUiCall& a_call)
+    {
+        if (m_gui.wishes.isCancel.exchange(true)) {
+            Answer(a_call, true);
+            return;
+        }
+        m_driver.SetGotImage();
+        m_preview.Clear();
+        Answer(a_call, true);
+        CDrvUiMessages& messages = m_gui.Messages();
+        if (messages.IsShown(DEV_DLG_SCANNING)) {
+            std::ignore = messages.Show({.dialog = DEV_DLG_SCANNING, .message = DEV_MSG_CANCELING});
+        }
+        std::ignore = m_device.Scan().RequestStop(DEV_STOPACTION_DEVICE); // perhaps it has ended
+    }
+
+    // ---- The end. The front end hears of it, and closes the window.
+
+    void TakeSettings(const DrvUiCall& a_call)
+    {
+        if (m_gui.wishes.isOk.exchange(true)) {
+            Answer(a_call, true);
+            return;
+        }
+        constexpr int isRestoring = DB_PROFILECONFIG_READONLY | DB_PROFILECONFIG_RESTORE;
+        if (CDbProfileList::CheckConfig(DB_PROFILECONFIG_READONLY) != 0) {
+            DropSettings(a_call, CDbProfileList::CheckConfig(isRestoring) == isRestoring);
+            return;
+        }
+        LeavePreviewMode();
+        if (m_device.SetAttributes(true, false) == DEV_STS_DISCONNECTED) {
+            m_device.ResourceEnd();
+            if (m_device.ResourceBegin(true) != DEV_STS_SUCCESS) {
+                Answer(a_call, true);
+                m_gui.wishes.isOk = false;
+                m_gui.Messages().Ask(
+                    {.dialog = DEV_DLG_MESSAGE,
+                     .message = DEV_MSG_ERROR,
+                     .text = m_database.LabelGet("messagebusy", "scanner is busy..."),
+                     .buttons = DEV_BUTTONS_OK});
+                return;
+            }
+        }
+        Answer(a_call, true);
+        m_device.Events().Set(DEV_EVENT_UIBUTTON, "ok");
+    }
+    void LeaveSettings(const DrvUiCall& a_call) { DropSettings(a_call, true); }
+
+private:
+    static void LeavePreviewMode()
+    {
+        std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE); // if there is one
+    }
+
+    void DropSettings(const DrvUiCall& a_call, bool a_isRestoring)
+    {
+        LeavePreviewMode();
+        if (a_isRestoring) {
+            m_database.RestoreAll();
+        }
+        Answer(a_call, true);
+        m_device.Events().Set(DEV_EVENT_UIBUTTON, "cancel");
+        m_device.Events().AllowImages(false);
+    }
+};
+
+static constexpr DrvUiCommand s_commands[] = {
+    {"requestpreview", DrvUiDo<&DrvUiScanCommands::Preview>},
+    {"imageend", DrvUiDo<&DrvUiScanCommands::EndPreview>},
+    {"requestpreviewcancel", DrvUiDo<&DrvUiScanCommands::CancelPreview>},
+    {"requestscan", DrvUiDo<&DrvUiScanCommands::Scan>},
+    {"requestscancancel", DrvUiDo<&DrvUiScanCommands::Cancel>, true},
+    {"requestok", DrvUiDo<&DrvUiScanCommands::TakeSettings>},
+    {"requestcancel", DrvUiDo<&DrvUiScanCommands::LeaveSettings>},
+};
+const DrvUiGroup g_drvUiScanCommands = DrvUiMakeGroup<DrvUiScanCommands, s_commands>();

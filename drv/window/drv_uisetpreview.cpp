@@ -1,0 +1,137 @@
+#include "drv/window/drv_uisetpreview.h"
+
+#include <algorithm>
+
+#include "db/core/db_cdatabase.h"
+#include "drv/window/drv_cstamp.h"
+
+namespace {
+
+struct Change {
+    CDatabase& database;
+    const CStamp& stamps;
+    int before;
+    int value;
+    bool isHigh;     // the preview looks as the scan will
+    bool isFollowed; // it is scanned anew with each change; else the person is asked
+};
+using When = bool (*)(const Change&);
+
+struct Rule {
+    EDBID id;
+    When isOld = [](const Change&) { return true; }; // the image is no longer right
+    When isAsked = [](const Change& a_change) { return !a_change.isFollowed; };
+};
+
+constexpr When s_always = [](const Change&) { return true; };
+constexpr When s_never = [](const Change&) { return false; };
+constexpr When s_high = [](const Change& a_change) { return a_change.isHigh; };
+
+constexpr When s_removesBlank = [](const Change& a_change) {
+    return a_change.value == DB_ID_BLANKPAGEMODE_ENUM_CONTENT;
+};
+constexpr When s_cropsOtherwise = [](const Change& a_change) {
+    return a_change.database.GetCroppingForPreview(a_change.before) !=
+           a_change.database.GetCroppingForPreview(a_change.value);
+};
+constexpr When s_isForced = [](const Change& a_change) {
+    return a_change.value == DB_ID_FORCEPREVIEWRESCAN_ENUM_ON ||
+           (a_change.value == DB_ID_FORCEPREVIEWRESCAN_ENUM_STAMP &&
+            a_change.stamps.CheckIfValuesChanged());
+};
+constexpr When s_showsDetails = [](const Change& a_change) {
+    return !a_change.isFollowed || a_change.isHigh;
+};
+// Somebody has to turn the sheet over on the flatbed.
+constexpr When s_isOtherSide = [](const Change& a_change) {
+    return !a_change.isFollowed || (!a_change.isHigh && DbIsRearBin(DbBinOf(a_change.value)) &&
+                                    a_change.database.GetScanSource() == DB_SCANSOURCE_FLATBED);
+};
+
+constexpr Rule s_rules[] = {
+    {DB_ID_BACKGROUND, s_always, s_always},
+    {DB_ID_DOCUMENTTYPE, s_always, s_always},
+    {DB_ID_INPUTDOCUMENT, s_always, s_always},
+    {DB_ID_MEDIATYPE, s_always, s_always},
+    {DB_ID_PREVIEWQUALITY, s_always, s_always},
+    {DB_ID_PREVIEWUPDATE, s_always, s_always},
+    {DB_ID_STAMPBORDER, s_always, s_always},
+    {DB_ID_STAMPGRAPHIC, s_always, s_always},
+    {DB_ID_STAMPGRAPHICALIGNMENT, s_always, s_always},
+    {DB_ID_STAMPGRAPHICFILENAME, s_always, s_always},
+    {DB_ID_STAMPSIDE, s_always, s_always},
+    {DB_ID_STAMPTEXT, s_always, s_always},
+    {DB_ID_STAMPTEXTCOLORHEX, s_always, s_always},
+    {DB_ID_STAMPTEXTSIZE, s_always, s_always},
+
+    {DB_ID_AUTOMATICDESKEW},
+    {DB_ID_BACKGROUNDADJUSTAGGRESSIVENESS},
+    {DB_ID_BACKGROUNDADJUSTAPPLYTO},
+    {DB_ID_BACKGROUNDADJUSTMODE},
+    {DB_ID_BRIGHTNESS},
+    {DB_ID_COLORBALANCEAUTOMATICAGGRESSIVENESS},
+    {DB_ID_COLORBALANCEBLUE},
+    {DB_ID_COLORBALANCEGREEN},
+    {DB_ID_COLORBALANCEMODE},
+    {DB_ID_COLORBALANCERED},
+    {DB_ID_COLORBRIGHTNESSMODE},
+    {DB_ID_COLORSHARPEN},
+    {DB_ID_CONTRAST},
+    {DB_ID_ECDOAGGRESSIVENESS},
+    {DB_ID_FOREGROUNDBOLDNESSAGGRESSIVENESS},
+    {DB_ID_FOREGROUNDBOLDNESSMODE},
+    {DB_ID_HALFTONES},
+    {DB_ID_HOLEFILLENABLED},
+    {DB_ID_IMAGEEDGEBOTTOM},
+    {DB_ID_IMAGEEDGEFILL},
+    {DB_ID_IMAGEEDGEFILLALLSIDES},
+    {DB_ID_IMAGEEDGELEFT},
+    {DB_ID_IMAGEEDGERIGHT},
+    {DB_ID_IMAGEEDGETOP},
+    {DB_ID_IMAGEFILTER},
+    {DB_ID_NOISEFILTER},
+    {DB_ID_PIXELFLAVOR},
+    {DB_ID_STAMPBORDERCOLORHEX},
+    {DB_ID_STAMPBORDERTHICKNESS},
+    {DB_ID_STAMPOPACITY},
+    {DB_ID_STAMPORIENTATION},
+    {DB_ID_STAMPPOSITIONX},
+    {DB_ID_STAMPPOSITIONY},
+    {DB_ID_STREAKREMOVALAGGRESSIVENESS},
+    {DB_ID_STREAKREMOVALENABLED},
+    {DB_ID_TEXTENHANCEMENT},
+    {DB_ID_THINTHICKENAMOUNT},
+    {DB_ID_THRESHOLD},
+
+    {DB_ID_BLANKPAGEMODE, s_removesBlank, s_never},
+    {DB_ID_CAMERAENABLE, s_high, s_always},
+    {DB_ID_XRESOLUTION, s_high, s_always},
+    {DB_ID_CROPPINGMODE, s_cropsOtherwise},
+    {DB_ID_ECDO, s_always, s_high},
+    {DB_ID_FORCEPREVIEWRESCAN, s_isForced, s_always},
+    {DB_ID_IMAGEFORMAT, s_always, s_showsDetails},
+    {DB_ID_WINDOWBIN, s_always, s_isOtherSide},
+};
+
+} // namespace
+
+void DrvUiWantPreview(CDatabase& a_database, const CStamp& a_stamps, const DbSetting& a_setting,
+                      int a_value, CDrvUiPreview::Wanted* a_wanted)
+{
+    const Change change = {
+        .database = a_database,
+        .stamps = a_stamps,
+        .before = a_setting->GetCurrentLongNoCallback(),
+        .value = a_value,
+        .isHigh = DbAt(DB_ID_PREVIEWQUALITY).Number() == DB_ID_PREVIEWQUALITY_ENUM_HIGH,
+        .isFollowed = DbAt(DB_ID_PREVIEWUPDATE).Number() == DB_ID_PREVIEWUPDATE_ENUM_TRUE,
+    };
+    const Rule* const rule = std::ranges::find(s_rules, a_setting->GetId(), &Rule::id);
+    if (rule != std::end(s_rules) && rule->isOld(change)) {
+        a_wanted->isScan = true;
+        a_wanted->isQuestion = a_wanted->isQuestion || rule->isAsked(change);
+    }
+    if (!change.isFollowed && !a_wanted->isQuestion) {
+        a_wanted->isScan = false; // it stays as it is
+    }
+}

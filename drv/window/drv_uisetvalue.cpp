@@ -1,0 +1,102 @@
+#include "drv/window/drv_uisetvalue.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdev.h"
+#include "drv/drv_cdrvsetter.h"
+#include "drv/window/drv_uireports.h"
+#include "os/base/os_coslog.h"
+
+// The scanner does something whenever one of them is set, be it to what it was.
+static constexpr EDBID s_acting[] = {
+    DB_ID_LOG,           DB_ID_SERIALNUMBER, DB_ID_METERFIRSTSCAN, DB_ID_METERLAMPFRONT,
+    DB_ID_METERLAMPREAR, DB_ID_METERPOWER,   DB_ID_METERREAREXIT,  DB_ID_METERTRANSPORT,
+    DB_ID_METERTRAY,
+};
+
+bool DrvUiIsOneOf(std::span<const EDBID> a_ids, const DbSetting& a_setting)
+{
+    return std::ranges::count(a_ids, a_setting->GetId()) != 0;
+}
+
+static bool IsText(const DbSetting& a_setting)
+{
+    return a_setting->GetContainerType() == DB_CONTAINERTYPE_STRING;
+}
+
+std::optional<DrvUiValue> DrvUiValue::Read(const DbSetting& a_setting, const std::string& a_text)
+{
+    DrvUiValue value;
+    if (IsText(a_setting)) {
+        value.m_text = a_text;
+        return value;
+    }
+    if (a_setting->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+        char* end = nullptr;
+        const long long number = strtoll(a_text.c_str(), &end, 10);
+        value.m_number = static_cast<int>(number);
+        return *end == '\0' && value.m_number == number ? std::optional(value) : std::nullopt;
+    }
+    const DbLookupEnum* const word = a_setting.Word(a_text);
+    value.m_number = word == nullptr ? 0 : word->value;
+    return word == nullptr ? std::nullopt : std::optional(value);
+}
+
+bool DrvUiValue::ReadSelection(const DbSetting& a_setting, const OsXmlNode& a_selection)
+{
+    if (a_setting->GetContainerType() != DB_CONTAINERTYPE_ENUM || a_selection.Name() != "enum") {
+        OS_LOG_ERROR("Wrong subcomand <%s> for the ID <%s>",
+                     std::string(a_selection.Name()).c_str(), a_setting->GetName());
+        return false;
+    }
+    for (OsXmlNode item = a_selection.First(); item; item = item.Next()) {
+        const DbLookupEnum* const word = a_setting.Word(item.Text());
+        if (word == nullptr || !a_setting.Offers(word->value, DbOf::DEFAULT)) {
+            OS_LOG_ERROR("Unrecognized lexicon enum %s...", item.Text().c_str());
+            return false;
+        }
+        m_selection.push_back(word->value);
+    }
+    return !m_selection.empty();
+}
+
+bool DrvUiValue::IsNew(const DbSetting& a_setting) const
+{
+    return DrvUiIsOneOf(s_acting, a_setting) || CDrvUiReports::IsSelection(a_setting) ||
+           !m_selection.empty() ||
+           (IsText(a_setting) ? a_setting.Text() != m_text : a_setting.Number() != m_number);
+}
+
+EDBSTS DrvUiValue::Set(const DbSetting& a_setting) const
+{
+    return IsText(a_setting)     ? a_setting.Set(m_text)
+           : m_selection.empty() ? a_setting.Set(m_number)
+                                 : CDrvSetter::SetList(a_setting, m_selection, m_number);
+}
+
+// While the sides are the same, the rear follows the front.
+bool DrvUiValue::Store(CDatabase& a_database, CDev& a_device, DbSetting a_setting) const
+{
+    DbSetting otherSide = a_database.GetLinkedSide(a_setting);
+    if (otherSide && DbIsRearBin(a_setting->GetBin())) {
+        std::swap(a_setting, otherSide);
+    }
+    const EDBID id = a_setting->GetId();
+    if (Set(a_setting) != DB_STS_SUCCESS ||
+        (id == DB_ID_SERIALNUMBER && a_device.GetDeviceStatusCallback() != DEV_STS_SUCCESS)) {
+        return false;
+    }
+    if (!m_selection.empty()) {
+        a_database.NotifySet(DB_NOTIFY_PROFILES, a_setting.Datum());
+    }
+    CDrvSetter::CopyToOthers(a_database, a_setting, otherSide);
+    if (id == DB_ID_SIDESDIFFERENT) {
+        a_database.CopySidesDifferent();
+    } else {
+        a_database.CopyImagesDifferent(false);
+    }
+    return true;
+}

@@ -1,0 +1,173 @@
+// What people are told and asked, and what they do in the settings window, beside a front end that
+// is never kept waiting for them.
+
+#include <chrono>
+#include <filesystem>
+#include <future>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <optional>
+
+#include "tests/support/windowed_driver.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using namespace std::chrono_literals;
+
+static const std::string s_preview =
+    "<requestpreview><previewimageacquire>true</previewimageacquire></requestpreview>";
+
+// ---- Messages
+
+TEST(Messages, TellOfAJamAndTheBatchGoesOn)
+{
+    WindowedDriver driver({"sheets 3"});
+    driver.OpenWindow();
+    driver.Jam();
+    for (int i = 0; i < 3; ++i) {
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(driver.Do("<getoutput/>").Status(), "noimageready");
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+    }
+    driver.program->Say("<dialogcleared><dialogtype>calibrate</dialogtype><button>ok</button>"
+                        "</dialogcleared>");
+    EXPECT_THAT(driver.Reply("<dialogcleared><dialogtype>scanning</dialogtype><button>ok</button>"
+                             "</dialogcleared>"),
+                HasSubstr("<status>success</status>"));
+    EXPECT_EQ(driver.Next().Status(), "paperjam");
+    EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
+    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+}
+
+// Nobody is there to answer, so nobody waits.
+TEST(Messages, KeepNobodyWaitingWithoutAProgram)
+{
+    RunningDriver driver({"sheets 3", "on getoutput 4 answer paperjam"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(driver.Set("indicators", "true").Status(), "success");
+    EXPECT_EQ(driver.Do("<uibegin><uimode>setup</uimode></uibegin>").Status(), "fail");
+    EXPECT_EQ(driver.Scan().back().Status(), "paperjam");
+}
+
+TEST(Messages, EndWithWhatTheyAreAbout)
+{
+    WindowedDriver driver({"sheets 9"});
+    for (const char* const command : {"<scanend/>", "<scanbegin/>", "<sessionbounce/>"}) {
+        driver.OpenWindow();
+        driver.Jam();
+        EXPECT_EQ(driver.Do(command).Status(), "success") << command;
+        EXPECT_THAT(driver.program->HearUntil("<dialogclear>"), HasSubstr("scanning")) << command;
+        driver.BeginSession();
+    }
+    driver.OpenWindow();
+    driver.Jam();
+    driver.program->Leave();
+    EXPECT_EQ(driver.Next().Status(), "paperjam") << "nobody will answer any more";
+    EXPECT_EQ(driver.Event(), "uibutton cancel");
+    EXPECT_EQ(driver.Do("<scanend/><uiend/>").Status(), "success");
+    driver.OpenWindow(); // people get a new one
+    driver.Jam();
+}
+
+// The program comes later than what it has to tell; what is over by then isn't told any more.
+TEST(Messages, StartTheProgramThatTellsThem)
+{
+    WindowedDriver driver({"sheets 2"});
+    EXPECT_EQ(driver.Set("indicators", "true").Status(), "success");
+    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+    ASSERT_TRUE(driver.program->Connect());
+    driver.program->Say("<uiready></uiready>");
+    std::string heard;
+    for (const char* const type : {"none", "initializing", "scanadf"}) {
+        EXPECT_THAT(heard = driver.program->HearUntil("<dialog"),
+                    HasSubstr("<messagetype>" + std::string(type) + "</messagetype>"));
+    }
+}
+
+// ---- The preview
+
+TEST(Preview, ShowsOneImageAndLeavesTheScannerToOthers)
+{
+    WindowedDriver driver({"sheets 5"});
+    driver.OpenWindow();
+    const std::string reply = driver.Reply(s_preview);
+    ASSERT_THAT(reply, HasSubstr("<reportimage>"));
+    const std::string image = DriverReply{reply}["imagefilename"];
+    EXPECT_TRUE(std::filesystem::exists(image));
+    EXPECT_EQ(driver.Do("<getoutput/>").Status(), "invalidstate") << "it isn't the front end's";
+    EXPECT_THAT(driver.Reply("<imageend></imageend>"), HasSubstr("<status>success</status>"));
+    EXPECT_TRUE(WaitUntil([&] { return !std::filesystem::exists(image); }));
+
+    EXPECT_THAT(driver.Reply("<requestscan></requestscan>"), HasSubstr("success"));
+    EXPECT_EQ(driver.Event(), "imageavailable ");
+    EXPECT_THAT(driver.Reply(s_preview), Not(HasSubstr("<reportimage>"))) << "a batch goes on";
+    DriverReply next = driver.Next();
+    for (; next.Status() == "success" || next.Status() == "endofsheet"; next = driver.Next()) {
+        driver.Release(next);
+    }
+    EXPECT_EQ(next.Status(), "endofoutput");
+    EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
+}
+
+// While a preview waits for its paper.
+TEST(Preview, EndsWhenPeopleOrTheFrontEndWant)
+{
+    WindowedDriver driver({"sheets 5"});
+    driver.OpenWindow();
+    const auto begin = [&] {
+        RunningDriver::Control("pace 3000");
+        const int before = driver.program->Say(s_preview);
+        EXPECT_TRUE(WaitUntil([&] { return driver.Log().ends_with("</task>") || true; }));
+        return before;
+    };
+    begin();
+    std::this_thread::sleep_for(300ms);
+    EXPECT_EQ(driver.Set("contrast", "3").Status(), "success") << "others can work meanwhile";
+    driver.program->Say("<requestscancancel></requestscancancel>");
+    EXPECT_THAT(driver.program->HearUntil("<reportimage>"), HasSubstr("<imagesize>0</imagesize>"));
+
+    begin();
+    std::this_thread::sleep_for(300ms);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 8s);
+    driver.BeginSession();
+    RunningDriver::Control("pace 0");
+    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+}
+
+TEST(Preview, FailsOnceTheJamHasBeenRead)
+{
+    WindowedDriver driver({"sheets 5"});
+    driver.OpenWindow();
+    RunningDriver::Control("on getoutput 1 answer paperjam");
+    const std::string number = std::to_string(driver.program->Say(s_preview));
+    ASSERT_THAT(driver.program->HearUntil("<messagetype>jam"), HasSubstr("Paper is jammed"));
+    driver.program->Say("<messagecleared><button>ok</button></messagecleared>");
+    EXPECT_THAT(driver.program->HearUntil(number + "'>\n\t<reportstatus>\n\t\t<status>fail"),
+                Not(""));
+}
+
+// ---- The end
+
+TEST(SettingsWindow, TellsWhatPeopleHaveDecided)
+{
+    WindowedDriver driver({"sheets 1"});
+    driver.OpenWindow();
+    EXPECT_EQ(driver.Set("contrast", "7").Status(), "success");
+    driver.Reply("<requestcancel></requestcancel>");
+    EXPECT_EQ(driver.Event(), "uibutton cancel");
+    EXPECT_EQ(driver.Get("contrast").Value(), "0") << "as it was before";
+    const DriverReply ended = driver.Do("<uiend/>");
+    EXPECT_THAT(ended.text, AllOf(HasSubstr("<reportuiend>"), HasSubstr("<id>sheets</id>")));
+    EXPECT_THAT(driver.program->HearUntil("<uidestroy>"), Not(""));
+
+    EXPECT_EQ(driver.Do("<uibegin><uimode>setup</uimode></uibegin>").Status(), "success");
+    EXPECT_EQ(driver.Set("contrast", "7").Status(), "success");
+    driver.Reply("<requestok></requestok>");
+    EXPECT_EQ(driver.Event(), "uibutton ok");
+    EXPECT_EQ(driver.Do("<uiend/>").Status(), "success");
+    EXPECT_EQ(driver.Get("contrast").Value(), "7");
+}

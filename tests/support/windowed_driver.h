@@ -1,0 +1,85 @@
+// A driver with a simulated scanner, and the program of its window, which the test plays.
+
+#pragma once
+
+#include <chrono>
+#include <future>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <optional>
+
+#include "tests/support/played_program.h"
+#include "tests/support/running_driver.h"
+#include "tests/support/wait_until.h"
+
+class WindowedDriver : public RunningDriver {
+public:
+    explicit WindowedDriver(const std::vector<std::string>& a_lines) : RunningDriver(a_lines)
+    {
+        EXPECT_EQ(Open().Status(), "success");
+        program.emplace();
+        BeginSession();
+    }
+    ~WindowedDriver()
+    {
+        program->Leave(); // else it is waited for
+        Do("<interfaceclose/>");
+    }
+
+    void BeginSession()
+    {
+        EXPECT_EQ(Do("<sessionend/>").Status(), "success");
+        EXPECT_EQ(Do("<sessionbegin><language>en_usa</language><ui>*</ui></sessionbegin>").Status(),
+                  "success");
+    }
+    void OpenWindow()
+    {
+        auto opened = std::async(std::launch::async, [this] {
+            return Do("<uibegin><modal>false</modal><uimode>scan</uimode></uibegin>").Status();
+        });
+        ASSERT_TRUE(program->Connect());
+        program->Say("<uiready></uiready>");
+        EXPECT_EQ(opened.get(), "success");
+        EXPECT_THAT(program->HearUntil("<uicreate>"), testing::HasSubstr("<uimode>scan</uimode>"));
+        program->Say("<uivisible></uivisible>");
+    }
+    // To what the program says; empty: none.
+    std::string Reply(const std::string& a_command)
+    {
+        const std::string number = std::to_string(program->Say(a_command));
+        return program->HearUntil("reply='" + std::string(20 - number.size(), '0') + number + "'");
+    }
+    std::string Event()
+    {
+        std::string event;
+        WaitUntil([&] {
+            const DriverReply reply = Do("<get><id>eventlist</id></get>");
+            event = reply["event"] + " " + reply["value"];
+            return event != " ";
+        });
+        return event;
+    }
+    // A scan that jams at its third image, of which people are told.
+    void Jam()
+    {
+        ASSERT_EQ(Do("<scanbegin/>").Status(), "success");
+        RunningDriver::Control("on getoutput 4 answer paperjam");
+        std::string box;
+        auto heard = std::async(std::launch::async, [&] {
+            box = program->HearUntil("<messagetype>jam</messagetype>");
+        });
+        while (heard.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+            const DriverReply reply = Do("<getoutput/>");
+            if (reply.Status() == "success") {
+                Release(reply);
+            } else {
+                ASSERT_EQ(reply.Status(), "noimageready") << "nobody has read it yet";
+            }
+        }
+        EXPECT_THAT(box, testing::AllOf(testing::HasSubstr("<dialogtype>scanning</dialogtype>"),
+                                        testing::HasSubstr("Paper is jammed"),
+                                        testing::HasSubstr("<buttons>ok</buttons>")));
+    }
+
+    std::optional<PlayedProgram> program;
+};
