@@ -336,7 +336,7 @@ TEST(DeviceSession, AFlatbedOfTheSystemIsOnlyListed)
         session.database.Config().SetString("serialnumber", number);
 
         ASSERT_EQ(session.device.InterfaceOpen(DEV_DRIVER_WIA), DEV_STS_SUCCESS);
-        EXPECT_EQ(session.device.SessionBegin(nullptr), DEV_STS_SUCCESS);
+        EXPECT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
         EXPECT_EQ(COsUsb().IsResourceAvailable("flat"), found) << number;
     }
 }
