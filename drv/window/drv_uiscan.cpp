@@ -111,7 +111,7 @@ private:
     {
         LeavePreviewMode();
         if (a_isRestoring) {
-            m_database.RestoreAll();
+            m_database.RestoreAll(DbMemory::WINDOW);
         }
         Answer(a_call, true);
         m_device.Events().Set(DEV_EVENT_UIBUTTON, "cancel");
