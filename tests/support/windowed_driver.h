@@ -34,6 +34,7 @@ public:
     }
     void OpenWindow()
     {
+        EXPECT_EQ(Set("uiprogress", "true").Status(), "success");
         auto opened = std::async(std::launch::async, [this] {
             return Do("<uibegin><modal>false</modal><uimode>scan</uimode></uibegin>").Status();
         });
