@@ -179,7 +179,7 @@ public:
 
     EOSSTS EnterSetmany()
     {
-        m_database.RememberAll();
+        m_database.RememberAll(DbMemory::TASK);
         m_database.NotifyResetAll();
         m_many.emplace(DB_STATE_COMMAND);
         return OS_STS_SUCCESS;
@@ -205,7 +205,7 @@ public:
     {
         if (m_many) {
             m_many.reset(); // only what has changed is stored again
-            OsCatch([this] { m_database.RestoreAll(); }, 0);
+            OsCatch([this] { m_database.RestoreAll(DbMemory::TASK); }, 0);
             std::ignore = Answer("badvalue");
         }
     }

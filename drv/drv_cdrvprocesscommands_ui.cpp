@@ -29,7 +29,7 @@ public:
                 return Answer(status);
             }
         }
-        m_database.RememberAll(); // for whoever cancels
+        m_database.RememberAll(DbMemory::WINDOW); // for whoever cancels
         m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERUICREATE,
                      {.message = mode, .value = a_call.IsTrue("modal")});
         return Answer("success");

@@ -179,6 +179,7 @@ static bool IsMended(const std::string& a_status)
 static int ScanFromWindow(const fs::path& a_folder)
 {
     int pages = 0;
+    Set("uiprogress=true"); // people see what goes on, and what goes wrong
     Do("<uibegin><modal>false</modal><uimode>scan</uimode></uibegin>");
     for (std::string events; events.find("<event>uibutton</event>") == events.npos;) {
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -187,6 +188,9 @@ static int ScanFromWindow(const fs::path& a_folder)
             continue;
         }
         std::string status = FetchPages(a_folder, &pages);
+        if (status == "invalidstate") {
+            continue; // that scan is over
+        }
         while (IsMended(status)) {
             Do("<scanend></scanend>");
             Do("<scanbegin></scanbegin>");

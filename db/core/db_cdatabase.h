@@ -99,8 +99,8 @@ public:
     // All capabilities are as they were before that: what it has cut, and callers have set, is
     // there again.
     void StartOver();
-    void RememberAll();
-    void RestoreAll();
+    void RememberAll(DbMemory a_for);
+    void RestoreAll(DbMemory a_for);
 
     // db_cdatabasenotify.cpp: what has changed since it was last asked and reset.
     DbSetting NotifyGetFirst(EDBNOTIFY a_kind); // by window, then camera, then id

@@ -144,24 +144,25 @@ void CDatabase::FixDefaultHeight()
     height->FixDefaultReset();
 }
 
-void CDatabase::RememberAll()
+void CDatabase::RememberAll(DbMemory a_for)
 {
     const OsGuard guard(g_dbLock);
-    m_profiles->Remember();
+    m_profiles->Remember(a_for);
     for (const OsPtr<CDbDatum>& datum : m_datums) {
-        datum->Remember();
+        datum->Remember(a_for);
     }
 }
 
 // What the scanner has reported meanwhile stays: it was remembered, too.
-void CDatabase::RestoreAll()
+void CDatabase::RestoreAll(DbMemory a_for)
 {
     const OsGuard guard(g_dbLock);
-    m_profiles->Restore();
+    m_profiles->Restore(a_for);
     for (const OsPtr<CDbDatum>& datum : m_datums) {
         const DbLookup2* const lookup = datum->GetLookup();
         if (datum->IsSupported() && lookup != nullptr) {
-            OsCatch([&] { datum->Restore(); }, 0); // the others follow, whatever this one lacks
+            OsCatch([&] { datum->Restore(a_for); },
+                    0); // the others follow, whatever this one lacks
         }
     }
     FixAccessAll();

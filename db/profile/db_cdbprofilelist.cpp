@@ -305,14 +305,14 @@ static std::string SavedRules()
     return rules;
 }
 
-void CDbProfileList::Remember()
+void CDbProfileList::Remember(DbMemory a_for)
 {
-    m_remembered = {m_current->name, Db().SorterGetXml(g_dbSorterAll, false), SavedRules()};
+    m_remembered[a_for] = {m_current->name, Db().SorterGetXml(g_dbSorterAll, false), SavedRules()};
 }
 
-void CDbProfileList::Restore()
+void CDbProfileList::Restore(DbMemory a_for)
 {
-    const auto& [name, rules, savedRules] = m_remembered;
+    const auto& [name, rules, savedRules] = m_remembered[a_for];
     if (m_current->name != name) {
         std::ignore = SetCurrent(name.c_str()); // it logs
     }

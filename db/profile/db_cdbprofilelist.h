@@ -30,8 +30,8 @@ public:
     // A file's settings are laid over the current profile, which doesn't become another one.
     EDBSTS SetCurrent(const char* a_group, const char* a_file, int a_size);
     EDBSTS Reset(bool a_isAll); // else only to the current profile
-    void Remember();
-    void Restore();
+    void Remember(DbMemory a_for);
+    void Restore(DbMemory a_for);
 
     // All of these are about the current profile. Pictures are the paths of files, or "".
     EDBSTS Create(const char* a_name, const char* a_graphic);
@@ -112,5 +112,6 @@ private:
         std::string name;
         std::string rules; // of sorting, and as the profile has them
         std::string savedRules;
-    } m_remembered;
+    };
+    DbRemembered<Remembered> m_remembered;
 };

@@ -142,7 +142,7 @@ void CDbDatum::ForceCurrentLong(int a_value)
     }
     CopyCurrentLong(a_value);
     if (TestDbState(DB_STATE_DEVICEEXCHANGE)) {
-        m_restore = a_value; // the scanner knows better than who remembered
+        m_restore.SetAll(a_value); // the scanner knows better than who remembered
     }
     Call(DB_CALLBACK_SETLONG);
     if (DbIsCameraBin(m_bin)) {
@@ -226,7 +226,7 @@ EDBSTS CDbDatum::ForceCurrentString(const char* a_text)
     }
     CopyCurrentString(a_text);
     if (TestDbState(DB_STATE_DEVICEEXCHANGE)) {
-        m_texts->restore = m_texts->current;
+        m_texts->restore.SetAll(m_texts->current);
     }
     Call(DB_CALLBACK_SETSTRING);
     if (DbIsCameraBin(m_bin)) {
@@ -275,29 +275,24 @@ void CDbDatum::SetSizetMaxString(size_t a_characters)
     m_texts->maxLength = a_characters;
 }
 
-void CDbDatum::Remember()
+void CDbDatum::Remember(DbMemory a_for)
 {
     const OsGuard guard(g_dbLock);
     if (m_texts == nullptr) {
-        m_restore = m_current;
+        m_restore[a_for] = m_current;
     } else {
-        m_texts->restore = m_texts->current;
+        m_texts->restore[a_for] = m_texts->current;
     }
 }
 
-void CDbDatum::Restore()
+void CDbDatum::Restore(DbMemory a_for)
 {
     const OsGuard guard(g_dbLock);
     if (m_texts == nullptr) {
-        Put(m_restore);
+        Put(m_restore[a_for]);
     } else {
-        std::ignore = SetCurrentString(m_texts->restore.c_str()); // it was a current text
+        std::ignore = SetCurrentString(m_texts->restore[a_for].c_str()); // it was a current text
     }
-}
-
-bool CDbDatum::CompareCurrentWithRestoreValue() const
-{
-    return m_texts == nullptr ? m_current != m_restore : m_texts->current != m_texts->restore;
 }
 
 EDBSTS CDbDatum::RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device)

@@ -25,11 +25,24 @@ protected:
     ~DbDevice() = default;
 };
 
+// For whom settings are remembered: for a task that sets all of several or none, and for people who
+// may leave the settings window without wanting what they did there.
+enum class DbMemory : size_t { TASK, WINDOW, LAST };
+template <class T>
+class DbRemembered {
+public:
+    T& operator[](DbMemory a_for) { return m_values[static_cast<size_t>(a_for)]; }
+    void SetAll(const T& a_value) { m_values.fill(a_value); }
+
+private:
+    std::array<T, static_cast<size_t>(DbMemory::LAST)> m_values = {};
+};
+
 // The texts of a CDbString.
 struct DbTexts {
     std::string current;
     std::string defaults;
-    std::string restore;
+    DbRemembered<std::string> restore;
     std::string previous;
     std::string profile;
     size_t maxLength = ms_longest + 1; // in characters
@@ -86,7 +99,6 @@ public:
     int GetCurrentLongNoCallback() const { return m_current; }
     int GetDefaultLong() const { return m_twin->m_default; }
     int GetPreviousLong() const { return m_previous; }
-    int GetRestoreLong() const { return m_restore; }
     int GetProfilesLong() const { return m_profile; }
     void SetDefaultLong(int a_value) { m_default = a_value; }
     void SetProfilesLong(int a_value) { m_profile = a_value; }
@@ -113,9 +125,8 @@ public:
     void UpdateProfile(); // which now has the current value
 
     // Everything that a caller can set: lists and limits, too.
-    virtual void Remember();
-    virtual void Restore();
-    bool CompareCurrentWithRestoreValue() const;
+    virtual void Remember(DbMemory a_for);
+    virtual void Restore(DbMemory a_for);
 
     EDBSTS RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device); // null: nobody any more
     void Load();         // asks the device for what the capability can be
@@ -181,7 +192,7 @@ private:
     int m_current = 0;
     int m_default = 0;
     int m_previous = 0;
-    int m_restore = 0;
+    DbRemembered<int> m_restore;
     int m_profile = 0;
     std::array<DbDevice*, DB_CALLBACK_LAST> m_callbacks = {};
 };

@@ -120,19 +120,19 @@ void CDbEnum::CompareWithProfile()
     }
 }
 
-void CDbEnum::Remember()
+void CDbEnum::Remember(DbMemory a_for)
 {
-    CDbDatum::Remember();
-    m_restoreList = m_currentList;
+    CDbDatum::Remember(a_for);
+    m_restoreList[a_for] = m_currentList;
 }
 
-void CDbEnum::Restore()
+void CDbEnum::Restore(DbMemory a_for)
 {
-    if (m_currentList != m_restoreList) {
-        m_currentList = m_restoreList;
+    if (m_currentList != m_restoreList[a_for]) {
+        m_currentList = m_restoreList[a_for];
         Mark(DB_NOTIFY_CONSTRAINT);
     }
-    CDbDatum::Restore();
+    CDbDatum::Restore(a_for);
 }
 
 bool CDbEnum::Compare(int a_value, int a_other) const

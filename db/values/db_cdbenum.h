@@ -45,8 +45,8 @@ public:
 
     bool MatchAcrossBins() const;
 
-    void Remember() override;
-    void Restore() override;
+    void Remember(DbMemory a_for) override;
+    void Restore(DbMemory a_for) override;
     void FixDefault() override;
     void Reset() override;
     void FixDefaultReset() override;
@@ -61,7 +61,7 @@ private:
 
     std::vector<int> m_currentList;
     std::vector<int> m_defaultList;
-    std::vector<int> m_restoreList;
+    DbRemembered<std::vector<int>> m_restoreList;
     std::optional<std::vector<int>> m_savedList;
     std::optional<std::vector<int>> m_profileList;
     bool m_isSelectionList = false;

@@ -76,19 +76,19 @@ EDBSTS CDbRange::Validate(EDBID_WINDOW, int a_value)
     return isOnStep ? DB_STS_SUCCESS : DB_STS_BADVALUE;
 }
 
-void CDbRange::Remember()
+void CDbRange::Remember(DbMemory a_for)
 {
-    CDbDatum::Remember();
-    m_restoreLimits = m_limits;
+    CDbDatum::Remember(a_for);
+    m_restoreLimits[a_for] = m_limits;
 }
 
-void CDbRange::Restore()
+void CDbRange::Restore(DbMemory a_for)
 {
-    if (m_limits != m_restoreLimits) {
-        m_limits = m_restoreLimits;
+    if (m_limits != m_restoreLimits[a_for]) {
+        m_limits = m_restoreLimits[a_for];
         Mark(DB_NOTIFY_CONSTRAINT);
     }
-    CDbDatum::Restore();
+    CDbDatum::Restore(a_for);
 }
 
 void CDbRange::Reset()

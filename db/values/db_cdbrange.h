@@ -30,8 +30,8 @@ public:
 
     bool MatchAcrossBins() const;
 
-    void Remember() override;
-    void Restore() override;
+    void Remember(DbMemory a_for) override;
+    void Restore(DbMemory a_for) override;
     void Reset() override;
     void FixDefaultReset() override;
     bool Compare(int a_value, int a_other) const override { return a_value != a_other; }
@@ -41,5 +41,5 @@ public:
 private:
     DbLimits m_limits;
     DbLimits m_defaultLimits;
-    DbLimits m_restoreLimits;
+    DbRemembered<DbLimits> m_restoreLimits;
 };

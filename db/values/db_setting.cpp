@@ -107,6 +107,13 @@ bool DbSetting::Offers(int a_value, DbOf a_which) const
                                                          : datum->HasCurrentItem(a_value));
 }
 
+bool DbSetting::IsSelection() const
+{
+    const OsGuard guard(g_dbLock);
+    const CDbEnum* const datum = AsEnum(m_datum);
+    return datum != nullptr && datum->IsSelectionList();
+}
+
 DbLimits DbSetting::Limits(DbOf a_which) const
 {
     const OsGuard guard(g_dbLock);

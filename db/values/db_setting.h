@@ -38,6 +38,7 @@ public:
     // Replies to a change need no memory for it.
     std::span<const int> List(DbOf a_which = DbOf::NOW) const OS_REQUIRES(g_dbLock);
     bool Offers(int a_value, DbOf a_which = DbOf::NOW) const;
+    bool IsSelection() const; // its list is what was selected, and its value says but one of it
     DbLimits Limits(DbOf a_which = DbOf::NOW) const;
     // Its values in tasks and for people; null for what it can't be.
     const DbLookupEnum* Word(int a_value) const;

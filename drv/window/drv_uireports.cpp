@@ -8,7 +8,6 @@
 #include "db/core/db_cdatabase.h"
 #include "db/profile/db_folders.h"
 #include "db/sorting/db_cdbsorter.h"
-#include "db/values/db_cdbenum.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_devicelog.h"
 #include "drv/drv_cdrvreports.h"
@@ -59,13 +58,6 @@ static void Visit(const Ids& a_ids, Function a_function)
 
 // ---- Values
 
-bool CDrvUiReports::IsSelection(const DbSetting& a_setting)
-{
-    const OsGuard guard(g_dbLock);
-    return a_setting->GetContainerType() == DB_CONTAINERTYPE_ENUM &&
-           static_cast<const CDbEnum&>(a_setting->Twin()).IsSelectionList();
-}
-
 // False when it has no word for its value.
 static bool AddValue(CDatabase& a_database, COsXmlTask& a_text, const DbSetting& a_setting)
 {
@@ -110,7 +102,7 @@ static void AddSelection(COsXmlTask& a_text, const DbSetting& a_setting)
 static bool AddNamedValue(CDatabase& a_database, COsXmlTask& a_text, const DbSetting& a_setting)
 {
     a_text.AddArgument("id", WordOf(a_setting));
-    if (CDrvUiReports::IsSelection(a_setting)) {
+    if (a_setting.IsSelection()) {
         AddSelection(a_text, a_setting);
         return true;
     }
@@ -215,8 +207,7 @@ static void AddConstraint(CDatabase& a_database, COsXmlTask& a_text, const DbSet
         a_text.AddArgument("id", WordOf(a_setting));
         CDrvReports reports(a_database, a_text);
         if (container == DB_CONTAINERTYPE_ENUM) {
-            reports.AddList(a_setting,
-                            CDrvUiReports::IsSelection(a_setting) ? DbOf::DEFAULT : DbOf::NOW);
+            reports.AddList(a_setting, a_setting.IsSelection() ? DbOf::DEFAULT : DbOf::NOW);
         } else if (container == DB_CONTAINERTYPE_RANGE) {
             reports.AddLimits(a_limits);
         } else {

@@ -52,9 +52,6 @@ public:
     std::string Sorter();               // the rules by which sheets are sorted
     static std::string Undefined(const std::vector<std::string>& a_words);
 
-    // Its list is what was selected, and its value says but one of it.
-    static bool IsSelection(const DbSetting& a_setting);
-
     // What differs between cameras at one glance, in each full report.
     static constexpr EDBID ms_ofAllCameras[] = {DB_ID_AUTOCOLORCONTENT, DB_ID_BACKGROUND};
 

@@ -40,14 +40,14 @@ public:
     // All of them, or none.
     void SetValueList(const DrvUiCall& a_call)
     {
-        m_database.RememberAll();
+        m_database.RememberAll(DbMemory::TASK);
         m_database.NotifyResetAll();
         const CDbDoing set(DB_STATE_UISET);
         Target target;
         Followers followers;
         for (OsXmlNode part = a_call.command.First(); part; part = part.Next()) {
             if (!TakePart(part, &target, &followers)) {
-                m_database.RestoreAll();
+                m_database.RestoreAll(DbMemory::TASK);
                 return Answer(a_call, DRV_STS_FAIL);
             }
         }

@@ -7,7 +7,6 @@
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvsetter.h"
-#include "drv/window/drv_uireports.h"
 #include "os/base/os_coslog.h"
 
 // The scanner does something whenever one of them is set, be it to what it was.
@@ -65,8 +64,7 @@ bool DrvUiValue::ReadSelection(const DbSetting& a_setting, const OsXmlNode& a_se
 
 bool DrvUiValue::IsNew(const DbSetting& a_setting) const
 {
-    return DrvUiIsOneOf(s_acting, a_setting) || CDrvUiReports::IsSelection(a_setting) ||
-           !m_selection.empty() ||
+    return DrvUiIsOneOf(s_acting, a_setting) || a_setting.IsSelection() || !m_selection.empty() ||
            (IsText(a_setting) ? a_setting.Text() != m_text : a_setting.Number() != m_number);
 }
 

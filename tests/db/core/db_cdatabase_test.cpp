@@ -248,14 +248,14 @@ TEST_F(Database, WhatWasRememberedComesBackWithListsAndLimits)
     const std::vector<int> list(source.List().begin(), source.List().end());
     const int values[] = {source.Number(), range.Number(), DbSetting(window).Number()};
     const int max = range.Limits().max;
-    db.RememberAll();
+    db.RememberAll(DbMemory::TASK);
 
     ASSERT_EQ(source.SetList({12}), DB_STS_SUCCESS);
     ASSERT_EQ(source.Set(12), DB_STS_SUCCESS);
     const int min = range.Limits().min;
     ASSERT_EQ(range.SetLimits(min, {min, min + 1, 1}), DB_STS_SUCCESS);
     window->Put(values[2] + 1);
-    db.RestoreAll();
+    db.RestoreAll(DbMemory::TASK);
 
     EXPECT_THAT(source.List(), testing::ElementsAreArray(list));
     EXPECT_EQ(source.Number(), values[0]);

@@ -220,10 +220,10 @@ TEST_F(Profiles, KeepSortingRules)
     ASSERT_TRUE(Db().SorterSetXml(g_dbSorterAll, none.c_str(), false));
     const std::string file = OsXmlElement(Db().ProfileReportDataFile("profileall"), "filename");
     ASSERT_TRUE(Db().SorterSetXml(g_dbSorterAll, rules.c_str(), false));
-    Db().RememberAll();
+    Db().RememberAll(DbMemory::TASK);
     ASSERT_EQ(Db().ProfileSetCurrent("profileall", file.c_str(), 1'000'000), DB_STS_SUCCESS);
     EXPECT_EQ(Db().SorterGetXml(g_dbSorterAll, false), none);
-    Db().RestoreAll();
+    Db().RestoreAll(DbMemory::TASK);
     EXPECT_EQ(Db().SorterGetXml(g_dbSorterAll, false), rules);
 }
 

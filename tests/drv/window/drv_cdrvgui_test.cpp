@@ -45,7 +45,7 @@ TEST(Messages, KeepNobodyWaitingWithoutAProgram)
 {
     RunningDriver driver({"sheets 3", "on getoutput 4 answer paperjam"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    EXPECT_EQ(driver.Set("indicators", "true").Status(), "success");
+    EXPECT_EQ(driver.Set("uiprogress", "true").Status(), "success");
     EXPECT_EQ(driver.Do("<uibegin><uimode>setup</uimode></uibegin>").Status(), "fail");
     EXPECT_EQ(driver.Scan().back().Status(), "paperjam");
 }
@@ -58,13 +58,14 @@ TEST(Messages, EndWithWhatTheyAreAbout)
         driver.Jam();
         EXPECT_EQ(driver.Do(command).Status(), "success") << command;
         EXPECT_THAT(driver.program->HearUntil("<dialogclear>"), HasSubstr("scanning")) << command;
+        driver.program->Leave();
         driver.BeginSession();
     }
     driver.OpenWindow();
     driver.Jam();
     driver.program->Leave();
     EXPECT_EQ(driver.Next().Status(), "paperjam") << "nobody will answer any more";
-    EXPECT_EQ(driver.Event(), "uibutton cancel");
+    EXPECT_TRUE(WaitUntil([&] { return driver.Event() == "uibutton cancel"; }));
     EXPECT_EQ(driver.Do("<scanend/><uiend/>").Status(), "success");
     driver.OpenWindow(); // people get a new one
     driver.Jam();
@@ -74,8 +75,9 @@ TEST(Messages, EndWithWhatTheyAreAbout)
 TEST(Messages, StartTheProgramThatTellsThem)
 {
     WindowedDriver driver({"sheets 2"});
-    EXPECT_EQ(driver.Set("indicators", "true").Status(), "success");
+    EXPECT_EQ(driver.Set("uiprogress", "true").Status(), "success");
     EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+    RunningDriver::Control("sheets 2");
     EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
     ASSERT_TRUE(driver.program->Connect());
     driver.program->Say("<uiready></uiready>");
@@ -117,19 +119,20 @@ TEST(Preview, EndsWhenPeopleOrTheFrontEndWant)
     WindowedDriver driver({"sheets 5"});
     driver.OpenWindow();
     const auto begin = [&] {
-        RunningDriver::Control("pace 3000");
-        const int before = driver.program->Say(s_preview);
-        EXPECT_TRUE(WaitUntil([&] { return driver.Log().ends_with("</task>") || true; }));
-        return before;
+        const size_t before = driver.Log().size();
+        RunningDriver::Control("pace 5000");
+        driver.program->Say(s_preview);
+        EXPECT_TRUE(
+            WaitUntil([&] { return driver.Log().find("scanbegin", before) != std::string::npos; }));
     };
     begin();
-    std::this_thread::sleep_for(300ms);
-    EXPECT_EQ(driver.Set("contrast", "3").Status(), "success") << "others can work meanwhile";
+    const auto asked = std::chrono::steady_clock::now();
+    EXPECT_EQ(driver.Get("contrast").Status(), "success");
+    EXPECT_LT(std::chrono::steady_clock::now() - asked, 2s) << "others can work meanwhile";
     driver.program->Say("<requestscancancel></requestscancancel>");
     EXPECT_THAT(driver.program->HearUntil("<reportimage>"), HasSubstr("<imagesize>0</imagesize>"));
 
     begin();
-    std::this_thread::sleep_for(300ms);
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
     EXPECT_LT(std::chrono::steady_clock::now() - start, 8s);
@@ -156,16 +159,18 @@ TEST(SettingsWindow, TellsWhatPeopleHaveDecided)
 {
     WindowedDriver driver({"sheets 1"});
     driver.OpenWindow();
-    EXPECT_EQ(driver.Set("contrast", "7").Status(), "success");
+    driver.Reply("<register><id>contrast</id></register>");
+    const std::string change = "<setvalue><id>contrast</id><value>7</value></setvalue>";
+    EXPECT_THAT(driver.Reply(change), HasSubstr("<value>7</value>"));
     driver.Reply("<requestcancel></requestcancel>");
     EXPECT_EQ(driver.Event(), "uibutton cancel");
-    EXPECT_EQ(driver.Get("contrast").Value(), "0") << "as it was before";
     const DriverReply ended = driver.Do("<uiend/>");
+    EXPECT_EQ(driver.Get("contrast").Value(), "0") << "as it was before";
     EXPECT_THAT(ended.text, AllOf(HasSubstr("<reportuiend>"), HasSubstr("<id>sheets</id>")));
     EXPECT_THAT(driver.program->HearUntil("<uidestroy>"), Not(""));
 
     EXPECT_EQ(driver.Do("<uibegin><uimode>setup</uimode></uibegin>").Status(), "success");
-    EXPECT_EQ(driver.Set("contrast", "7").Status(), "success");
+    EXPECT_THAT(driver.Reply(change), HasSubstr("<value>7</value>"));
     driver.Reply("<requestok></requestok>");
     EXPECT_EQ(driver.Event(), "uibutton ok");
     EXPECT_EQ(driver.Do("<uiend/>").Status(), "success");

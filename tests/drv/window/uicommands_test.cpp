@@ -135,6 +135,8 @@ TEST(UiCommands, SetManyAtOnceOrNone)
                                   list("autocolorcontent", "none") + "</setvaluelist>")),
               "success");
     EXPECT_EQ(window.Value("papersource"), "elevator100");
+    EXPECT_EQ(Status(window.Reply("<requestcancel></requestcancel>")), "success");
+    EXPECT_EQ(window.Value("papersource"), source) << "people want nothing of it";
 }
 
 TEST(UiCommands, AddAndDeleteWindows)
