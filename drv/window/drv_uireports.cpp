@@ -131,9 +131,6 @@ std::string CDrvUiReports::ValueChanges()
 
 std::string CDrvUiReports::Value(const DbSetting& a_setting)
 {
-    if (!IsShown(a_setting)) {
-        return {};
-    }
     const CDbDoing report(DB_STATE_UIREPORT);
     return Written([&](COsXmlTask& a_text) {
         AddElement(a_text, s_values, [&] { AddNamedValue(m_database, a_text, a_setting); });
