@@ -14,14 +14,35 @@
 #include "os/base/os_costime.h"
 #include "os/document/os_xmlelement.h"
 
+namespace {
+
+// For as long as the scan takes, however it ends. The front end has no part in it.
+class Running {
+public:
+    Running(std::atomic<bool>* a_flag, CDevEvents& a_events) : m_flag(*a_flag), m_events(a_events)
+    {
+        m_flag = true;
+        m_events.SkipOthers(true);
+    }
+    ~Running()
+    {
+        CDatabase::ClearDbState(DB_STATE_PREVIEWRESCAN);
+        m_events.SkipOthers(false);
+        m_flag = false; // others may wait for that
+    }
+    Running(const Running&) = delete;
+    Running& operator=(const Running&) = delete;
+
+private:
+    std::atomic<bool>& m_flag;
+    CDevEvents& m_events;
+};
+
+} // namespace
+
 static bool IsOfPaper() // and not of what was scanned before
 {
     return DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE;
-}
-
-static void LeaveMode()
-{
-    std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE); // if there is one
 }
 
 // ---- The scan
@@ -37,13 +58,12 @@ void CDrvUiPreview::Scan(int64_t a_replyTo, bool a_keepsMode)
         m_gui.Reply(a_replyTo, DrvUiStatus(DRV_STS_SUCCESS));
         return;
     }
-    isRunning = true;
+    const Running running(&isRunning, m_device.Events());
     std::optional<CDbDoing> flatbed;
     if (CDatabase::TestDbState(DB_STATE_ECDOLEARNING) &&
         m_database.GetFirmware() == DB_ID_FIRMWARE_ENUM_FLATBED) {
         flatbed.emplace(DB_STATE_FLATBEDSCAN);
     }
-    m_device.Events().SkipOthers(true);    // the front end has no part in it
     std::ignore = m_database.SetWindow(0); // each model has it
     const bool isOfPaper = IsOfPaper();    // until its scan ends
 
@@ -64,9 +84,6 @@ void CDrvUiPreview::Scan(int64_t a_replyTo, bool a_keepsMode)
     if (status != DEV_STS_DISCONNECTED) {                       // else people still read that
         std::ignore = m_gui.Messages().Clear(DEV_DLG_SCANNING); // if it is there
     }
-    CDatabase::ClearDbState(DB_STATE_PREVIEWRESCAN);
-    m_device.Events().SkipOthers(false);
-    isRunning = false;
 }
 
 EDEVSTS CDrvUiPreview::ScanOne(int64_t a_replyTo, bool a_isFlatbed)
@@ -139,6 +156,11 @@ void CDrvUiPreview::End()
         std::ignore = m_gui.Messages().Clear(DEV_DLG_SCANNING); // if it is there
         m_driver.ScanEnd();
     }
+}
+
+void CDrvUiPreview::LeaveMode()
+{
+    std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE); // if there is one
 }
 
 void CDrvUiPreview::Cancel() { m_gui.wishes.isCancel = true; }

@@ -33,9 +33,10 @@ public:
 
     // Scans, and replies with the image. Its file is the window's until End; 0 answers nothing.
     void Scan(int64_t a_replyTo, bool a_keepsMode = false);
-    void End();    // the window has the image, or wants none
-    void Cancel(); // from any thread: ends the scan, whatever it waits for
-    void Clear();  // from any thread: takes the picture away from the window
+    void End();              // the window has the image, or wants none
+    void Cancel();           // from any thread: ends the scan, whatever it waits for
+    void Clear();            // from any thread: takes the picture away from the window
+    static void LeaveMode(); // changes ask for no new image any more
 
     // While a scan of the front end goes on, the scanner is not for previews.
     bool IsScannerBusy() const;

@@ -12,6 +12,8 @@ class DrvUiScanCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
+    void Leave() override { m_preview.End(); }
+
     // ---- A preview
 
     void Preview(const DrvUiCall& a_call)
@@ -33,7 +35,7 @@ public:
     }
     void CancelPreview(const DrvUiCall& a_call)
     {
-        LeavePreviewMode();
+        CDrvUiPreview::LeaveMode();
         EndPreview(a_call);
     }
 
@@ -82,7 +84,7 @@ public:
             DropSettings(a_call, CDbProfileList::CheckConfig(isRestoring) == isRestoring);
             return;
         }
-        LeavePreviewMode();
+        CDrvUiPreview::LeaveMode();
         if (m_device.SetAttributes(true, false) == DEV_STS_DISCONNECTED) {
             m_device.ResourceEnd();
             if (m_device.ResourceBegin(true) != DEV_STS_SUCCESS) {
@@ -102,14 +104,9 @@ public:
     void LeaveSettings(const DrvUiCall& a_call) { DropSettings(a_call, true); }
 
 private:
-    static void LeavePreviewMode()
-    {
-        std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE); // if there is one
-    }
-
     void DropSettings(const DrvUiCall& a_call, bool a_isRestoring)
     {
-        LeavePreviewMode();
+        CDrvUiPreview::LeaveMode();
         if (a_isRestoring) {
             m_database.RestoreAll(DbMemory::WINDOW);
         }

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 #include <optional>
 
+#include "os/document/os_xmlelement.h"
 #include "tests/support/played_program.h"
 #include "tests/support/running_driver.h"
 #include "tests/support/wait_until.h"
@@ -50,21 +51,26 @@ public:
         const std::string number = std::to_string(program->Say(a_command));
         return program->HearUntil("reply='" + std::string(20 - number.size(), '0') + number + "'");
     }
+    // The last one of those that have come.
     std::string Event()
     {
         std::string event;
         WaitUntil([&] {
-            const DriverReply reply = Do("<get><id>eventlist</id></get>");
-            event = reply["event"] + " " + reply["value"];
-            return event != " ";
+            const std::string events = Do("<get><id>eventlist</id></get>").text;
+            for (OsXmlElements items(events, "eventitem"); items.Next();) {
+                const DriverReply item = {std::string(items.Content())};
+                event = item["event"] + " " + item["value"];
+            }
+            return !event.empty();
         });
         return event;
     }
     // A scan that jams at its third image, of which people are told.
     void Jam()
     {
-        ASSERT_EQ(Do("<scanbegin/>").Status(), "success");
+        RunningDriver::Control("sheets 9");
         RunningDriver::Control("on getoutput 4 answer paperjam");
+        ASSERT_EQ(Do("<scanbegin/>").Status(), "success");
         std::string box;
         auto heard = std::async(std::launch::async, [&] {
             box = program->HearUntil("<messagetype>jam</messagetype>");

@@ -65,7 +65,7 @@ TEST(Messages, EndWithWhatTheyAreAbout)
     driver.Jam();
     driver.program->Leave();
     EXPECT_EQ(driver.Next().Status(), "paperjam") << "nobody will answer any more";
-    EXPECT_EQ(driver.Event(), "uibutton cancel");
+    EXPECT_TRUE(WaitUntil([&] { return driver.Event() == "uibutton cancel"; }));
     EXPECT_EQ(driver.Do("<scanend/><uiend/>").Status(), "success");
     driver.OpenWindow(); // people get a new one
     driver.Jam();
@@ -77,6 +77,7 @@ TEST(Messages, StartTheProgramThatTellsThem)
     WindowedDriver driver({"sheets 2"});
     EXPECT_EQ(driver.Set("uiprogress", "true").Status(), "success");
     EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+    RunningDriver::Control("sheets 2");
     EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
     ASSERT_TRUE(driver.program->Connect());
     driver.program->Say("<uiready></uiready>");
@@ -158,6 +159,7 @@ TEST(SettingsWindow, TellsWhatPeopleHaveDecided)
 {
     WindowedDriver driver({"sheets 1"});
     driver.OpenWindow();
+    driver.Reply("<register><id>contrast</id></register>");
     const std::string change = "<setvalue><id>contrast</id><value>7</value></setvalue>";
     EXPECT_THAT(driver.Reply(change), HasSubstr("<value>7</value>"));
     driver.Reply("<requestcancel></requestcancel>");
