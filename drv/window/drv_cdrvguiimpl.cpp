@@ -148,7 +148,7 @@ void CDrvGuiImpl::Do(const DrvLinkTask& a_task)
 // Whoever stops the link may hold the lock, and waits for the thread that wants it: so it is lent.
 void CDrvGuiImpl::TakeTurn() OS_UNCHECKED_LOCKING
 {
-    constexpr int pause = 2;
+    constexpr int pause = 1;
     while (!(m_hasTurn = m_driver.TaskLock().try_lock()) && !m_isStopping) {
         COsTime::Sleep(pause);
     }
