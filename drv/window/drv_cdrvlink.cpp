@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <utility>
@@ -109,6 +110,9 @@ void CDrvLink::Run()
     OsCatch(talk, 0);
     End();
     Disconnect();
+    if (m_child != nullptr) {
+        m_child->Signal(SIGCONT); // this thread's end also ends a program that somebody stopped
+    }
 }
 
 struct ChannelTypes {
