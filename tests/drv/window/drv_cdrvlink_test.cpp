@@ -46,9 +46,12 @@ SECOND_PROCESS(UiProgram)
         for (int i = 0; i < s_settings; ++i) {
             program.Say("<setvalue><id>contrast</id><value>5</value></setvalue>");
         }
+        for (int i = 0; i < s_settings; ++i) {
+            program.Hear();
+        }
     } else if (way == "freezes") {
         program.Say("<ready>" + std::to_string(getpid()) + "</ready>");
-        std::this_thread::sleep_for(60s);
+        raise(SIGSTOP);
     }
     program.Say("<ready/>");
     program.HearUntil("<leave/>");
