@@ -71,6 +71,7 @@ public:
     DevDiagnostics& Diagnostics() { return *m_diagnostics; }
     DevLogPackage& LogPackage() { return *m_logPackage; }
     CDevData* GetDevData() { return m_data; }
+    CDatabase& Database() { return m_database; }
 
     // Each task of the driver begins with this, and so does its event-list query while no other
     // task runs: what threads of a device library reported meanwhile reaches the database.

@@ -26,6 +26,9 @@ struct DevPackageOrder {
     bool isOnlyCollected = false; // without a package: what it would begin with lies in a folder
 };
 
+// What a reply says of a file that was made: its path and size.
+std::string DevReportFile(const char* a_id, const std::string& a_file);
+
 // One at a time; another one is DEV_STS_BUSY.
 class DevLogPackage {
 public:
@@ -47,6 +50,7 @@ private:
     enum Step : int { NONE, COLLECT, SCANNER, PACK, DONE };
     struct State {
         EDEVSTS status = DEV_STS_SUCCESS; // DEV_STS_NOTCOMPLETE while one is made
+        bool isInBackground = false;
         bool isCancelled = false;
         Step step = NONE;
         uint64_t items = 0; // of the step
@@ -57,7 +61,7 @@ private:
         std::string package = {};
     };
 
-    EDEVSTS Prepare(const DevPackageOrder& a_order);
+    EDEVSTS Prepare(const DevPackageOrder& a_order, bool a_isInBackground);
     EDEVSTS FindFolder();
     EDEVSTS BeginThread();
     void Run();
@@ -84,10 +88,10 @@ private:
     std::string m_root;   // the folder that is packed
     std::string m_folder; // in it, for what is collected
     COsFile m_mark;       // open while it is in use, so that other processes leave it alone
-    bool m_isInBackground = false;
     bool m_hasScanner = false;
 
     OsMutex m_lock;
+    OsCondition m_end; // of making one
     State m_state OS_GUARDED_BY(m_lock);
     COsThread m_thread; // last, so that it ends first
 };

@@ -34,8 +34,9 @@ struct DevScanOutcome {
 class CDevData {
 public:
     // Does a task of the front end that keeps scanners' data, one at a time. The reply holds until
-    // the next one. True ends that front end's session.
-    bool DataEntry(const char* a_task, const char** a_reply);
+    // the next one. True ends that front end's session. Some tasks work with the device of the
+    // driver, if one is open.
+    bool DataEntry(const char* a_task, const char** a_reply, CDev* a_driver = nullptr);
 
     // While a scanner is open, a file says so to programs that watch it from outside.
     void CreateOnlineFile(EDBID_FIRMWARE a_part, CDatabase& a_database);

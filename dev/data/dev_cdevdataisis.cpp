@@ -27,6 +27,14 @@ std::string DevIsisName()
     return {};
 }
 
+std::string DevIsisFolder(const std::string& a_place)
+{
+    const std::string root = OsStrOr(std::getenv("PROGRAMDATA"));
+    const std::string name = DevIsisName();
+    const std::string folder = root + "/ISIS Drivers/" + a_place + name;
+    return root.starts_with('/') && !name.empty() && OsIsThere(folder) ? folder : "";
+}
+
 std::string DevIsisSetScanIni()
 {
     const std::string root = OsStrOr(std::getenv("APPDATA"));
