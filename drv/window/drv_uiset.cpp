@@ -43,13 +43,10 @@ public:
         m_database.RememberAll(DbMemory::TASK);
         m_database.NotifyResetAll();
         const CDbDoing set(DB_STATE_UISET);
-        Target target;
         Followers followers;
-        for (OsXmlNode part = a_call.command.First(); part; part = part.Next()) {
-            if (!TakePart(part, &target, &followers)) {
-                m_database.RestoreAll(DbMemory::TASK);
-                return Answer(a_call, DRV_STS_FAIL);
-            }
+        if (!OsCatch([&] { return SetAll(a_call.command, &followers); }, false)) {
+            m_database.RestoreAll(DbMemory::TASK);
+            return Answer(a_call, DRV_STS_FAIL);
         }
         if (followers.isAll) {
             return AnswerAll(a_call);
@@ -202,8 +199,17 @@ private:
         }
     }
 
-    // ---- One element of a list. False ends it.
+    // ---- A list. Each false ends it.
 
+    bool SetAll(const OsXmlNode& a_list, Followers* a_followers)
+    {
+        Target target;
+        OsXmlNode part = a_list.First();
+        while (part && TakePart(part, &target, a_followers)) {
+            part = part.Next();
+        }
+        return !part;
+    }
     bool TakePart(const OsXmlNode& a_part, Target* a_target, Followers* a_followers)
     {
         const std::string text = a_part.Text();
