@@ -17,14 +17,13 @@
 #include "dev/dev_statuswords.h"
 #include "os/usb/os_cosusb.h"
 
-CDev::CDev(CDatabase* a_database, DevDriver a_driver, CDevData* a_data)
+CDev::CDev(CDatabase* a_database, DevDriver a_driver)
     : m_database(*a_database), m_driver(std::move(a_driver)),
       m_messages(OS_NEED(DevMessages, m_driver)),
       m_events(OS_NEED(
           CDevEvents, [this] { m_scan->Wake(); }, m_driver.scanFromFlatbed)),
       m_device(OS_NEED(CDevDevice, m_database, *m_events)), m_mirel(OS_NEED(CDevMirel, m_database)),
-      m_ownData(a_data == nullptr ? OS_NEED(CDevData) : nullptr),
-      m_data(a_data == nullptr ? m_ownData.get() : a_data), m_scan(OS_NEED(CDevScan, Parts())),
+      m_data(OS_NEED(CDevData)), m_scan(OS_NEED(CDevScan, Parts())),
       m_capabilities(OS_NEED(DevCapabilities, Parts(), *m_scan)),
       m_calibration(OS_NEED(DevCalibration, Parts(), *m_scan)),
       m_diagnostics(OS_NEED(DevDiagnostics, Parts())),

@@ -53,8 +53,8 @@ struct DevOutput {
 // events may be set and asked for at any time.
 class CDev {
 public:
-    // Without a driver, log packages and histories still work; a_data then stays the caller's.
-    explicit CDev(CDatabase* a_database, DevDriver a_driver = {}, CDevData* a_data = nullptr);
+    // Without a driver, log packages still work.
+    explicit CDev(CDatabase* a_database, DevDriver a_driver = {});
     ~CDev(); // ends what still runs
     CDev(const CDev&) = delete;
     CDev& operator=(const CDev&) = delete;
@@ -70,7 +70,7 @@ public:
     DevCalibration& Calibration() { return *m_calibration; }
     DevDiagnostics& Diagnostics() { return *m_diagnostics; }
     DevLogPackage& LogPackage() { return *m_logPackage; }
-    CDevData* GetDevData() { return m_data; }
+    CDevData* GetDevData() { return m_data.get(); }
     CDatabase& Database() { return m_database; }
 
     // Each task of the driver begins with this, and so does its event-list query while no other
@@ -167,8 +167,7 @@ private:
     OsPtr<CDevEvents> m_events;
     OsPtr<CDevDevice> m_device;
     const OsPtr<CDevMirel> m_mirel;
-    const OsPtr<CDevData> m_ownData;
-    CDevData* const m_data;
+    const OsPtr<CDevData> m_data;
     OsPtr<CDevScan> m_scan;
     const OsPtr<DevCapabilities> m_capabilities;
     const OsPtr<DevCalibration> m_calibration;

@@ -71,19 +71,26 @@ TEST_F(DataTasks, HaveOneCommandEach)
     EXPECT_EQ(Do("<debugget/>"), "fail") << "that has ended the session";
 }
 
+// Elements that some command knows, with values that some element takes.
 static std::string RandomTask(std::minstd_rand& a_random)
 {
-    static const std::vector<std::string> commands = {
+    using Words = std::vector<std::string>;
+    static const Words commands = {
         "interfaceopen", "export",       "import",   "setaccumulators", "manageget",
         "manageclear",   "debuginquiry", "debugget", "debugset",        "forceset",
     };
-    static const std::vector<std::string> elements = {
-        "id",       "action",       "filename",   "text",         "serialnumber", "timedate",
-        "username", "debug",        "logging",    "force",        "debugtypes",   "value",
-        "dll",      "section",      "tag",        "source",       "destination",  "modelspecific",
-        "modeldir", "skipcreation", "callername", "logginglevel", "accumulators", "paperjamcount",
+    static const Words ids = {
+        "devicelist", "profilelist", "qnlogprogress", "historytoxml", "historyforserialnumber",
+        "other",
     };
-    static const std::vector<std::string> values = {
+    static const Words elements = {
+        "action",       "filename",   "text",         "serialnumber",  "timedate",
+        "username",     "debug",      "logging",      "force",         "debugtypes",
+        "value",        "dll",        "section",      "tag",           "source",
+        "destination",  "modeldir",   "callername",   "logginglevel",  "modelspecific",
+        "skipcreation", "saveimages", "accumulators", "paperjamcount",
+    };
+    static const Words values = {
         "",
         "true",
         "on",
@@ -92,32 +99,29 @@ static std::string RandomTask(std::minstd_rand& a_random)
         "-1",
         "twain",
         "A1",
-        "..",
         "a/b",
-        "profilelist",
-        "historyforserialnumber",
-        "status",
-        "devicelist",
+        "..",
         "*",
+        "status",
         "none",
-        "2020/01/01 00:00:00",
         "99999999999999999999",
+        "-",
+        "cancel",
+        "2020/01/01 00:00:00",
     };
-    const auto pick = [&](const std::vector<std::string>& a_list) {
-        return a_list[a_random() % a_list.size()];
+    const auto pick = [&](const Words& a_words) { return a_words[a_random() % a_words.size()]; };
+    const auto make = [](const std::string& a_name, const std::string& a_content) {
+        return "<" + a_name + ">" + a_content + "</" + a_name + ">";
     };
-    const std::function<std::string(int)> content = [&](int a_depth) {
+    const std::function<std::string(unsigned)> content = [&](unsigned a_depth) {
         std::string text;
-        for (unsigned count = a_random() % 5; count > 0; --count) {
-            const std::string name = pick(elements);
-            text += "<" + name + ">" +
-                    (a_depth > 0 && a_random() % 3 == 0 ? content(a_depth - 1) : pick(values)) +
-                    "</" + name + ">";
+        for (unsigned count = a_random() % (3 + 5 * a_depth); count > 0; --count) {
+            const bool isDeep = a_depth > 0 && a_random() % 4 == 0;
+            text += make(pick(elements), isDeep ? content(a_depth - 1) : pick(values));
         }
         return text;
     };
-    const std::string command = pick(commands);
-    return "<" + command + ">" + content(3) + "</" + command + ">";
+    return make(pick(commands), make("id", pick(ids)) + content(3));
 }
 
 TEST_F(DataTasks, EndInAStatusWhateverTheySay)
