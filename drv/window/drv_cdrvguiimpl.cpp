@@ -206,6 +206,7 @@ void CDrvGuiImpl::Run(const DrvLinkTask& a_task, const OsXmlNode& a_command)
 
 // ---- What it hears while nothing else is said
 
+// A program that froze takes no more news: with a question open that should be noticed soon.
 unsigned CDrvGuiImpl::GetNewsPause()
 {
     constexpr unsigned whileWatched = 1'000;
@@ -215,7 +216,8 @@ unsigned CDrvGuiImpl::GetNewsPause()
         return whileWatched;
     }
     m_detecting = longestSearch;
-    return CDatabase::TestDbState(DB_STATE_DIAGNOSTICS) ? whileWatched : whileIdle;
+    return m_messages.IsOpen() || CDatabase::TestDbState(DB_STATE_DIAGNOSTICS) ? whileWatched
+                                                                               : whileIdle;
 }
 
 std::string CDrvGuiImpl::GetNews()
