@@ -191,7 +191,7 @@ void DevCalibration::Stop()
 {
     constexpr int longest = 180'000; // milliseconds
     m_isCancelled = true;
-    m_thread.End(longest);
+    m_parts.device.EndThread(&m_thread, longest);
     EDEVSTS busy = DEV_STS_BUSY;
     m_status.compare_exchange_strong(busy, DEV_STS_CANCEL); // it was cancelled
 }

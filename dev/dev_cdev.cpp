@@ -15,6 +15,7 @@
 #include "dev/dev_messages.h"
 #include "dev/dev_parts.h"
 #include "dev/dev_statuswords.h"
+#include "os/usb/os_cosusb.h"
 
 CDev::CDev(CDatabase* a_database, DevDriver a_driver, CDevData* a_data)
     : m_database(*a_database), m_driver(std::move(a_driver)),
@@ -27,13 +28,13 @@ CDev::CDev(CDatabase* a_database, DevDriver a_driver, CDevData* a_data)
       m_capabilities(OS_NEED(DevCapabilities, Parts(), *m_scan)),
       m_calibration(OS_NEED(DevCalibration, Parts(), *m_scan)),
       m_diagnostics(OS_NEED(DevDiagnostics, Parts())),
-      m_logPackage(OS_NEED(DevLogPackage, *this, m_database, *m_data))
+      m_logPackage(OS_NEED(DevLogPackage, *this, Parts()))
 {
 }
 
-DevParts CDev::Parts() const
+DevParts CDev::Parts()
 {
-    return {m_database, m_driver, *m_messages, *m_events, *m_device, *m_mirel, *m_data};
+    return {*this, m_database, m_driver, *m_messages, *m_events, *m_device, *m_mirel, *m_data};
 }
 
 // The threads of a device library end with it, and so reach nothing that has gone.

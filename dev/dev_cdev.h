@@ -16,6 +16,7 @@ class CDevDevice;
 class CDevEvents;
 class CDevMirel;
 class CDevScan;
+class COsUsb;
 class COsXmlTask;
 class DevCalibration;
 class DevCapabilities;
@@ -70,6 +71,7 @@ public:
     DevDiagnostics& Diagnostics() { return *m_diagnostics; }
     DevLogPackage& LogPackage() { return *m_logPackage; }
     CDevData* GetDevData() { return m_data; }
+    CDatabase& Database() { return m_database; }
 
     // Each task of the driver begins with this, and so does its event-list query while no other
     // task runs: what threads of a device library reported meanwhile reaches the database.
@@ -132,7 +134,7 @@ public:
     EDEVSTS GetDeviceStatusCallback(); // of the last capability that the device was told
 
 private:
-    DevParts Parts() const;
+    DevParts Parts();
     bool ChooseDevice();
     EDEVSTS OpenPart(EDBID_FIRMWARE a_part);
     void ClosePart(EDBID_FIRMWARE a_part);
@@ -145,6 +147,7 @@ private:
     void RelayMessages(EDBID_FIRMWARE a_part, bool a_hasMirel);
     void SelectProfile();
     void UpdateScanner();
+    EDEVSTS Register(); // dev_cdevregister.cpp
 
     void StopThreads();
     static void FindDriverLog(DeviceLog* a_log);
@@ -175,5 +178,6 @@ private:
     EDEVDRIVER m_kind = DEV_DRIVER_CALLER;
     EDBID_FIRMWARE m_main = DB_ID_FIRMWARE_ENUM_ADF; // the device that a session needs
     bool m_isOnlyRegistered = false;                 // another driver of the system scans
+    OsPtr<COsUsb> m_registration;                    // for that one
     bool m_isIncomplete = false;                     // the session waits for its device
 };

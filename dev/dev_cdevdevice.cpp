@@ -12,6 +12,7 @@
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
+#include "os/process/os_costhread.h"
 
 static constexpr EDBID_FIRMWARE s_parts[] = {DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FIRMWARE_ENUM_FLATBED};
 
@@ -167,10 +168,12 @@ const char* CDevDevice::Call(EDBID_FIRMWARE a_part, Library* a_library, const ch
     return reply;
 }
 
-void CDevDevice::GiveUpHanging(bool a_isThreadRunning)
+void CDevDevice::EndThread(COsThread* a_thread, int a_milliseconds)
 {
+    a_thread->End(a_milliseconds);
+    const bool isRunning = a_thread->GetState() == OS_THREADSTATE_RUNNING;
     for (const EDBID_FIRMWARE part : s_parts) {
-        if (a_isThreadRunning && m_libraries[part].isInside) {
+        if (isRunning && m_libraries[part].isInside) {
             OS_LOG_SEVERE("the library of device %d hangs, and is left alone from now on...", part);
             ms_isLost[part] = true;
         }
@@ -180,8 +183,16 @@ void CDevDevice::GiveUpHanging(bool a_isThreadRunning)
     }
 }
 
+// The reply for a library that isn't asked.
+static std::string ReplyOfNone(const std::string& a_status)
+{
+    return "<task bytes='0' id='0' reply='0'><reportstatus><status>" + a_status +
+           "</status></reportstatus></task>";
+}
+
 std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
 {
+    constexpr std::chrono::seconds patience(30); // with what others do there
     const bool isOneLibrary = m_database.Config().Exists("inquiryflatbed");
     const EDBID_FIRMWARE part = isOneLibrary ? DB_ID_FIRMWARE_ENUM_ADF : a_part;
     const char* const beside = part == DB_ID_FIRMWARE_ENUM_FLATBED ? "FLATBED" : "";
@@ -190,16 +201,20 @@ std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
         return {};
     }
     if (ms_isLost[part]) {
-        return "<task bytes='0' id='0' reply='0'><reportstatus><status>disconnected</status>"
-               "</reportstatus></task>";
+        return ReplyOfNone("disconnected");
     }
     a_task->SetId(++m_taskId);
     const char* const task = a_task->GetTaskBuffer();
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2DEV%s>%s</DRV2DEV%s>", beside, task, beside);
     std::string reply;
     {
-        const OsGuard guard(library.lock);
-        if (library.entry != nullptr) {
+        const OsTimedGuard guard(library.lock, patience);
+        if (!guard.IsHeld()) {
+            OS_LOG_ERROR("the library of device %d is still at work...", part);
+            reply = ReplyOfNone("busy");
+        } else if (ms_isLost[part]) { // meanwhile
+            reply = ReplyOfNone("disconnected");
+        } else if (library.entry != nullptr) {
             reply = OsStrOr(Call(part, &library, task));
         }
     }

@@ -12,17 +12,19 @@
 #include "db/model/db_types.h"
 #include "dev/dev_task.h"
 #include "dev/dev_types.h"
-#include "os/base/os_mutex.h"
+#include "os/base/os_timedmutex.h"
 #include "os/file/os_cosfile.h"
 
 class CDatabase;
 class CDbDatum;
 class CDevEvents;
+class COsThread;
 class COsXmlTask;
 struct DeviceLog;
 
-// Any thread may send a task, and waits for those that others have sent to the same library. The
-// database's lock is let go of meanwhile: what a reply reports is stored when the library is free.
+// Any thread may send a task, and waits for those that others have sent to the same library, but
+// not for ever: then it is DEV_STS_BUSY. The database's lock is let go of meanwhile: what a reply
+// reports is stored when the library is free.
 class CDevDevice {
 public:
     using Elements = DevElements;
@@ -43,10 +45,10 @@ public:
     void Unload(EDBID_FIRMWARE a_part); // ends what is open in it
     bool IsLoaded(EDBID_FIRMWARE a_part) const { return m_libraries[a_part].isLoaded; }
     bool IsAnyLoaded() const;
-    // Once a thread has been stopped that may have been in one. Where it still hangs, or was
+    // Ends a thread that may be in one. Where it still hangs when the time is over, or had to be
     // cancelled, the library may hold locks of its own: it counts as disconnected and stays loaded,
     // and nobody calls it any more in the life of this process.
-    void GiveUpHanging(bool a_isThreadRunning);
+    void EndThread(COsThread* a_thread, int a_milliseconds);
     static bool HasGivenUp()
     {
         return std::ranges::any_of(ms_isLost, [](const auto& a_isLost) { return a_isLost.load(); });
@@ -120,7 +122,7 @@ private:
         std::atomic<bool> isScanning = false;
         std::atomic<bool> isWatching = false; // whether a scan meets trouble
         std::atomic<bool> hasTrouble = false;
-        OsMutex lock; // from a task until its reply is copied
+        OsTimedMutex lock; // from a task until its reply is copied
         COsFile file OS_GUARDED_BY(lock);
         const char* (*entry)(const char*)OS_GUARDED_BY(lock) = nullptr;
     };

@@ -306,7 +306,16 @@ void CDevEvents::OnImageAvailable(void* a_text, void*)
     }
 }
 
-void CDevEvents::OnButton(void* a_text, void*)
+void CDevEvents::OnButtonFlatbed(void* a_text, void*)
+{
+    if (CDevEvents* const events = Of(a_text, "buttonevent")) {
+        const OsGuard guard(events->m_lock);
+        events->m_news.hasButton = true;
+        events->Ring(); // the front end asks, and then the scanner can be asked
+    }
+}
+
+void CDevEvents::OnButtonAdf(void* a_text, void*)
 {
     if (CDevEvents* const events = Of(a_text, "buttonevent")) {
         const std::string button = OsXmlElement(static_cast<const char*>(a_text), "button");

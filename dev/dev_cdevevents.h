@@ -24,6 +24,7 @@ class COsXmlTask;
 struct DevNews {
     std::string wire;               // by which the feeder is connected; empty: nothing new
     std::vector<std::string> lists; // <pnpchange>: devices that came and went
+    bool hasButton = false;         // one of the flatbed was pressed; the scanner knows which
 };
 
 // Any thread may call it. Nothing here waits, or calls a device library or the database: a library
@@ -64,7 +65,8 @@ public:
     static void OnConnectionFlatbed(void* a_text, void* a_record);
     static void OnPnpChange(void* a_text, void* a_record);
     static void OnImageAvailable(void* a_text, void* a_record);
-    static void OnButton(void* a_text, void* a_record);
+    static void OnButtonAdf(void* a_text, void* a_record);
+    static void OnButtonFlatbed(void* a_text, void* a_record);
 
 private:
     static CDevEvents* Of(void* a_text, const char* a_name); // null: nobody listens

@@ -79,8 +79,11 @@ EDEVSTS CDev::GetVersionInfo(DeviceLog* a_log, bool a_isFile)
                                                      {DB_ID_LOG_ENUM_EOL, GLI_TYPE_COLUMNS}};
     const auto* const layout =
         std::ranges::find(layouts, a_log->kind, &std::pair<int, EGLI_TYPE>::first);
-    if (layout == std::end(layouts) ||
-        !m_data->GetLog(layout->second, a_log, a_log->part, &m_database, this)) {
+    if (layout == std::end(layouts)) {
+        OS_LOG_ERROR("Unknown log type <%d>...", a_log->kind);
+        return DEV_STS_FAIL;
+    }
+    if (!m_data->GetLog(layout->second, a_log, m_database, *this)) {
         OS_LOG_ERROR("Unknown to create log type <%d>...", a_log->kind);
         return DEV_STS_FAIL;
     }

@@ -168,7 +168,7 @@ EDEVSTS CDev::BeginSessions()
 EDEVSTS CDev::SessionBegin()
 {
     if (m_isOnlyRegistered) {
-        return DEV_STS_SUCCESS; // the transport will register the device here
+        return Register();
     }
     if (!m_device->IsLoaded(m_main)) {
         if (const EDEVSTS status = InterfaceOpen(m_kind); status != DEV_STS_SUCCESS) {
@@ -238,6 +238,9 @@ void CDev::ApplyNews()
     if (DbAt(DB_ID_DEVICEONLINE).Number() != state) {
         std::ignore = DbAt(DB_ID_DEVICEONLINE).Force(state); // it logs
     }
+    if (const int button = news.hasButton && isOnline ? GetOcpButton() : 0; button != 0) {
+        m_events->Set(DEV_EVENT_DEVICEBUTTON, std::to_string(button));
+    }
     for (const std::string& list : news.lists) {
         if (m_driver.pnpChange) {
             m_driver.pnpChange(list);
@@ -249,15 +252,15 @@ void CDev::ApplyNews()
 
 EDEVSTS CDev::RegisterCallbacks()
 {
-    for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
+    for (const auto& [part, onButton] : {std::pair(s_feeder, &CDevEvents::OnButtonAdf),
+                                         std::pair(s_flatbed, &CDevEvents::OnButtonFlatbed)}) {
         if (!m_device->IsLoaded(part)) {
             continue;
         }
         EDEVSTS status = m_device->RegisterCallback(part, "imageavailable",
                                                     CDevEvents::OnImageAvailable, m_events.get());
         if (status == DEV_STS_SUCCESS) {
-            status = m_device->RegisterCallback(part, "buttonevent", CDevEvents::OnButton,
-                                                m_events.get());
+            status = m_device->RegisterCallback(part, "buttonevent", onButton, m_events.get());
         }
         if (status != DEV_STS_SUCCESS) {
             OS_LOG_SEVERE("RegisterCallback failed...%d", status);
@@ -347,7 +350,7 @@ EDEVSTS CDev::CompleteOpen()
     for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
         if (m_device->IsLoaded(part)) {
             m_data->CreateOnlineFile(part, m_database);
-            m_data->UpdateDeviceXml(part, &m_database, this);
+            m_data->UpdateDeviceXml(part, m_database, *this);
         }
     }
     m_device->SetAllowResourceLock(true);

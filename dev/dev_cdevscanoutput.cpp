@@ -239,8 +239,7 @@ void CDevScan::End()
     constexpr int longest = 30'000; // then the thread is cancelled
     const bool hasRun = m_isScanning;
     if (hasRun) {
-        m_thread.End(longest);
-        m_parts.device.GiveUpHanging(m_thread.GetState() == OS_THREADSTATE_RUNNING);
+        m_parts.device.EndThread(&m_thread, longest);
         m_parts.mirel.EndHanging();
         TellOther(false);
     }
@@ -254,7 +253,7 @@ void CDevScan::End()
         queue->ResetAll();
     }
     if (hasRun) {
-        m_parts.data.UpdateDeviceXml(m_plan.part, &m_parts.database, nullptr);
+        m_parts.data.UpdateDeviceXml(m_plan.part, m_parts.database, m_parts.session);
     }
 }
 

@@ -119,7 +119,7 @@ EDEVSTS DevDiagnostics::End()
 void DevDiagnostics::Stop()
 {
     constexpr int longest = 70'000; // milliseconds: one movement
-    m_thread.End(longest);
+    m_parts.device.EndThread(&m_thread, longest);
     if (m_depth != 0) {
         m_depth = 0;
         CDatabase::ClearDbState(DB_STATE_DIAGNOSTICS);

@@ -7,6 +7,8 @@
 #include "db/core/db_cdatabase.h"
 #include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdev.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevmirel.h"
 #include "dev/dev_devicelog.h"
 #include "os/base/os_coslog.h"
 #include "os/base/os_openfile.h"
@@ -21,9 +23,8 @@ namespace fs = std::filesystem;
 EDEVSTS DevLogPackage::Save(const DevPackageOrder& a_order)
 {
     OS_LOG_DEBUG("QNLOG: start...<%s, %d>", a_order.file.c_str(), a_order.isWithImages);
-    EDEVSTS status = Prepare(a_order);
+    EDEVSTS status = Prepare(a_order, false);
     if (status == DEV_STS_SUCCESS) {
-        m_isInBackground = false;
         status = OsCatch([this] { return Make(); }, DEV_STS_FAIL);
         Finish(status);
     }
@@ -31,7 +32,7 @@ EDEVSTS DevLogPackage::Save(const DevPackageOrder& a_order)
     return status;
 }
 
-EDEVSTS DevLogPackage::Prepare(const DevPackageOrder& a_order)
+EDEVSTS DevLogPackage::Prepare(const DevPackageOrder& a_order, bool a_isInBackground)
 {
     {
         const OsGuard guard(m_lock);
@@ -39,7 +40,9 @@ EDEVSTS DevLogPackage::Prepare(const DevPackageOrder& a_order)
             OS_LOG_ERROR("Already creating a package");
             return DEV_STS_BUSY;
         }
-        m_state = {.status = DEV_STS_NOTCOMPLETE, .package = a_order.file};
+        m_state = {.status = DEV_STS_NOTCOMPLETE,
+                   .isInBackground = a_isInBackground,
+                   .package = a_order.file};
     }
     m_order = a_order;
     const EDEVSTS status = OsCatch([this] { return FindFolder(); }, DEV_STS_FAIL);
@@ -94,7 +97,7 @@ EDEVSTS DevLogPackage::FindFolder()
 EDEVSTS DevLogPackage::BeginThread()
 {
     if (m_order.isOfScanner) {
-        if (const EDEVSTS status = m_device.ResourceLock(); status != DEV_STS_SUCCESS) {
+        if (const EDEVSTS status = m_session.ResourceLock(); status != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("Unable to lock scanner %d", status);
             return DEV_STS_FAIL;
         }
@@ -118,26 +121,34 @@ void DevLogPackage::Run()
 void DevLogPackage::Finish(EDEVSTS a_status)
 {
     if (std::exchange(m_hasScanner, false)) {
-        m_device.ResourceUnlock();
+        m_session.ResourceUnlock();
     }
     if (m_mark.IsOpen()) {
         std::ignore = m_mark.Close();
     }
     const OsGuard guard(m_lock);
     m_state.status = a_status;
+    m_end.NotifyAll();
 }
 
 void DevLogPackage::Stop()
 {
-    constexpr int longest = 70'000; // milliseconds, should a device library not answer
+    constexpr int longest = 30'000; // milliseconds, should a library not answer
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(longest);
     {
         const OsGuard guard(m_lock);
         m_state.isCancelled = true;
     }
-    m_thread.End(longest);
+    if (m_thread.GetState() == OS_THREADSTATE_RUNNING) {
+        m_parts.device.EndThread(&m_thread, longest);
+        m_parts.mirel.EndHanging();
+    }
     bool isStuck = false;
     {
         const OsGuard guard(m_lock);
+        while (m_state.status == DEV_STS_NOTCOMPLETE && !m_state.isInBackground &&
+               m_end.WaitUntil(m_lock, end)) { // another thread is in Save
+        }
         isStuck = m_state.status == DEV_STS_NOTCOMPLETE;
     }
     if (isStuck) {
@@ -173,7 +184,12 @@ bool DevLogPackage::IsCancelled()
 EDEVSTS DevLogPackage::Pause()
 {
     constexpr int milliseconds = 1000;
-    if (m_isInBackground && !IsCancelled()) {
+    bool isResting = false;
+    {
+        const OsGuard guard(m_lock);
+        isResting = m_state.isInBackground && !m_state.isCancelled;
+    }
+    if (isResting) {
         m_thread.Rest(milliseconds);
     }
     return IsCancelled() ? DEV_STS_CANCEL : DEV_STS_SUCCESS;
@@ -209,7 +225,7 @@ EDEVSTS DevLogPackage::Collect()
         return DEV_STS_FAIL;
     }
     CountItem();
-    const std::string settings = m_data.GetFileSetScanIni();
+    const std::string settings = m_parts.data.GetFileSetScanIni();
     const std::string copy = m_folder + "/isis_dbg_copy.log";
     if (!settings.empty() && COsFile::Copy(settings.c_str(), copy.c_str()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Unable to copy setscan.ini <%s> <%s>", settings.c_str(), copy.c_str());
@@ -242,9 +258,9 @@ EDEVSTS DevLogPackage::GetScannerLogs()
 void DevLogPackage::KeepLog(int a_kind)
 {
     DeviceLog log;
-    log.part = m_database.GetFirmware();
+    log.part = m_parts.database.GetFirmware();
     log.kind = a_kind;
-    if (const EDEVSTS status = m_device.GetLog(&log, true); status != DEV_STS_SUCCESS) {
+    if (const EDEVSTS status = m_session.GetLog(&log, true); status != DEV_STS_SUCCESS) {
         OS_LOG_ERROR("Unable to get log: %d %d", a_kind, status);
         return;
     }
@@ -299,6 +315,8 @@ EOSSTS DevLogPackage::AddFolders(OsFilePackageDetails* a_package) const
         {users + "/tollmerenui", "UserFolders"},
         {users + "/lunefold", "UserFolders"},
         {users + "/driverravexe", "UserFolders"},
+        {DevIsisFolder(""), "ISIS Drivers"},
+        {DevIsisFolder("Presets/"), "ISIS Drivers/Presets"},
         {system + "/" + m_order.folder + "/install", nullptr},
         {root + "/common", nullptr}, // with the scanner service
         {root + "/a3flatbed", nullptr},
@@ -343,15 +361,26 @@ EDEVSTS DevLogPackage::Pack()
     return status == OS_STS_CANCELLED ? DEV_STS_CANCEL : DEV_STS_FAIL;
 }
 
+std::string DevReportFile(const char* a_id, const std::string& a_file)
+{
+    COsFile file;
+    uint64_t size = 0;
+    if (file.Open(a_file.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
+                  OS_FILESHARE_READWRITE) == OS_STS_SUCCESS) {
+        std::ignore = file.Size64(&size); // 0 says as much
+    }
+    return "<reportdatafile>" + OsXmlMake("id", a_id) + OsXmlMake("filename", a_file, true) +
+           OsXmlMake("size", std::to_string(size)) + "</reportdatafile>";
+}
+
 // ---- Its progress
 
 EDEVSTS DevLogPackage::Progress(std::string_view a_action, const DevPackageOrder& a_order,
                                 std::string* a_report)
 {
     if (a_action == "begin") {
-        EDEVSTS status = Prepare(a_order);
+        EDEVSTS status = Prepare(a_order, true);
         if (status == DEV_STS_SUCCESS) {
-            m_isInBackground = true;
             status = BeginThread();
             if (status != DEV_STS_SUCCESS) {
                 Finish(status);
@@ -397,15 +426,7 @@ std::string DevLogPackage::Report()
         number("progressitemsizesofar", state.bytesDone) + OsXmlMake("filename", state.file) +
         "</reportqnlogprogress>";
     if (state.step == DONE && !state.package.empty()) {
-        COsFile package;
-        uint64_t size = 0;
-        if (package.Open(state.package.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
-                         OS_FILESHARE_READWRITE) == OS_STS_SUCCESS) {
-            std::ignore = package.Size64(&size); // 0 says as much
-        }
-        report += "<reportdatafile>" + OsXmlMake("id", "qnlog") +
-                  OsXmlMake("filename", state.package, true) + number("size", size) +
-                  "</reportdatafile>";
+        report += DevReportFile("qnlog", state.package);
     }
     return report;
 }

@@ -8,15 +8,14 @@
 #include <string_view>
 #include <vector>
 
+#include "dev/dev_parts.h"
 #include "dev/dev_types.h"
 #include "os/base/os_mutex.h"
 #include "os/base/os_status.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_costhread.h"
 
-class CDatabase;
 class CDev;
-class CDevData;
 
 struct DevPackageOrder {
     std::string file = {}; // the package
@@ -27,11 +26,13 @@ struct DevPackageOrder {
     bool isOnlyCollected = false; // without a package: what it would begin with lies in a folder
 };
 
+// What a reply says of a file that was made: its path and size.
+std::string DevReportFile(const char* a_id, const std::string& a_file);
+
 // One at a time; another one is DEV_STS_BUSY.
 class DevLogPackage {
 public:
-    DevLogPackage(CDev& a_device, CDatabase& a_database, CDevData& a_data)
-        : m_device(a_device), m_database(a_database), m_data(a_data)
+    DevLogPackage(CDev& a_session, const DevParts& a_parts) : m_session(a_session), m_parts(a_parts)
     {
     }
     ~DevLogPackage() { Stop(); }
@@ -49,6 +50,7 @@ private:
     enum Step : int { NONE, COLLECT, SCANNER, PACK, DONE };
     struct State {
         EDEVSTS status = DEV_STS_SUCCESS; // DEV_STS_NOTCOMPLETE while one is made
+        bool isInBackground = false;
         bool isCancelled = false;
         Step step = NONE;
         uint64_t items = 0; // of the step
@@ -59,7 +61,7 @@ private:
         std::string package = {};
     };
 
-    EDEVSTS Prepare(const DevPackageOrder& a_order);
+    EDEVSTS Prepare(const DevPackageOrder& a_order, bool a_isInBackground);
     EDEVSTS FindFolder();
     EDEVSTS BeginThread();
     void Run();
@@ -80,17 +82,16 @@ private:
     static EOSSTS OnProgress(OsFilePackageProgress* a_progress);
     std::string Report();
 
-    CDev& m_device;
-    CDatabase& m_database;
-    CDevData& m_data;
+    CDev& m_session;
+    const DevParts m_parts;
     DevPackageOrder m_order;
     std::string m_root;   // the folder that is packed
     std::string m_folder; // in it, for what is collected
     COsFile m_mark;       // open while it is in use, so that other processes leave it alone
-    bool m_isInBackground = false;
     bool m_hasScanner = false;
 
     OsMutex m_lock;
+    OsCondition m_end; // of making one
     State m_state OS_GUARDED_BY(m_lock);
     COsThread m_thread; // last, so that it ends first
 };

@@ -3,6 +3,7 @@
 #pragma once
 
 class CDatabase;
+class CDev;
 class CDevData;
 class CDevDevice;
 class CDevEvents;
@@ -11,6 +12,7 @@ class DevMessages;
 struct DevDriver;
 
 struct DevParts {
+    CDev& session; // as a whole
     CDatabase& database;
     const DevDriver& driver;
     DevMessages& messages;

@@ -33,6 +33,11 @@ static void MakeDriver(const char* a_task)
     if (s_driver != nullptr || !DrvOsServicesStart(a_task)) {
         return;
     }
+    if (CDatabase::Exists()) {
+        OS_LOG_SEVERE("Cannot use DriverEntry after DataEntry has been used...");
+        DrvOsServicesStop();
+        return;
+    }
     const OsShortage shortage;
     s_driver = OS_NEW(CDriver);
     if (shortage.HasBeen()) {
@@ -146,8 +151,10 @@ const char* DataEntry(const char* a_task)
                 return nullptr;
             }
         }
-        CDevData* const data = s_ownData == nullptr ? s_driver->GetDevData() : s_ownData.get();
+        CDev* const device = s_driver == nullptr ? nullptr : &s_driver->GetDevice();
+        CDevData* const data = s_ownData == nullptr ? device->GetDevData() : s_ownData.get();
         const char* reply = nullptr;
-        return data->DataEntry(a_given, &reply) ? CloseData(OsStrOr(reply, s_success())) : reply;
+        return data->DataEntry(a_given, &reply, device) ? CloseData(OsStrOr(reply, s_success()))
+                                                        : reply;
     });
 }

@@ -35,7 +35,7 @@ public:
     // when it was the driver's last. The reply holds until the thread's next task. a_command is the
     // task's first.
     bool DriverEntry(const char* a_task, std::string_view a_command, const char** a_reply);
-    CDevData* GetDevData() { return m_device.GetDevData(); }
+    CDev& GetDevice() { return m_device; }
 
     // ---- For commands and the settings window, which hold the task lock.
     OsRecursiveMutex& TaskLock() OS_LOCK_CHECK(lock_returned(m_taskLock)) { return m_taskLock; }

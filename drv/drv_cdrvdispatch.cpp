@@ -14,12 +14,11 @@ void DrvScannerUnlock::operator()(CDev* a_device) const { a_device->ResourceUnlo
 std::span<const DrvCommandGroup* const> CDrvDispatch::Groups()
 {
     static constexpr const DrvCommandGroup* s_groups[] = {
-        &g_drvOpenCommands,        &g_drvSessionCommands,    &g_drvScanCommands,
-        &g_drvGetCommands,         &g_drvSetCommands,        &g_drvObjectCommands,
-        &g_drvProfileCommands,     &g_drvSortingCommands,    &g_drvExportCommands,
-        &g_drvMaintenanceCommands, &g_drvEcdoCustomCommands, &g_drvTwaindirectCommands,
-        &g_drvDeviceCommands,      &g_drvServiceCommands,    &g_drvColorCommands,
-        &g_drvUiCommands,
+        &g_drvOpenCommands,       &g_drvSessionCommands,     &g_drvScanCommands,
+        &g_drvGetCommands,        &g_drvSetCommands,         &g_drvObjectCommands,
+        &g_drvSortingCommands,    &g_drvExportCommands,      &g_drvMaintenanceCommands,
+        &g_drvEcdoCustomCommands, &g_drvTwaindirectCommands, &g_drvDeviceCommands,
+        &g_drvServiceCommands,    &g_drvColorCommands,       &g_drvUiCommands,
     };
     return s_groups;
 }

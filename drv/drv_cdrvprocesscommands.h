@@ -92,7 +92,6 @@ extern const DrvCommandGroup g_drvScanCommands;
 extern const DrvCommandGroup g_drvGetCommands;
 extern const DrvCommandGroup g_drvSetCommands;
 extern const DrvCommandGroup g_drvObjectCommands;
-extern const DrvCommandGroup g_drvProfileCommands;
 extern const DrvCommandGroup g_drvSortingCommands;
 extern const DrvCommandGroup g_drvExportCommands;
 extern const DrvCommandGroup g_drvMaintenanceCommands;

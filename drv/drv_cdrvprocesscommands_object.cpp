@@ -36,6 +36,22 @@ public:
         return DestroyWindow(tags[0], tags[1]);
     }
 
+    EOSSTS ExitRename(const DrvCall& a_call)
+    {
+        const std::string id = a_call.Text("id");
+        return id == "profile"
+                   ? Answer(m_database.ProfileRename(a_call.Text("text").c_str(),
+                                                     a_call.Text("graphicfilename").c_str()))
+                   : Refuse(id);
+    }
+    EOSSTS ExitImport(const DrvCall& a_call)
+    {
+        const std::string id = a_call.Text("id");
+        return id == "profilelist" ? Answer(m_database.ProfileImport(
+                                         a_call.Text("filename").c_str(), false, nullptr))
+                                   : Refuse(id);
+    }
+
     EOSSTS ExitReset(const DrvCall& a_call)
     {
         const CDbDoing command(DB_STATE_COMMAND);
@@ -252,6 +268,17 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvDo<&DrvObjectCommands::ExitReset>,
      .about = "Takes all settings back to the scanner's, or only to those of the profile",
      .example = "<id>profile</id>"},
+    {.name = "rename",
+     .states = DRV_IN_ALL,
+     .exit = DrvDo<&DrvObjectCommands::ExitRename>,
+     .elements = {"<profileitem/>"},
+     .about = "Gives the profile another name",
+     .example = "<id>profile</id><profileitem><text>Bills</text></profileitem>"},
+    {.name = "import",
+     .states = DRV_IN_INITIALIZED,
+     .exit = DrvDo<&DrvObjectCommands::ExitImport>,
+     .about = "Adds the profiles of such a file",
+     .example = "<id>profilelist</id><filename>/tmp/profiles</filename>"},
 };
 constexpr DrvCommandGroup g_drvObjectCommands =
     DrvMakeGroup<DrvObjectCommands, s_commands>("object");

@@ -285,12 +285,14 @@ private:
     {
         const int size = m_set.Number("datasize");
         COsFile file;
-        std::string text(std::max(size, 0), '\0');
+        uint64_t there = 0; // callers may say any size
+        bool isRead = size > 0 &&
+                      file.Open(m_set.fileName.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
+                                OS_FILESHARE_NONE) == OS_STS_SUCCESS &&
+                      file.Size64(&there) == OS_STS_SUCCESS;
+        std::string text(std::min<uint64_t>(std::max(size, 0), there), '\0');
         size_t length = 0;
-        const bool isRead = size > 0 &&
-                            file.Open(m_set.fileName.c_str(), OS_FILEOPEN_EXISTING,
-                                      OS_FILEACCESS_READ, OS_FILESHARE_NONE) == OS_STS_SUCCESS &&
-                            file.Read(text.data(), text.size(), &length) == OS_STS_SUCCESS;
+        isRead = isRead && file.Read(text.data(), text.size(), &length) == OS_STS_SUCCESS;
         std::ignore = file.Close(); // it may not be open
         if (!isRead) {
             OS_LOG_ERROR("Failed to read override file...<%s> %d", m_set.fileName.c_str(), size);

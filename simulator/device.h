@@ -52,6 +52,7 @@ struct Device : Part {
     std::map<std::string, Callback, std::less<>> callbacks;
     std::deque<Call> calls;                            // that the library's thread makes
     std::multiset<std::string, std::less<>> lostCalls; // which it forgets once
+    std::vector<std::string> afterlife;                // that it makes once it has been closed
 
     // The flatbed has a library of its own, which is this one in another folder.
     bool IsFlatbed() const { return model.ends_with("flatbed"); }

@@ -125,6 +125,12 @@ static bool Lose(Device* a_device, Arguments a_rest)
     return !a_rest.empty();
 }
 
+static bool Haunt(Device* a_device, Arguments a_rest)
+{
+    a_device->afterlife.emplace_back(a_rest);
+    return !a_rest.empty();
+}
+
 static bool Taken(Device* a_device, Arguments a_rest)
 {
     const std::optional<int> time = Number(a_rest);
@@ -175,7 +181,7 @@ static constexpr Command s_commands[] = {
     {"sheets", Sheets},   {"sheet", SetSheet}, {"pace", Pace},     {"warmup", Warmup},
     {"offline", Offline}, {"online", Online},  {"blink", Blink},   {"lose", Lose},
     {"button", Button},   {"pnp", Pnp},        {"config", Config}, {"inquiry", Inquiry},
-    {"flatbed", Flatbed}, {"taken", Taken},
+    {"flatbed", Flatbed}, {"taken", Taken},    {"haunt", Haunt},
 };
 
 bool Device::DoLine(std::string_view a_word, std::string_view a_rest)

@@ -9,6 +9,7 @@
 #include "simulator/order.h"
 #include "simulator/script.h"
 #include "simulator/xml.h"
+#include "tests/support/damage.h"
 
 using namespace std::chrono_literals;
 
@@ -83,6 +84,10 @@ const char* Library::Do(const char* a_task)
     }
     m_reply =
         std::make_unique<std::string>(wish.reply.empty() ? Envelope(text, reply) : wish.reply);
+    if (wish.faults != 0) {
+        std::minstd_rand random(static_cast<unsigned>(wish.faults + m_replies));
+        *m_reply = Damage(*m_reply, random);
+    }
     return m_reply->c_str();
 }
 

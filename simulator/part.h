@@ -29,6 +29,7 @@ struct Wish {
     std::chrono::milliseconds delay{0};
     bool isHanging = false; // until the script releases it
     bool isMute = false;    // it does its work, and gives no reply
+    int faults = 0;         // that the reply has: which random ones, 0 for none
 };
 
 // What has begun and hasn't ended, a bit set. OPEN is the interface.

@@ -91,6 +91,14 @@ static bool Mute(Part* a_part, Arguments)
     return a_part->wish != nullptr;
 }
 
+static bool Spoil(Part* a_part, Arguments a_rest)
+{
+    if (a_part->wish != nullptr) {
+        a_part->wish->faults = Number(a_rest).value_or(0);
+    }
+    return a_part->wish != nullptr && a_part->wish->faults != 0;
+}
+
 static bool Log(Part* a_part, Arguments a_rest)
 {
     if (a_part->log >= 0) {
@@ -120,7 +128,7 @@ struct Command {
 static constexpr Command s_commands[] = {
     {"on", On},     {"answer", Answer},   {"reply", Reply}, {"delay", Delay},
     {"hang", Hang}, {"release", Release}, {"mute", Mute},   {"log", Log},
-    {"for", For},   {"script", Script},
+    {"for", For},   {"script", Script},   {"spoil", Spoil},
 };
 
 static bool DoLine(Part* a_part, Arguments a_line)

@@ -1,6 +1,7 @@
 // Opening, closing, and what the driver learns of the scanner in between.
 
 #include <cstdlib>
+#include <utility>
 
 #include "simulator/handlers.h"
 #include "simulator/script.h"
@@ -50,8 +51,11 @@ Reply InterfaceOpen(Device* a_device, std::string_view a_content)
 Reply InterfaceClose(Device* a_device, std::string_view)
 {
     a_device->scan.End();
-    a_device->callbacks.clear();
     a_device->calls.clear();
+    for (const std::string& name : std::exchange(a_device->afterlife, {})) {
+        a_device->Notify(name, {});
+    }
+    a_device->callbacks.clear();
     a_device->rules.clear(); // the next opening brings its own
     a_device->isOpen = false;
     return {};

@@ -11,6 +11,7 @@
 #include "simulator/studio.h"
 #include "simulator/tasks.h"
 
+using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
 // The library learns its model from the folder that it lies in, and what the model can do from the
@@ -117,6 +118,14 @@ void Simulator::Settle(OsGuard<OsMutex>* a_guard)
         m_thread = std::jthread([this](const std::stop_token& stop) { Run(stop); });
     }
     m_changed.NotifyAll();
+    if (!m_device.isOpen && !m_device.calls.empty()) {
+        m_afterlife = std::jthread([calls = std::exchange(m_device.calls, {})]() mutable {
+            std::this_thread::sleep_for(20ms);
+            for (Call& call : calls) {
+                call.callback.procedure(call.text.data(), nullptr);
+            }
+        });
+    }
     if (!m_device.isOpen && m_thread.joinable()) {
         a_guard->Unlock();
         Close();

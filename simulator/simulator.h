@@ -24,4 +24,5 @@ private:
     Device m_device OS_GUARDED_BY(m_lock);
     bool m_hasEnded OS_GUARDED_BY(m_lock) = false; // with the process, whose threads may run on
     std::jthread m_thread OS_GUARDED_BY(m_lock);
+    std::jthread m_afterlife OS_GUARDED_BY(m_lock); // calls when it is closed; the end waits for it
 };

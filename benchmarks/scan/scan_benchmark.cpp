@@ -8,6 +8,8 @@
 #include <dlfcn.h>
 #include <functional>
 
+#include "db/model/db_cfgtags.h"
+#include "os/config/os_coscfg.h"
 #include "tests/simulator/device_library.h"
 #include "tests/support/running_driver.h"
 
@@ -45,6 +47,25 @@ static void Batch_Driver(benchmark::State& a_state)
     Measure(a_state, [&] { return driver.Scan().size() - 1; }); // the last one is the end
 }
 BENCHMARK(Batch_Driver)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime()
+    ->Iterations(1)
+    ->Repetitions(9);
+
+// The same pages with a record of each scan in the scanner's history, and without.
+static void Batch_Record(benchmark::State& a_state, const char* a_isOff)
+{
+    RunningDriver& driver = Driver();
+    driver.Control(s_sheets);
+    std::ignore = g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_HISTORY_OFF, a_isOff);
+    Measure(a_state, [&] { return driver.Scan().size() - 1; });
+}
+BENCHMARK_CAPTURE(Batch_Record, With, "0")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime()
+    ->Iterations(1)
+    ->Repetitions(9);
+BENCHMARK_CAPTURE(Batch_Record, Without, "1")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime()
     ->Iterations(1)

@@ -33,6 +33,7 @@ public:
     // load/db_cdatabase.cpp: loading, replies, and what it keeps for others.
     CDatabase();
     ~CDatabase();
+    static bool Exists(); // one in this process
     CDatabase(const CDatabase&) = delete;
     CDatabase& operator=(const CDatabase&) = delete;
     EDBSTS Load(EDBAPI a_api, EDBLOADMETHOD a_method, const char* a_file, bool a_reserved = false);

@@ -65,6 +65,12 @@ CDatabase::~CDatabase()
     g_dbTable.database = nullptr;
 }
 
+bool CDatabase::Exists()
+{
+    const OsGuard guard(g_dbLock);
+    return g_dbTable.database != nullptr;
+}
+
 EDBSTS CDatabase::Load(EDBAPI a_api, EDBLOADMETHOD a_method, const char* a_file, bool)
 {
     OS_LOG_DEBUG(">>> CDatabase::Load(%d,%s)", a_method, a_file);

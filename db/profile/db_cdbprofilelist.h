@@ -83,6 +83,7 @@ private:
     // db_cdbprofilelistchange.cpp
     bool IsReady() const; // before the first selection the settings aren't the profile's
     EDBSTS CheckChange(const char* a_operation, bool a_isWriting) const;
+    EDBSTS CheckFiles(const char* a_operation, bool a_isWriting) const;
     bool IsTaken(const std::string& a_name, bool a_isRenaming) const;
     bool IsNewGraphic(const std::string& a_graphic) const;
     bool IsOnlyShareChanged() const;

@@ -256,9 +256,12 @@ EDBSTS CDbProfileList::Save()
 
 EDBSTS CDbProfileList::CheckChange(const char* a_operation, bool a_isWriting) const
 {
-    if (!IsReady()) {
-        return DB_STS_NOTMODIFIABLE;
-    }
+    return IsReady() ? CheckFiles(a_operation, a_isWriting) : DB_STS_NOTMODIFIABLE;
+}
+
+// Enough for who leaves the list as it is: he may have no profile applied.
+EDBSTS CDbProfileList::CheckFiles(const char* a_operation, bool a_isWriting) const
+{
     if (IsProfileModified() || (m_isCovered && a_isWriting)) {
         OS_LOG_DEBUG("%s denied, profile has been modified...", a_operation);
         return DB_STS_NOTMODIFIABLE;
@@ -428,8 +431,10 @@ EDBSTS CDbProfileList::Export(const char* a_package, const char* a_user)
 
 EDBSTS CDbProfileList::Import(const char* a_package, bool a_isKeepingList, const char* a_user)
 {
-    if (const EDBSTS status = CheckChange("Import", false); status != DB_STS_SUCCESS) {
-        return status;
+    const EDBSTS allowed =
+        a_isKeepingList ? CheckFiles("Import", false) : CheckChange("Import", false);
+    if (allowed != DB_STS_SUCCESS) {
+        return allowed;
     }
     const std::string package = OsStrOr(a_package);
     if (!OsIsThere(package)) {

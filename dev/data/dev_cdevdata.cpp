@@ -10,10 +10,10 @@
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 
-bool CDevData::DataEntry(const char* a_task, const char** a_reply)
+bool CDevData::DataEntry(const char* a_task, const char** a_reply, CDev* a_driver)
 {
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<CALLER2DRV>%s</CALLER2DRV>", a_task);
-    const bool isLast = m_tasks.Do(a_task);
+    const bool isLast = m_tasks.Do(a_task, a_driver);
     *a_reply = m_tasks.GetReply();
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2CALLER>%s</DRV2CALLER>", *a_reply);
     return isLast;

@@ -6,6 +6,8 @@
 #include <string>
 
 #include "db/model/db_types.h"
+#include "dev/data/dev_cdevdataisis.h"
+#include "dev/data/dev_cdevdatalog.h"
 #include "dev/data/dev_cdevdataxml.h"
 #include "dev/dev_types.h"
 #include "os/base/os_costime.h"
@@ -15,13 +17,6 @@
 class CDatabase;
 class CDev;
 struct DeviceLog;
-
-// How a log tells of the scanner and its software.
-enum EGLI_TYPE : int {
-    GLI_TYPE_TEXT = 0, // also the log's package texts
-    GLI_TYPE_COLUMNS = 1,
-    GLI_TYPE_XML = 2,
-};
 
 // What has become of a scan.
 struct DevScanOutcome {
@@ -39,18 +34,22 @@ struct DevScanOutcome {
 class CDevData {
 public:
     // Does a task of the front end that keeps scanners' data, one at a time. The reply holds until
-    // the next one. True ends that front end's session.
-    bool DataEntry(const char* a_task, const char** a_reply);
+    // the next one. True ends that front end's session. Some tasks work with the device of the
+    // driver, if one is open.
+    bool DataEntry(const char* a_task, const char** a_reply, CDev* a_driver = nullptr);
 
     // While a scanner is open, a file says so to programs that watch it from outside.
     void CreateOnlineFile(EDBID_FIRMWARE a_part, CDatabase& a_database);
     void DestroyOnlineFile(EDBID_FIRMWARE a_part);
-    void UpdateDeviceXml(EDBID_FIRMWARE, CDatabase*, CDev*) {} // nothing is described yet
-    bool GetLog(EGLI_TYPE, DeviceLog*, EDBID_FIRMWARE, CDatabase*, CDev*) { return false; }
 
-    // Of the system's older interface: its driver, and the file of its settings. Empty: none.
-    std::string GetIsisName() { return {}; }
-    std::string GetFileSetScanIni() { return {}; }
+    // What is remembered of a scanner, for those who ask when it isn't there: its description with
+    // its meters. While it doesn't answer that stays as it is.
+    void UpdateDeviceXml(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev& a_device) const;
+    // What there is to say of the scanner that the log names, and of its software.
+    bool GetLog(EGLI_TYPE a_layout, DeviceLog* a_log, CDatabase& a_database, CDev& a_device) const;
+
+    static std::string GetIsisName() { return DevIsisName(); }
+    static std::string GetFileSetScanIni() { return DevIsisForeignLog(); }
 
     // At the end of each scan: its counts, and its record in the scanner's history.
     void KeepScan(EDBID_FIRMWARE a_part, CDatabase& a_database, const DevScanOutcome& a_scan) const;

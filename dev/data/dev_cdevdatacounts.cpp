@@ -20,27 +20,50 @@ static constexpr Accumulator s_accumulators[] = {
     {"othererrorcount", &DevAccumulators::otherErrors},
 };
 
-EOSSTS DevSetAccumulators(const DevDataFolder& a_folder, const DevAccumulators& a_counts,
-                          bool a_isAdding)
+// What the file says, and these counts added to it.
+static std::string Add(const std::string& a_before, const DevAccumulators& a_counts)
 {
-    const std::string path = a_folder.Path("accumulators.xml");
-    std::string before;
-    if (a_isAdding) {
-        uid_t owner = 0;
-        const EOSSTS status = OsReadOwnedFile(path, -1, &before, &owner);
-        if (status != OS_STS_SUCCESS && status != OS_STS_FILENOTFOUND) {
-            OS_LOG_ERROR("Open failed...<%s>", path.c_str());
-            return status; // the counts aren't lost yet
-        }
-    }
     std::string text = "<accumulators>\n";
     for (const Accumulator& accumulator : s_accumulators) {
         const int64_t old =
-            std::strtoll(OsXmlElement(before, accumulator.name).c_str(), nullptr, 10);
+            std::strtoll(OsXmlElement(a_before, accumulator.name).c_str(), nullptr, 10);
         const int64_t count = std::clamp<int64_t>(old, INT32_MIN, INT32_MAX) +
                               (a_counts.*accumulator.value).value_or(0);
         text += "\t" + OsXmlMake(accumulator.name, std::to_string(count)) + "\n";
     }
-    text += "</accumulators>";
+    return text + "</accumulators>";
+}
+
+static EOSSTS Read(const std::string& a_path, std::string* a_text)
+{
+    uid_t owner = 0;
+    const EOSSTS status = OsReadOwnedFile(a_path, -1, a_text, &owner);
+    if (status != OS_STS_SUCCESS && status != OS_STS_FILENOTFOUND) {
+        OS_LOG_ERROR("Open failed...<%s>", a_path.c_str());
+        return status;
+    }
+    return OS_STS_SUCCESS;
+}
+
+static std::string PathIn(const std::string& a_folder) { return a_folder + "/accumulators.xml"; }
+
+std::string DevReadAccumulators(const std::string& a_folder)
+{
+    std::string text;
+    std::ignore = Read(PathIn(a_folder), &text); // nothing has failed yet
+    return Add(text, {});
+}
+
+EOSSTS DevSetAccumulators(const DevDataFolder& a_folder, const DevAccumulators& a_counts,
+                          bool a_isAdding)
+{
+    const std::string path = PathIn(a_folder.Path());
+    std::string before;
+    if (a_isAdding) {
+        if (const EOSSTS status = Read(path, &before); status != OS_STS_SUCCESS) {
+            return status; // the counts aren't lost yet
+        }
+    }
+    const std::string text = Add(before, a_counts);
     return COsFile::ReplaceFile(path.c_str(), text.data(), text.size());
 }

@@ -13,6 +13,9 @@ struct DevAccumulators {
     std::optional<int32_t> otherErrors;
 };
 
+// <accumulators> with the counts of the scanner that has this folder.
+std::string DevReadAccumulators(const std::string& a_folder);
+
 // The counts become these, and 0 where none is given; or these are added to them.
 EOSSTS DevSetAccumulators(const DevDataFolder& a_folder, const DevAccumulators& a_counts,
                           bool a_isAdding);

@@ -7,6 +7,9 @@
 // The name of this model's driver there; empty when it has none.
 std::string DevIsisName();
 
+// The folder of its settings, or below "Presets/" that of its presets; empty when there is none.
+std::string DevIsisFolder(const std::string& a_place);
+
 // The file that its settings are in, "setscan.ini"; empty on computers without that interface.
 std::string DevIsisSetScanIni();
 

@@ -1,4 +1,4 @@
-// One command of a front end that keeps scanners' data, and its reply.
+// The commands of a front end that keeps scanners' data, one after the other, and their replies.
 
 #include "dev/data/dev_cdevdataxml.h"
 
@@ -6,114 +6,163 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "db/core/db_cdatabase.h"
 #include "dev/data/dev_cdevdatacounts.h"
+#include "dev/dev_cdev.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_ownedfile.h"
+#include "os/file/resource/os_cosresource.h"
 
 constexpr CDevDataXml::Command CDevDataXml::ms_commands[] = {
     {"interfaceopen", &CDevDataXml::InterfaceOpen},
     {"interfaceclose", &CDevDataXml::InterfaceClose},
+    {"set", &CDevDataXml::Set, true},
     {"setaccumulators", &CDevDataXml::SetAccumulators},
     {"export", &CDevDataXml::Export},
+    {"import", &CDevDataXml::Import},
     {"manageget", &CDevDataXml::ManageGet},
     {"manageclear", &CDevDataXml::ManageClear},
+    {"debuginquiry", &CDevDataXml::DebugInquiry},
+    {"debugget", &CDevDataXml::DebugGet},
+    {"debugset", &CDevDataXml::DebugSet},
+    {"forceset", &CDevDataXml::ForceSet, true},
 };
 
-bool CDevDataXml::Do(const char* a_task)
+CDevDataXml::CDevDataXml() = default;
+CDevDataXml::~CDevDataXml() = default;
+
+bool CDevDataXml::Do(const char* a_task, CDev* a_driver)
 {
     ++m_replies;
     m_task = COsXmlTask::GetTaskId(a_task);
+    m_driver = a_driver;
+    m_reply.Clear();
     OsXmlDocument document;
-    const bool isTask = document.Load(a_task, std::strlen(a_task)) == OS_STS_SUCCESS &&
-                        document.Root() != nullptr && document.Root()->FirstChild() != nullptr;
-    if (!isTask) {
+    const EOSSTS status = document.Load(a_task, std::strlen(a_task));
+    OsXmlNode command = OsXmlNode(document).First();
+    if (status != OS_STS_SUCCESS || !command) {
         OS_LOG_ERROR("DispatchLoadAndDispatch failed...");
-        Reply("fail", false);
+        Reply("fail");
         return false;
     }
-    const OsXmlAtom& command = *document.Root()->FirstChild();
-    const std::string_view name = document.Name(command);
-    if (name == "set") {
-        m_reply.Clear(); // as ever
-        return false;
+    std::string_view done; // the task's one command
+    for (; command; command = command.Next()) {
+        const std::string_view name = command.Name();
+        const Command* const row = std::ranges::find(ms_commands, name, &Command::name);
+        if (row == std::end(ms_commands)) {
+            Reply("fail");
+            break;
+        }
+        if (!row->isBeside) {
+            if (!done.empty()) {
+                OS_LOG_SEVERE("Detected attempt to run multiple commands in the same task...");
+                return done == "interfaceopen" || done == "interfaceclose";
+            }
+            done = name;
+        }
+        const Answer answer = (this->*row->run)(command);
+        if (answer.status != nullptr) {
+            Reply(answer);
+        }
+        if (!answer.IsSuccess()) {
+            break;
+        }
     }
-    const Command* const row = std::ranges::find(ms_commands, name, &Command::name);
-    const bool isKnown = row != std::end(ms_commands);
-    const char* const status = isKnown ? (this->*row->run)(Call(document, command)) : "fail";
-    Reply(status, name == "interfaceopen");
-    if (command.Sibling() != nullptr) {
-        OS_LOG_SEVERE("Detected attempt to run multiple commands in the same task...");
-        return name == "interfaceopen" || name == "interfaceclose";
-    }
-    return name == "interfaceclose";
+    return done == "interfaceclose";
 }
 
-void CDevDataXml::Reply(const char* a_status, bool a_isOpening)
+void CDevDataXml::Reply(const Answer& a_answer)
 {
-    m_reply.StartTask(m_replies, m_task, a_status);
-    if (a_isOpening) {
-        m_reply.StartCommand("reportversionuser", 1);
-        m_reply.AddArgument("versiondriver", g_poscfg->GetVersion());
-        m_reply.AddArgument("versiondriversimple", "11.14");
-        m_reply.FinalizeCommand("reportversionuser");
-        m_reply.StartCommand("reportinquiry", 1);
-        m_reply.StartCommand("supported", 2);
-        m_reply.AddArgument("id", "qnlogprogress");
-        m_reply.AddArgument("id", "devicebusy");
-        m_reply.FinalizeCommand("supported");
-        m_reply.FinalizeCommand("reportinquiry");
-    }
+    m_reply.StartTask(m_replies, m_task, a_answer.status);
+    m_reply.AddPassThrough(a_answer.xml.data(), a_answer.xml.size(), 0);
     m_reply.FinalizeTask();
 }
 
-// ---- What a command says
+// ---- A front end's session
 
-const OsXmlAtom* CDevDataXml::Call::Find(std::string_view a_element) const
+// Of those whose data lie in their homes, the one who used a scanner last.
+static std::string LastUser()
 {
-    const OsXmlAtom* element = m_command.FirstChild();
-    while (element != nullptr && m_document.Name(*element) != a_element) {
-        element = element->Sibling();
+    std::string name;
+    uid_t owner = 0;
+    if ((COsCfg::UseUsersFolder(true) & 1) != 0) {
+        const std::string file =
+            std::string(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_LEGACY)) + "/lastuser.txt";
+        std::ignore = OsReadOwnedFile(file, -1, &name, &owner); // there may have been none
     }
-    return element;
+    return name.substr(0, name.find_first_of("\r\n"));
 }
 
-std::string CDevDataXml::Call::operator[](std::string_view a_element) const
+CDevDataXml::Answer CDevDataXml::InterfaceOpen(const OsXmlNode& a_call)
 {
-    const OsXmlAtom* const element = Find(a_element);
-    return element == nullptr ? std::string() : std::string(m_document.Data(*element));
-}
-
-CDevDataXml::Call CDevDataXml::Call::At(std::string_view a_element) const
-{
-    const OsXmlAtom* const element = Find(a_element);
-    return {m_document, element == nullptr ? m_command : *element};
-}
-
-// ---- Commands
-
-const char* CDevDataXml::InterfaceOpen(const Call& a_call)
-{
+    m_caller = a_call["callername"].Content();
+    m_user = a_call["username"] ? a_call["username"].Text() : LastUser();
     DevDataFolder folder; // whoever works there will answer other tasks as late
     if (folder.Open(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), "") != OS_STS_SUCCESS) {
         return "busy";
     }
-    return a_call.Has("debug") ? "fail" : "success"; // nobody would follow such settings
+    const bool isDone = !a_call["debug"] || SetDebugOfAll(a_call["debug"]);
+    return {isDone ? "success" : "fail",
+            "<reportversionuser>" + OsXmlMake("versiondriver", g_poscfg->GetVersion()) +
+                "<versiondriversimple>11.14</versiondriversimple></reportversionuser>"
+                "<reportinquiry><supported><id>qnlogprogress</id><id>devicebusy</id></supported>"
+                "</reportinquiry>"};
 }
 
-const char* CDevDataXml::SetAccumulators(const Call& a_call)
+CDevDataXml::Answer CDevDataXml::InterfaceClose(const OsXmlNode&)
 {
-    const Call counts = a_call.At("accumulators");
-    const auto count = [&counts](const char* a_name) {
-        return counts.Has(a_name) ? std::optional(static_cast<int32_t>(
-                                        std::strtol(counts[a_name].c_str(), nullptr, 10)))
-                                  : std::nullopt;
+    m_ownDevice.reset();
+    m_ownDatabase.reset();
+    return "success";
+}
+
+CDevDataXml::Answer CDevDataXml::Set(const OsXmlNode& a_call)
+{
+    m_user = a_call["username"] ? a_call["username"].Text() : m_user;
+    return nullptr;
+}
+
+// That of the driver, or else one of our own that knows no scanner. Null, with a line in the log,
+// when it can't be made.
+CDev* CDevDataXml::Device()
+{
+    if (m_driver != nullptr) {
+        return m_driver;
+    }
+    if (m_ownDevice == nullptr) {
+        m_ownDatabase.reset(); // one whose device couldn't be made
+        m_ownDatabase = OS_NEW(CDatabase);
+        if (m_ownDatabase == nullptr) {
+            return nullptr;
+        }
+        m_ownDatabase->Config().SetString("callername", m_caller);
+        if (m_ownDatabase->Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal) !=
+            DB_STS_SUCCESS) {
+            return nullptr;
+        }
+        m_ownDevice = OS_NEW(CDev, m_ownDatabase.get());
+    }
+    return m_ownDevice.get();
+}
+
+// ---- Counts
+
+CDevDataXml::Answer CDevDataXml::SetAccumulators(const OsXmlNode& a_call)
+{
+    const auto count = [&](const char* a_name) {
+        const OsXmlNode value = a_call["accumulators"][a_name];
+        return value ? std::optional(
+                           static_cast<int32_t>(std::strtol(value.Text().c_str(), nullptr, 10)))
+                     : std::nullopt;
     };
     const DevAccumulators accumulators{count("multifeedcount"), count("paperjamcount"),
                                        count("othererrorcount")};
     if (!accumulators.multifeeds && !accumulators.paperJams && !accumulators.otherErrors) {
         return "success";
     }
-    const std::string number = a_call["serialnumber"];
+    const std::string number = a_call["serialnumber"].Text();
     DevDataFolder folder;
     if (folder.Open(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), number) != OS_STS_SUCCESS ||
         DevSetAccumulators(folder, accumulators, false) != OS_STS_SUCCESS) {

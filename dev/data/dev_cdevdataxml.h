@@ -2,54 +2,82 @@
 
 #pragma once
 
-#include "os/document/os_cosxmldocument.h"
-#include "os/document/os_cosxmltask.h"
+#include <string>
+#include <string_view>
 
-// They need no scanner and no driver.
+#include "os/base/os_object.h"
+#include "os/document/os_cosxmltask.h"
+#include "os/document/os_xmlnode.h"
+
+class CDatabase;
+class CDev;
+
+// They need no scanner, and most of them no driver.
 class CDevDataXml {
 public:
-    // True ends the front end's session. The reply is empty where the command has none.
-    bool Do(const char* a_task);
+    CDevDataXml();
+    ~CDevDataXml();
+    // True ends the front end's session. The reply is empty where the command has none. a_driver is
+    // the device of the driver that is open now, or null.
+    bool Do(const char* a_task, CDev* a_driver);
     const char* GetReply()
     {
         return m_reply.IsError(true) ? COsXmlTask::ReportStatusFail() : m_reply.GetTaskBuffer();
     }
 
 private:
-    // A command, and what its elements say.
-    class Call {
-    public:
-        Call(const OsXmlDocument& a_document, const OsXmlAtom& a_command)
-            : m_document(a_document), m_command(a_command)
+    struct Answer {
+        Answer(const char* a_status, std::string a_xml = {})
+            : status(a_status), xml(std::move(a_xml))
         {
         }
-        bool Has(std::string_view a_element) const { return Find(a_element) != nullptr; }
-        std::string operator[](std::string_view a_element) const; // empty when it is missing
-        Call At(std::string_view a_element) const;                // itself when it is missing
+        bool IsSuccess() const
+        {
+            return status == nullptr || std::string_view(status) == "success";
+        }
 
-    private:
-        const OsXmlAtom* Find(std::string_view a_element) const;
-
-        const OsXmlDocument& m_document;
-        const OsXmlAtom& m_command;
+        const char* status; // null: there is no reply
+        std::string xml;    // stands behind it
     };
     struct Command {
-        const char* name;
-        const char* (CDevDataXml::*run)(const Call& a_call); // gives the status in the reply
+        std::string_view name;
+        Answer (CDevDataXml::*run)(const OsXmlNode& a_call);
+        bool isBeside = false; // a task may have it beside its one command
     };
     static const Command ms_commands[];
 
-    void Reply(const char* a_status, bool a_isOpening);
+    void Reply(const Answer& a_answer);
+    CDev* Device();
 
-    const char* InterfaceOpen(const Call& a_call);
-    const char* InterfaceClose(const Call&) { return "success"; }
-    const char* SetAccumulators(const Call& a_call);
+    Answer InterfaceOpen(const OsXmlNode& a_call);
+    Answer InterfaceClose(const OsXmlNode& a_call);
+    Answer Set(const OsXmlNode& a_call);
+    Answer SetAccumulators(const OsXmlNode& a_call);
+    // dev_cdevdataxmldebug.cpp
+    Answer DebugInquiry(const OsXmlNode& a_call);
+    Answer DebugGet(const OsXmlNode& a_call);
+    Answer DebugSet(const OsXmlNode& a_call);
+    Answer ForceSet(const OsXmlNode& a_call);
+    bool SetDebugOfAll(const OsXmlNode& a_debug) const;
+    // dev_cdevdataxmlexport.cpp
+    Answer Export(const OsXmlNode& a_call);
+    Answer ExportDevices(const OsXmlNode& a_call);
+    Answer ExportProfiles(const OsXmlNode& a_call);
+    Answer ExportLogs(const OsXmlNode& a_call);
+    Answer ExportLogsProgress(const OsXmlNode& a_call);
+    Answer Import(const OsXmlNode& a_call);
     // dev_cdevdataxmlhistory.cpp
-    const char* Export(const Call& a_call);
-    const char* ManageGet(const Call& a_call);
-    const char* ManageClear(const Call& a_call);
+    Answer ExportHistories(const OsXmlNode& a_call);
+    Answer ManageGet(const OsXmlNode& a_call);
+    Answer ManageClear(const OsXmlNode& a_call);
 
     COsXmlTask m_reply{"CDevDataXml", 65536};
     int64_t m_replies = 0;
     int64_t m_task = 0;
+    std::string m_caller;
+    std::string m_user; // whose settings and profiles are meant; empty: this process's
+
+    CDev* m_driver = nullptr; // during a task
+    OsPtr<CDatabase> m_ownDatabase;
+    OsPtr<CDev> m_ownDevice;
 };

@@ -50,12 +50,12 @@ static bool ReportAll(const std::string& a_source, const std::string& a_destinat
     });
 }
 
-const char* CDevDataXml::Export(const Call& a_call)
+CDevDataXml::Answer CDevDataXml::ExportHistories(const OsXmlNode& a_call)
 {
     constexpr int levels = 63;
-    const std::string source = a_call["source"];
-    const std::string destination = a_call["destination"];
-    if (a_call["id"] != "historytoxml" || source.empty()) {
+    const std::string source = a_call["source"].Text();
+    const std::string destination = a_call["destination"].Text();
+    if (source.empty()) {
         return "fail";
     }
     if (!destination.empty()) {
@@ -98,13 +98,13 @@ static const char* OpenFolder(const std::string& a_serialNumber, DevDataFolder* 
     }
 }
 
-const char* CDevDataXml::ManageGet(const Call& a_call)
+CDevDataXml::Answer CDevDataXml::ManageGet(const OsXmlNode& a_call)
 {
-    const std::string number = a_call["serialnumber"];
-    const std::string report = a_call["filename"];
-    const std::string time = a_call["timedate"];
+    const std::string number = a_call["serialnumber"].Text();
+    const std::string report = a_call["filename"].Text();
+    const std::string time = a_call["timedate"].Text();
     OsTimeRecord after = {};
-    if (a_call["id"] != "historyforserialnumber") {
+    if (a_call["id"].Content() != "historyforserialnumber") {
         return "fail";
     }
     if (report.empty()) {
@@ -135,11 +135,11 @@ const char* CDevDataXml::ManageGet(const Call& a_call)
     }
 }
 
-const char* CDevDataXml::ManageClear(const Call& a_call)
+CDevDataXml::Answer CDevDataXml::ManageClear(const OsXmlNode& a_call)
 {
-    const std::string number = a_call["serialnumber"];
+    const std::string number = a_call["serialnumber"].Text();
     DevDataFolder folder;
-    if (a_call["id"] != "historyforserialnumber") {
+    if (a_call["id"].Content() != "historyforserialnumber") {
         return "fail";
     }
     if (const char* const status = OpenFolder(number, &folder)) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <utility>
@@ -39,11 +40,11 @@ bool CDrvLink::Start(DrvLinkProgram a_program)
     return true;
 }
 
-void CDrvLink::Stop(const std::string& a_farewell)
+void CDrvLink::Stop(std::string_view a_farewell)
 {
     constexpr int longest = 70'000; // for a command that is being done
     if (m_state == State::TALKING && !a_farewell.empty()) {
-        Tell(a_farewell);
+        OsCatch([&] { Tell(std::string(a_farewell)); }, 0); // else it sees its channels close
         m_isToLeave = true;
     }
     End();
@@ -65,7 +66,7 @@ void CDrvLink::End()
         m_toDriver.CancelSelect();
     }
     if (before != State::OVER) {
-        m_owner.Ended();
+        OsCatch([this] { m_owner.Ended(); }, 0);
     }
 }
 
@@ -109,18 +110,30 @@ void CDrvLink::Run()
     OsCatch(talk, 0);
     End();
     Disconnect();
+    if (m_child != nullptr) {
+        m_child->Signal(SIGCONT); // this thread's end also ends a program that somebody stopped
+    }
+}
+
+struct ChannelTypes {
+    EOSSOCKETTYPE toProgram;
+    EOSSOCKETTYPE toDriver;
+};
+static ChannelTypes GetChannelTypes()
+{
+    switch (COsSocket::GetPreferredSocketType()) {
+    case OS_SOCKETTYPE_TCP:
+        return {OS_SOCKETTYPE_TCP, OS_SOCKETTYPE_TCP};
+    case OS_SOCKETTYPE_SHAREDMEMORY:
+        return {OS_SOCKETTYPE_SHAREDMEMORY_WRITEONLY, OS_SOCKETTYPE_SHAREDMEMORY_READONLY};
+    default:
+        return {OS_SOCKETTYPE_MESSAGEQUEUE_WRITEONLY, OS_SOCKETTYPE_MESSAGEQUEUE_READONLY};
+    }
 }
 
 bool CDrvLink::Connect()
 {
-    const EOSSOCKETTYPE type = COsSocket::GetPreferredSocketType();
-    const bool isShared = type == OS_SOCKETTYPE_SHAREDMEMORY;
-    const EOSSOCKETTYPE toProgram = type == OS_SOCKETTYPE_TCP ? type
-                                    : isShared                ? OS_SOCKETTYPE_SHAREDMEMORY_WRITEONLY
-                                               : OS_SOCKETTYPE_MESSAGEQUEUE_WRITEONLY;
-    const EOSSOCKETTYPE toDriver = type == OS_SOCKETTYPE_TCP ? type
-                                   : isShared                ? OS_SOCKETTYPE_SHAREDMEMORY_READONLY
-                                                             : OS_SOCKETTYPE_MESSAGEQUEUE_READONLY;
+    const auto [toProgram, toDriver] = GetChannelTypes();
     OS_LOG_DEBUG("### %s is <%s>", m_names.program, m_program.path.c_str());
     if (!Open(&m_toProgram, toProgram, OS_CFGTAG_FORCE_PORT_TWAIN, m_names.toProgram) ||
         !Open(&m_toDriver, toDriver, OS_CFGTAG_FORCE_PORT_GUI, m_names.toDriver) ||

@@ -87,7 +87,7 @@ public:
     bool Start(DrvLinkProgram a_program);
     // Says so with that, waits a moment for the program to leave, and joins the threads. A program
     // that stays is ended.
-    void Stop(const std::string& a_farewell);
+    void Stop(std::string_view a_farewell);
     // From its start until it has ended. Who waits for something to come of it has to look.
     bool IsRunning() const { return m_state != State::OVER; }
     // True ends what its own threads are waiting for: somebody stops it, or the program has gone.

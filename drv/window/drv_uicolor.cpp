@@ -2,6 +2,8 @@
 // colors that drop out. Those are kept by the device library or the imaging component: it gets each
 // command as it came.
 
+#include <utility>
+
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_messages.h"
@@ -12,6 +14,7 @@
 class DrvUiColorCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
+
     void Leave() override
     {
         if (m_isLearning) {
@@ -115,6 +118,7 @@ private:
             m_gui.Reply(a_call.id, a_reply.elements);
         }
     }
+
     bool m_isLearning = false;
 };
 

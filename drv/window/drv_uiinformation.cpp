@@ -13,22 +13,14 @@
 #include "drv/drv_cdrvreports.h"
 #include "drv/drv_relay.h"
 #include "drv/window/drv_cdrvguiimpl.h"
+#include "drv/window/drv_uitext.h"
 #include "os/base/text/os_coslocale.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
-#include "os/document/os_xmlelement.h"
 #include "os/process/os_costhread.h"
 
 static constexpr int s_copyrightYear = 2020;
 
-static std::string Line(std::string_view a_name, std::string_view a_value)
-{
-    return "\t\t" + OsXmlMake(a_name, a_value) + "\n";
-}
-static std::string Element(const std::string& a_name, const std::string& a_lines)
-{
-    return "\t<" + a_name + ">\n" + a_lines + "\t</" + a_name + ">\n";
-}
 static const char* Truth(bool a_is) { return a_is ? "true" : "false"; }
 
 // Labels have one place for a text or a number.
@@ -46,35 +38,36 @@ public:
     {
         const CDbConfig& config = m_database.Config();
         const auto has = [&](const char* a_key) {
-            return Line(a_key, Truth(config.Exists(a_key)));
+            return DrvUiLine(a_key, Truth(config.Exists(a_key)));
         };
         const auto first = [&](const char* a_key, EDBCONFIGTARGET a_of = DB_CONFIGTARGET_COMMON) {
             return std::string(OsStrOr(config.EnumGetFirst(a_key, a_of)));
         };
         const auto known = [](const char* a_key, const std::string& a_value) {
-            return a_value.empty() ? std::string() : Line(a_key, a_value);
+            return a_value.empty() ? std::string() : DrvUiLine(a_key, a_value);
         };
         const bool canClear =
             config.EnumExists("diagnostictype", "diagclearflash", DB_CONFIGTARGET_ADF);
         const std::string endOfLife = first("eolmode");
         Answer(a_call, DRV_STS_SUCCESS,
-               Element("reportinquiry",
-                       Line("processid", std::to_string(COsThread::GetProcessId())) +
-                           Line("model", Model()) + Line("clearflash", Truth(canClear)) +
-                           known("componenttab", first("componenttab")) + has("fwdownload") +
-                           has("imagetest") +
-                           Line("zoomtofitwidth",
-                                std::to_string(config.RangeGetMax("zoomtofitwidth"))) +
-                           Line("criticalerror", "false") +
-                           Line("frontside", first("frontside", DB_CONFIGTARGET_ADF)) +
-                           Line("acddetectonly", "false") +
-                           Line("eolmode", endOfLife.empty() ? "none" : endOfLife) +
-                           Line("printer", Printer()) + has("dualstacking") +
-                           has("calibrateuddslandscape") +
-                           known("backgroundsidessame", first("backgroundsidessame")) +
-                           StampFormats() + SortingInquiry() + Line("profilemax", "65536") +
-                           Line("profileconfig", std::to_string(CDbProfileList::CheckConfig(63))) +
-                           OsStrOr(g_poslocale->GetLangInfo())));
+               DrvUiElement(
+                   "reportinquiry",
+                   DrvUiLine("processid", std::to_string(COsThread::GetProcessId())) +
+                       DrvUiLine("model", Model()) + DrvUiLine("clearflash", Truth(canClear)) +
+                       known("componenttab", first("componenttab")) + has("fwdownload") +
+                       has("imagetest") +
+                       DrvUiLine("zoomtofitwidth",
+                                 std::to_string(config.RangeGetMax("zoomtofitwidth"))) +
+                       DrvUiLine("criticalerror", "false") +
+                       DrvUiLine("frontside", first("frontside", DB_CONFIGTARGET_ADF)) +
+                       DrvUiLine("acddetectonly", "false") +
+                       DrvUiLine("eolmode", endOfLife.empty() ? "none" : endOfLife) +
+                       DrvUiLine("printer", Printer()) + has("dualstacking") +
+                       has("calibrateuddslandscape") +
+                       known("backgroundsidessame", first("backgroundsidessame")) + StampFormats() +
+                       SortingInquiry() + DrvUiLine("profilemax", "65536") +
+                       DrvUiLine("profileconfig", std::to_string(CDbProfileList::CheckConfig(63))) +
+                       OsStrOr(g_poslocale->GetLangInfo())));
     }
 
     void GetLabels(const DrvUiCall& a_call)
@@ -86,7 +79,7 @@ public:
                 labels += LabelsOfRange(name.Text());
             }
         }
-        Answer(a_call, DRV_STS_SUCCESS, Element("reportlabels", labels));
+        Answer(a_call, DRV_STS_SUCCESS, DrvUiElement("reportlabels", labels));
     }
 
     // ---- Versions
@@ -99,18 +92,19 @@ public:
         const std::string address = Filled(
             COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_URL_SUPPORT_MODEL), "%s", Model());
         Answer(a_call, DRV_STS_SUCCESS,
-               Element("reportallversions",
-                       Line("driver", version.GetVersionDriver()) +
-                           Line("firmwareadf", version.GetVersionFirmwareAdf()) +
-                           Line("firmwareflatbed", version.GetVersionFirmwareFlatbed()) +
-                           Line("mireladf", version.GetVersionMirelAdf()) +
-                           Line("mirelflatbed", version.GetVersionMirelFlatbed()) +
-                           Line("cdtitle", about.packageName) +
-                           Line("cdversion", about.packageVersion) +
-                           (address.empty() ? std::string() : Line("urlsupportmodel", address)) +
-                           Line("allversions", about.text) +
-                           Line("tollmerenui", version.GetVersionTollmerenUi()) +
-                           Line("driverravexe", version.GetVersionDriverRavexe())));
+               DrvUiElement(
+                   "reportallversions",
+                   DrvUiLine("driver", version.GetVersionDriver()) +
+                       DrvUiLine("firmwareadf", version.GetVersionFirmwareAdf()) +
+                       DrvUiLine("firmwareflatbed", version.GetVersionFirmwareFlatbed()) +
+                       DrvUiLine("mireladf", version.GetVersionMirelAdf()) +
+                       DrvUiLine("mirelflatbed", version.GetVersionMirelFlatbed()) +
+                       DrvUiLine("cdtitle", about.packageName) +
+                       DrvUiLine("cdversion", about.packageVersion) +
+                       (address.empty() ? std::string() : DrvUiLine("urlsupportmodel", address)) +
+                       DrvUiLine("allversions", about.text) +
+                       DrvUiLine("tollmerenui", version.GetVersionTollmerenUi()) +
+                       DrvUiLine("driverravexe", version.GetVersionDriverRavexe())));
     }
     void TakeVersion(const DrvUiCall& a_call)
     {
@@ -179,12 +173,12 @@ public:
         for (const DbSimulation::Inquiry& item : offer.inquiries) {
             inquiry += Choice(item);
         }
-        Answer(
-            a_call, DRV_STS_SUCCESS,
-            Element("reportsimulationmodels", Names(offer.models)) +
-                Element("reportsimulationinquiry", inquiry) +
-                Element("reportsimulationflatbed", Line("id", "(none)") + Names(offer.flatbeds)) +
-                Simulation());
+        Answer(a_call, DRV_STS_SUCCESS,
+               DrvUiElement("reportsimulationmodels", Names(offer.models)) +
+                   DrvUiElement("reportsimulationinquiry", inquiry) +
+                   DrvUiElement("reportsimulationflatbed",
+                                DrvUiLine("id", "(none)") + Names(offer.flatbeds)) +
+                   Simulation());
     }
 
 private:
@@ -211,10 +205,10 @@ private:
         if (!config.Exists("stamp")) {
             return {};
         }
-        std::string formats = "\t\t<stamp>\n\t\t\t<enum>\n\t\t" + Line("id", list);
+        std::string formats = "\t\t<stamp>\n\t\t\t<enum>\n\t\t" + DrvUiLine("id", list);
         for (const char* format = config.EnumGetFirst(list); format != nullptr;
              format = config.EnumGetNext(list, format)) {
-            formats += "\t\t" + Line("value", format);
+            formats += "\t\t" + DrvUiLine("value", format);
         }
         return formats + "\t\t\t</enum>\n\t\t</stamp>\n";
     }
@@ -231,7 +225,7 @@ private:
 
     static std::string Label(const std::string& a_name, const std::string& a_text)
     {
-        return Line("label", a_name) + "\t\t" + OsXmlMake("text", a_text, true) + "\n";
+        return DrvUiLine("label", a_name) + DrvUiLine("text", a_text, true);
     }
     std::string TextOf(const std::string& a_name)
     {
@@ -281,13 +275,14 @@ private:
     }
     static std::string Choice(const DbSimulation::Inquiry& a_item)
     {
-        return Line("id", a_item.id) + Line("value", a_item.value) + Line("text", a_item.text);
+        return DrvUiLine("id", a_item.id) + DrvUiLine("value", a_item.value) +
+               DrvUiLine("text", a_item.text);
     }
     static std::string Names(const std::vector<std::string>& a_names)
     {
         std::string lines;
         for (const std::string& name : a_names) {
-            lines += Line("id", name);
+            lines += DrvUiLine("id", name);
         }
         return lines;
     }
@@ -295,13 +290,13 @@ private:
     {
         const DbSimulation& simulation = *m_database.GetSimulation();
         const bool isOver = simulation.simulation == "once";
-        std::string lines = Line("simulation", isOver ? "false" : simulation.simulation) +
-                            Line("simmodel", simulation.model) +
-                            Line("simflatbed", simulation.flatbed);
+        std::string lines = DrvUiLine("simulation", isOver ? "false" : simulation.simulation) +
+                            DrvUiLine("simmodel", simulation.model) +
+                            DrvUiLine("simflatbed", simulation.flatbed);
         for (const DbSimulation::Inquiry& item : simulation.inquiries) {
-            lines += Line(item.id, item.value);
+            lines += DrvUiLine(item.id, item.value);
         }
-        return Element("reportsimulation", lines);
+        return DrvUiElement("reportsimulation", lines);
     }
 };
 

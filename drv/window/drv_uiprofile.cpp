@@ -148,7 +148,7 @@ private:
         if (list() != before) {
             m_database.NotifySet(DB_NOTIFY_PROFILES, a_setting.Datum());
         }
-        Answer(a_call, DRV_STS_SUCCESS, m_reports.ValueChanges() + m_reports.ProfileItem());
+        Answer(a_call, DRV_STS_SUCCESS, m_reports.Value(a_setting) + m_reports.ProfileItem());
     }
 };
 

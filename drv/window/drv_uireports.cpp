@@ -1,15 +1,10 @@
-// Settings as the window is told of them.
+// Settings as the window is told of them. What stands beside them: drv_uireportsbeside.cpp
 
 #include "drv/window/drv_uireports.h"
 
-#include <filesystem>
 #include <optional>
 
 #include "db/core/db_cdatabase.h"
-#include "db/profile/db_folders.h"
-#include "db/sorting/db_cdbsorter.h"
-#include "dev/dev_cdev.h"
-#include "dev/dev_devicelog.h"
 #include "drv/drv_cdrvreports.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
@@ -58,32 +53,41 @@ static void Visit(const Ids& a_ids, Function a_function)
 
 // ---- Values
 
-// False when it has no word for its value.
-static bool AddValue(CDatabase& a_database, COsXmlTask& a_text, const DbSetting& a_setting)
+namespace {
+struct Texts {
+    std::string word;
+    std::string text; // for people
+};
+} // namespace
+
+static std::optional<Texts> Read(CDatabase& a_database, const DbSetting& a_setting)
 {
     const EDBCONTAINERTYPE container = a_setting->GetContainerType();
     if (container == DB_CONTAINERTYPE_STRING) {
-        const std::string value = a_setting.Text();
-        a_text.AddArgumentSafe("value", value.c_str());
-        a_text.AddArgumentSafe("text", value.c_str());
-        return true;
+        const std::string text = a_setting.Text();
+        return Texts{text, text};
     }
     const int value = a_setting.Number();
     if (container == DB_CONTAINERTYPE_RANGE) {
         const std::string digits = std::to_string(value);
         const std::string label = a_setting->GetLookup()->name + ("_RANGE_" + digits);
-        a_text.AddArgument("value", digits.c_str());
-        a_text.AddArgumentSafe("text", a_database.LabelGet(label.c_str(), digits.c_str()).c_str());
-        return true;
+        return Texts{digits, a_database.LabelGet(label.c_str(), digits.c_str())};
     }
-    const DbLookupEnum* const word = a_setting.Word(value);
-    if (word == nullptr) {
-        OS_LOG_SEVERE("LookupDbEnum failed for %s", WordOf(a_setting));
-        return false;
+    if (const DbLookupEnum* const word = a_setting.Word(value)) {
+        return Texts{word->lexicon, word->label};
     }
-    a_text.AddArgument("value", word->lexicon);
-    a_text.AddArgumentSafe("text", word->label);
-    return true;
+    OS_LOG_SEVERE("LookupDbEnum failed for %s", WordOf(a_setting));
+    return {};
+}
+
+static void AddValue(COsXmlTask& a_text, const DbSetting& a_setting, const Texts& a_value)
+{
+    if (a_setting->GetContainerType() == DB_CONTAINERTYPE_STRING) {
+        a_text.AddArgumentSafe("value", a_value.word.c_str());
+    } else {
+        a_text.AddArgument("value", a_value.word.c_str());
+    }
+    a_text.AddArgumentSafe("text", a_value.text.c_str());
 }
 
 // Of a selection all that is selected.
@@ -99,14 +103,20 @@ static void AddSelection(COsXmlTask& a_text, const DbSetting& a_setting)
     a_text.FinalizeCommand("enum");
 }
 
+// False when there is no word for its value: then it isn't told.
 static bool AddNamedValue(CDatabase& a_database, COsXmlTask& a_text, const DbSetting& a_setting)
 {
-    a_text.AddArgument("id", WordOf(a_setting));
     if (a_setting.IsSelection()) {
+        a_text.AddArgument("id", WordOf(a_setting));
         AddSelection(a_text, a_setting);
         return true;
     }
-    return AddValue(a_database, a_text, a_setting);
+    const std::optional<Texts> value = Read(a_database, a_setting);
+    if (value) {
+        a_text.AddArgument("id", WordOf(a_setting));
+        AddValue(a_text, a_setting, *value);
+    }
+    return value.has_value();
 }
 
 std::string CDrvUiReports::Values(const Ids& a_ids)
@@ -131,9 +141,6 @@ std::string CDrvUiReports::ValueChanges()
 
 std::string CDrvUiReports::Value(const DbSetting& a_setting)
 {
-    if (!IsShown(a_setting)) {
-        return {};
-    }
     const CDbDoing report(DB_STATE_UIREPORT);
     return Written([&](COsXmlTask& a_text) {
         AddElement(a_text, s_values, [&] { AddNamedValue(m_database, a_text, a_setting); });
@@ -189,7 +196,7 @@ std::string CDrvUiReports::AllCameras(EDBID a_id)
                 if (const DbSetting setting = DbAt(a_id, bin)) {
                     a_text.AddArgument("cameratype", DbIsRearBin(bin) ? "rear" : "front");
                     a_text.AddArgument("windowtype", DbIsColorBin(bin) ? "color" : "bitonal");
-                    AddValue(m_database, a_text, setting);
+                    AddValue(a_text, setting, Read(m_database, setting).value_or(Texts()));
                 }
             }
         });
@@ -354,105 +361,10 @@ std::string CDrvUiReports::All(const Ids& a_ids)
     return all + WindowList();
 }
 
-// All stand under the name of the current one, by which the window tells their camera.
-std::string CDrvUiReports::Windows(const Ids& a_ids)
-{
-    const DbSetting tag = DbAt(DB_ID_WINDOWBIN);
-    const DbLookupEnum* const word = tag.Word(tag.Number());
-    if (!a_ids[DB_ID_WINDOWBIN] || word == nullptr) {
-        OS_LOG_DEBUG("You didn't register for windows...");
-        return {};
-    }
-    static constexpr std::pair<const char*, EDBID> s_frame[] = {
-        {"imageoffsetx", DB_ID_FRAMEXOFFSET},     {"imageoffsety", DB_ID_FRAMEYOFFSET},
-        {"imagewidth", DB_ID_FRAMEWIDTH},         {"imageheight", DB_ID_FRAMEHEIGHT},
-        {"imageskewangle", DB_ID_IMAGESKEWANGLE},
-    };
-    const EDBBIN bin = DbBinOf(tag.Number());
-    const auto isOn = [&](int a_window) {
-        const char* pixelType = nullptr;
-        return DbAt(DB_ID_CAMERAENABLE, bin, a_window).Number() == DB_ID_CAMERAENABLE_ENUM_TRUE ||
-               m_database.GetNeedSendWindowAdd(bin, static_cast<EDBID_WINDOW>(a_window),
-                                               &pixelType);
-    };
-    m_database.NotifySet(DB_NOTIFY_VALUE, tag.Datum()); // so that it is told, too
-    return Written([&](COsXmlTask& a_text) {
-        AddElement(a_text, "reportwindows", [&] {
-            for (int window = 0; window < m_database.GetWindowMax(); ++window) {
-                if (!isOn(window)) {
-                    continue;
-                }
-                a_text.AddArgument("windowid", word->lexicon);
-                for (const auto& [name, id] : s_frame) {
-                    a_text.AddArgument(name, DbAt(id, bin, window).Number());
-                }
-            }
-        });
-    });
-}
-
 std::string CDrvUiReports::WindowList()
 {
     bool isWhole = false;
     const std::string list = Written(
         [&](COsXmlTask& a_text) { isWhole = CDrvReports(m_database, a_text).AddWindowList(); });
     return isWhole ? list : std::string();
-}
-
-std::string CDrvUiReports::Log()
-{
-    DeviceLog log = {.part = m_database.GetFirmware(), .kind = DbAt(DB_ID_LOG).Number()};
-    if (!DbAt(DB_ID_LOG) || m_device.GetLog(&log, true) != DEV_STS_SUCCESS) {
-        return {};
-    }
-    return Written([&](COsXmlTask& a_text) {
-        AddElement(a_text, "reportlog", [&] {
-            a_text.AddArgument("logtype", log.type.c_str());
-            a_text.AddArgument("totalbytes", static_cast<unsigned long long>(log.size));
-            a_text.AddArgumentCheck("logfilename", log.file.c_str());
-        });
-    });
-}
-
-std::string CDrvUiReports::Debug()
-{
-    const DbDebugSettings& debug = *m_database.GetDebugSettings();
-    return Written([&](COsXmlTask& a_text) {
-        AddElement(a_text, "reportdebug", [&] {
-            a_text.AddArgumentCheck("logging", debug.logging.c_str());
-            a_text.AddArgument("logginglevel", debug.level);
-            a_text.AddArgumentCheck("imagesfromscanner", debug.imagesFromScanner.c_str());
-            a_text.AddArgumentCheck("imagestoapp", debug.imagesToApplication.c_str());
-        });
-    });
-}
-
-// ---- Profiles, and what belongs to them
-
-std::string CDrvUiReports::Profiles()
-{
-    const std::pair<const char*, std::string> folders[] = {
-        {"directory", std::filesystem::path(m_database.ProfileGetUserProfileDirectory()) / "ui"},
-        {"directoryinstalledgraphics", m_database.ProfileGetInstalledProfileGraphicsDirectory()},
-        {"directoryusergraphics", m_database.ProfileGetUserProfileGraphicsDirectory()},
-        {"directoryuserstamps", DbSharedFolder("stamps")},
-    };
-    const std::string report = Written([&](COsXmlTask& a_text) {
-        AddElement(a_text, "reportprofilesdirectory", [&] {
-            for (const auto& [name, folder] : folders) {
-                a_text.AddArgumentSafe(name, folder.c_str());
-            }
-        });
-    });
-    return report + (std::exchange(m_areProfilesChanged, false)
-                         ? m_database.ProfileReportProfileList()
-                         : ProfileItem());
-}
-
-std::string CDrvUiReports::ProfileItem() { return m_database.ProfileReportProfileItem(1); }
-
-std::string CDrvUiReports::Sorter()
-{
-    const std::string rules = m_database.SorterGetXml(g_dbSorterAll, true);
-    return rules.empty() ? rules : DrvSortingReport("completelist", rules);
 }

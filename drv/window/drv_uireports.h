@@ -43,7 +43,9 @@ public:
     std::string ValueChanges();
     std::string AccessChanges();
 
-    std::string Value(const DbSetting& a_setting); // if it shows that
+    // Of one that the window has set, whether it shows it or not.
+    std::string Value(const DbSetting& a_setting);
+    bool IsShown(const DbSetting& a_setting);
     // Of settings that the window asks for. False when one of them has no word for its value.
     bool ValuesOf(const std::vector<std::string>& a_words, std::string* a_report);
     std::string AllCameras(EDBID a_id); // one setting, for each of the four
@@ -64,7 +66,6 @@ private:
     std::string Values(const Ids& a_ids);
     std::string Accesses(const Ids& a_ids);
     std::string WindowList();
-    bool IsShown(const DbSetting& a_setting);
     template <class Function>
     std::string Changed(EDBNOTIFY a_kind, Function a_add);
 

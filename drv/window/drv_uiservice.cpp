@@ -10,9 +10,9 @@
 #include "dev/dev_cdev.h"
 #include "dev/dev_diagnostics.h"
 #include "drv/window/drv_cdrvguiimpl.h"
+#include "drv/window/drv_uitext.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
-#include "os/document/os_xmlelement.h"
 
 class DrvUiServiceCommands : public CDrvUiCommands {
 public:
@@ -120,10 +120,10 @@ public:
     }
     void GetLogFolder(const DrvUiCall& a_call)
     {
-        Answer(a_call, DEV_STS_SUCCESS,
-               "\t<reportlogdirectory>\n\t\t" +
-                   OsXmlMake("directory", COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) +
-                   "\n\t</reportlogdirectory>\n");
+        Answer(
+            a_call, DEV_STS_SUCCESS,
+            DrvUiElement("reportlogdirectory",
+                         DrvUiLine("directory", COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY))));
     }
 
 private:

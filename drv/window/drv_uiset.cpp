@@ -156,8 +156,12 @@ private:
         if (DrvUiIsOneOf(s_farReaching, a_setting)) {
             return AnswerAll(a_call);
         }
-        const std::string log = a_setting->GetId() == DB_ID_LOG ? m_reports.Log() : std::string();
-        Answer(a_call, DRV_STS_SUCCESS, log + m_reports.Changes() + m_reports.ProfileItem());
+        std::string reports = a_setting->GetId() == DB_ID_LOG ? m_reports.Log() : std::string();
+        reports += m_reports.Changes();
+        if (!m_reports.IsShown(a_setting)) {
+            reports += m_reports.Value(a_setting);
+        }
+        Answer(a_call, DRV_STS_SUCCESS, reports + m_reports.ProfileItem());
     }
 
     // Who sets a frame wants it to count: cropping that finds one by itself gives way.

@@ -179,9 +179,9 @@ EOSSTS COsXmlImpl::GetContentLocation(int* a_offset, int* a_length) const
     if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
         return status;
     }
-    const OsXmlAtom& atom = *element;
-    *a_offset = static_cast<int>(m_document.Skipped() + atom.data);
-    *a_length = static_cast<int>(atom.dataLength);
+    const auto [offset, length] = m_document.Place(*element);
+    *a_offset = static_cast<int>(offset);
+    *a_length = static_cast<int>(length);
     return OS_STS_SUCCESS;
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <string>
 
 namespace {
 
@@ -94,8 +95,10 @@ constexpr PropertyFaults s_declarationFaults = {
 // once it has logged what is wrong.
 class Parser {
 public:
-    Parser(const char* a_text, const char* a_end, OsXmlAtoms& a_atoms, OsXmlAtoms& a_declaration)
-        : m_text(a_text), m_end(a_end), m_atoms(a_atoms), m_declaration(a_declaration)
+    Parser(const char* a_text, const char* a_end, OsXmlAtoms& a_atoms, OsXmlAtoms& a_declaration,
+           std::vector<OsXmlParted>& a_parted)
+        : m_text(a_text), m_end(a_end), m_atoms(a_atoms), m_declaration(a_declaration),
+          m_parted(a_parted)
     {
     }
     bool Run();
@@ -107,6 +110,7 @@ private:
     const char* EndTag(const char* a_at);
     const char* Declaration(const char* a_at);
     const char* Cdata(const char* a_at);
+    void CheckParts(const char* a_end);
     const char* EndTagFault(const char* a_name) const;
 
     const char* Abort(const char* a_at, const char* a_what) const
@@ -124,6 +128,7 @@ private:
     const char* const m_end; // where a NUL stands
     OsXmlAtoms& m_atoms;
     OsXmlAtoms& m_declaration;
+    std::vector<OsXmlParted>& m_parted;
     int m_depth = -1;
     uint32_t m_open[OsXmlDocument::ms_maxDepth];
 };
@@ -262,6 +267,8 @@ inline const char* Parser::EndTag(const char* a_at)
     }
     if (open.dataLength == ms_unknownLength) {
         open.dataLength = Offset(a_at) - open.data;
+    } else {
+        CheckParts(a_at);
     }
     open.span = Span();
     --m_depth;
@@ -319,6 +326,54 @@ const char* Parser::Cdata(const char* a_at)
     return close + g_osCdataClose.size();
 }
 
+// Blanks around a section lay the document out. Any other text belongs to the content, and so does
+// a section before the last one.
+void Parser::CheckParts(const char* a_end)
+{
+    uint32_t index = m_open[m_depth];
+    const OsXmlAtom& open = m_atoms[index];
+    const char* begin = m_text + open.name + open.nameLength + 1;
+    while (++index < m_atoms.Count()) {
+        const OsXmlAtom& atom = m_atoms[index];
+        if (atom.type != OS_XML_TYPE_PROPERTY) {
+            return; // it has children
+        }
+        begin = m_text + atom.data + atom.dataLength + 2;
+    }
+    const auto isLayout = [](const char* a_from, const char* a_to) {
+        const std::string_view text(a_from, static_cast<size_t>(a_to - a_from));
+        return text.find_first_not_of(s_blanks) == text.npos;
+    };
+    const char* const data = m_text + open.data;
+    if (!isLayout(begin, data - g_osCdataOpen.size()) ||
+        !isLayout(data + open.dataLength + g_osCdataClose.size(), a_end)) {
+        m_parted.push_back({m_open[m_depth], Offset(begin), static_cast<uint32_t>(a_end - begin)});
+    }
+}
+
+// Without the marks of the sections, and without the blanks between them where there is no other
+// text.
+std::string JoinSections(std::string_view a_parts)
+{
+    std::string whole;
+    std::string sections;
+    bool isPlain = false;
+    for (size_t open = 0; open != a_parts.npos;) {
+        open = a_parts.find(g_osCdataOpen);
+        const std::string_view plain = a_parts.substr(0, open);
+        isPlain = isPlain || plain.find_first_not_of(s_blanks) != plain.npos;
+        whole += plain;
+        if (open != a_parts.npos) {
+            a_parts.remove_prefix(open + g_osCdataOpen.size());
+            const size_t close = a_parts.find(g_osCdataClose);
+            whole += a_parts.substr(0, close);
+            sections += a_parts.substr(0, close);
+            a_parts.remove_prefix(close + g_osCdataClose.size());
+        }
+    }
+    return isPlain ? whole : sections;
+}
+
 } // namespace
 
 bool OsXmlAtoms::Grow()
@@ -348,6 +403,7 @@ void OsXmlDocument::Clear()
 {
     m_atoms.Clear();
     m_declaration.Clear();
+    m_parted.clear();
 }
 
 EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
@@ -384,11 +440,45 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
     }
     memcpy(m_text.Get(), a_text + skipped, length);
     s_tail.copy(m_text.Get() + length, s_tail.size());
-    if (!Parser(m_text.Get(), m_text.Get() + length, m_atoms, m_declaration).Run()) {
+    if (!Parser(m_text.Get(), m_text.Get() + length, m_atoms, m_declaration, m_parted).Run()) {
         Clear();
         return OS_STS_FAILED;
     }
+    return m_parted.empty() ? OS_STS_SUCCESS : JoinParts(length + s_tail.size());
+}
+
+// The text stays as it is: who reads an outer element gets what was written.
+EOSSTS OsXmlDocument::JoinParts(size_t a_length)
+{
+    std::string joined;
+    for (const OsXmlParted& parted : m_parted) {
+        const std::string content = JoinSections({m_text.Get() + parted.begin, parted.length});
+        joined += g_osCdataOpen;
+        OsXmlAtom& element = m_atoms[parted.element];
+        element.data = static_cast<uint32_t>(a_length + joined.size());
+        element.dataLength = static_cast<uint32_t>(content.size());
+        joined.append(content).append(g_osCdataClose);
+    }
+    OsBuffer<char> larger;
+    if (!larger.Alloc(a_length + joined.size() + ms_spare, OS_SOURCE, __LINE__)) {
+        OS_LOG_SEVERE("OsMemAlloc failed...");
+        Clear();
+        return OS_STS_NOROOM;
+    }
+    memcpy(larger.Get(), m_text.Get(), a_length);
+    joined.copy(larger.Get() + a_length, joined.size());
+    m_text = std::move(larger);
     return OS_STS_SUCCESS;
+}
+
+std::pair<size_t, size_t> OsXmlDocument::Place(const OsXmlAtom& a_element) const
+{
+    for (const OsXmlParted& parted : m_parted) {
+        if (&m_atoms[parted.element] == &a_element) {
+            return {m_skipped + parted.begin, parted.length};
+        }
+    }
+    return {m_skipped + a_element.data, a_element.dataLength};
 }
 
 bool OsXmlDocument::IsCdata(const OsXmlAtom& a_element) const

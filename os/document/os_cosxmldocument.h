@@ -8,6 +8,7 @@
 #include <emmintrin.h>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_status.h"
@@ -71,6 +72,13 @@ private:
 inline constexpr std::string_view g_osCdataOpen = "<![CDATA[";
 inline constexpr std::string_view g_osCdataClose = "]]>";
 
+// The content of an element that is written in several parts, with CDATA sections among them.
+struct OsXmlParted {
+    uint32_t element; // its number among the atoms
+    uint32_t begin;   // of the parts, in the text
+    uint32_t length;
+};
+
 class OsXmlDocument {
 public:
     static constexpr int ms_maxDepth = 64;
@@ -85,7 +93,6 @@ public:
 
     const OsXmlAtoms& Atoms() const { return m_atoms; }
     const OsXmlAtoms& Declaration() const { return m_declaration; }
-    uint32_t Skipped() const { return m_skipped; } // blanks before the copy begins
 
     std::string_view Name(const OsXmlAtom& a_atom) const
     {
@@ -96,6 +103,8 @@ public:
         return {m_text.Get() + a_atom.data, a_atom.dataLength};
     }
     bool IsCdata(const OsXmlAtom& a_element) const;
+    // Where the content stands in the text that was loaded: its begin and its length.
+    std::pair<size_t, size_t> Place(const OsXmlAtom& a_element) const;
 
     // Null in a document without elements.
     const OsXmlAtom* Root() const { return m_atoms.Count() == 0 ? nullptr : m_atoms.First(); }
@@ -115,7 +124,10 @@ public:
 private:
     friend class OsXmlTerminated;
 
-    OsBuffer<char> m_text;
+    EOSSTS JoinParts(size_t a_length);
+
+    OsBuffer<char> m_text; // and behind it the contents that had to be joined
+    std::vector<OsXmlParted> m_parted;
     uint32_t m_skipped = 0;
     OsXmlAtoms m_atoms;
     OsXmlAtoms m_declaration;

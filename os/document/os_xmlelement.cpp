@@ -40,7 +40,7 @@ std::string OsXmlElement(std::string_view a_xml, std::string_view a_name)
     return elements.Next() ? std::string(elements.Content()) : std::string();
 }
 
-// Two sections would not do: readers keep the last one.
+// Two sections would not do: most readers keep only one of them.
 std::string OsXmlWrapped(std::string_view a_text)
 {
     std::string parted(a_text);

@@ -60,6 +60,7 @@ struct ThreadRecord {
     std::atomic<EOSTHREADSTATE> state{OS_THREADSTATE_ENDED};
     std::atomic<uint64_t> id{0}; // of the last thread that ran
     std::atomic<int> userStatus{0};
+    std::atomic<bool> isStuck{false}; // it can't be ended, and nobody waits for it again
 
     OsMutex mutex; // held for every change of what somebody waits for
     OsCondition changed;
@@ -192,6 +193,7 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
     record.command = OS_THREADCMD_RUN;
     record.report = std::nullopt;
     record.id = 0;
+    record.isStuck = false;
     record.state = OS_THREADSTATE_RUNNING;
     try {
         const OsGuard guard(m_threadMutex);
@@ -279,6 +281,9 @@ EOSSTS COsThreadImpl::Stop(bool a_ignoreSelf, int a_milliseconds)
                       record.name.c_str());
         Exit();
     }
+    if (IsRunning() && record.isStuck) {
+        return OS_STS_SUCCESS;
+    }
     if (IsRunning()) {
         OS_LOG_DEBUG("thr>>> stopping...<%s>", record.name.c_str());
         record.command = OS_THREADCMD_HALT;
@@ -290,6 +295,7 @@ EOSSTS COsThreadImpl::Stop(bool a_ignoreSelf, int a_milliseconds)
             Cancel();
             if (!WaitForEnd(s_cancelLimit)) {
                 OS_LOG_SEVERE("thr>>> it can't be terminated either...<%s>", record.name.c_str());
+                record.isStuck = true;
                 return OS_STS_SUCCESS;
             }
         }

@@ -2,8 +2,8 @@
 
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 
+#include "os/config/os_cfgsecret.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/file/os_cosfile.h"
 
@@ -15,11 +15,9 @@ void COsCfgImpl::Dump(const char* a_name)
     }
     std::string text;
     ForEachValue([&](const char* a_section, const char* a_key, const char* a_value) {
-        const bool isSecret =
-            *a_value != '\0' && (std::strstr(a_key, "Password") != nullptr ||
-                                 std::strstr(a_key, "EncryptionProfile") != nullptr);
-        text +=
-            std::string(a_section) + " " + a_key + "=<" + (isSecret ? "********" : a_value) + ">\n";
+        const bool isHidden = *a_value != '\0' && OsCfgIsSecret(a_key);
+        text.append(a_section).append(" ").append(a_key).append("=<");
+        text.append(isHidden ? g_osCfgSecret : a_value).append(">\n");
     });
     const std::string path = std::string(folder) + "/tavoscfg_" + a_name + ".txt";
     std::ignore = COsFile::WriteFile(path.c_str(), text.c_str()); // it logs what goes wrong

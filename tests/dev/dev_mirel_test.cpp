@@ -10,6 +10,7 @@
 
 #include "db/model/db_cdbversion.h"
 #include "dev/dev_cdevscan.h"
+#include "dev/dev_logpackage.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "tests/dev/device_session.h"
@@ -190,6 +191,22 @@ TEST_P(EachCall, OneThatHangsIsLeftBehind)
     session.Control("sheets 1");
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.Next(&output), DEV_STS_SUCCESS);
+}
+
+// No scan is needed for that, and no end of a session waits for it.
+TEST_P(EachCall, OneThatHangsOverItsLogIsLeftBehind)
+{
+    MirelSession session("on getdebuglog 1 hang", GetParam());
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    std::string report;
+    ASSERT_EQ(session.device.LogPackage().Progress(
+                  "begin", {.file = session.Tree().Path("logs.qnl"), .isOfScanner = true}, &report),
+              DEV_STS_SUCCESS);
+    ASSERT_TRUE(
+        WaitUntil([&] { return session.Log().find("getdebuglog waits") != std::string::npos; }));
+    session.device.SessionEnd();
+    session.device.InterfaceClose();
+    EXPECT_THAT(session.Log(), HasSubstr(" interfaceclose "));
 }
 
 TEST(Mirel, OpeningsNeedTheFeedersOnly)

@@ -13,6 +13,8 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
+#include "os/file/resource/os_cosresource.h"
+#include "os/usb/os_cosusb.h"
 #include "tests/dev/device_session.h"
 #include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
@@ -287,6 +289,56 @@ TEST(DeviceSession, AFlatbedStandsBesideTheFeeder)
     EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
     ASSERT_EQ(images.size(), 1u);
     EXPECT_EQ(images[0]["cameraid"], "flatbed");
+    session.device.Scan().End();
+
+    // Its button is one of the scanner's panel, and only the feeder's library knows which.
+    session.Control("lose buttonevent\nbutton 4");
+    session.Control("button 1", "tav900flatbed");
+    EXPECT_TRUE(WaitUntil([&] {
+        session.device.ApplyNews();
+        return session.Events() == "devicebutton ";
+    }));
+    EXPECT_THAT(session.Log(), HasSubstr(" getocpbutton "));
+}
+
+// A driver of the system's own drives it, and others find it in the list of scanners.
+TEST(DeviceSession, AFlatbedOfTheSystemIsOnlyListed)
+{
+    struct Case {
+        const char* number;
+        EOSSTS found;
+    };
+    for (const auto& [number, found] :
+         {Case{"0815", OS_STS_SUCCESS}, Case{"99", OS_STS_FILENOTFOUND}}) {
+        std::string folder; // for as long as the configuration needs it
+        DeviceSession session;
+        folder = session.Tree().Path("own");
+        std::string config = "<devdevicelist><devicelist><device><group>flatbed</group>"
+                             "<devicetype>flatbedaccessory</devicetype><model>flat</model>"
+                             "<devicefriendlyname>Morva flat</devicefriendlyname>"
+                             "<minimumserialnumber>100</minimumserialnumber>"
+                             "<usb><vid>0x1209</vid><pid>0x0002</pid></usb></device>"
+                             "</devicelist></devdevicelist>";
+        InstalledTree::Write(folder + "/device.dll.so", "library");
+        ASSERT_EQ(COsResource::Update((folder + "/device.dll.so").c_str(), "DEVICECONFIG",
+                                      OS_RESOURCETYPE_TEXT, config.size(), config.data(), false,
+                                      nullptr),
+                  OS_STS_SUCCESS);
+        InstalledTree::Write(folder + "/flat/oslib/" + DbAt(DB_ID_DEVICEDLL).Text() + ".so", "");
+        for (const auto& [tag, value] : {std::pair(OS_CFGTAG_HOME_DIRECTORY, folder.c_str()),
+                                         std::pair(OS_CFGTAG_SYSTEM_DIRECTORY, folder.c_str()),
+                                         std::pair(OS_CFGTAG_MODEL_DIRECTORY, "flat")}) {
+            std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, tag, value);
+        }
+        DbAt(DB_ID_FIRMWARE)->SetDefaultLong(DB_ID_FIRMWARE_ENUM_FLATBED);
+        session.database.Config().SetString("devicefilename", "flat");
+        session.database.Config().SetString("devicefriendlyname", "Morva flat");
+        session.database.Config().SetString("serialnumber", number);
+
+        ASSERT_EQ(session.device.InterfaceOpen(DEV_DRIVER_WIA), DEV_STS_SUCCESS);
+        EXPECT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
+        EXPECT_EQ(COsUsb().IsResourceAvailable("flat"), found) << number;
+    }
 }
 
 TEST(DeviceSession, AFailedSessionCanBeTriedAgain)

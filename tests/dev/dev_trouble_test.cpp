@@ -92,6 +92,17 @@ TEST(DeviceTrouble, ASessionGivesBackWhatItClaimed)
     EXPECT_THAT(driver.Log(), HasSubstr(" resourceend "));
 }
 
+// A library's threads may be late, and the driver has closed it.
+TEST(DeviceTrouble, CallsOfAClosedLibraryReachNothing)
+{
+    RunningDriver driver({"haunt imageavailable", "haunt buttonevent", "haunt connectionchange"});
+    RunningDriver::KeepServices();
+    for (int round = 0; round < 3; ++round) {
+        ASSERT_EQ(driver.Open().Status(), "success");
+        EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+    }
+}
+
 // The driver goes on without it, and so do its other threads.
 TEST(DeviceTrouble, ALibraryThatHangsIsLeftAlone)
 {
@@ -107,4 +118,17 @@ TEST(DeviceTrouble, ALibraryThatHangsIsLeftAlone)
     const std::string log = driver.Log();
     EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
     EXPECT_TRUE(driver.Log() == log) << "nobody has called it";
+}
+
+TEST(DeviceTrouble, ALibraryThatHangsBehindTheCallersBackEndsNoCloser)
+{
+    RunningDriver driver({"on getlog 1 hang"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const std::string begin = "<export><id>qnlogprogress</id><action>begin</action><filename>" +
+                              driver.Tree().Path("logs.qnl") + "</filename></export>";
+    ASSERT_EQ(driver.Do(begin).Status(), "success");
+    ASSERT_TRUE(WaitUntil([&] { return driver.Log().find("getlog waits") != std::string::npos; }));
+    EXPECT_EQ(driver.Do("<appinput/>").Status(), "busy") << "it isn't awaited for ever";
+    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
 }

@@ -7,30 +7,27 @@
 #include <unistd.h>
 
 #include "drv/driverentry.h"
+#include "os/document/os_xmlelement.h"
 #include "os/start/os_coscfgroots.h"
+#include "tests/simulator/device_library.h"
+#include "tests/support/damage.h"
 #include "tests/support/other_model.h"
 #include "tests/support/own_network.h"
 #include "tests/support/running_driver.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
+namespace fs = std::filesystem;
 
 static const char* const s_success = "<status>success</status>";
 static const char* const s_fail = "<status>fail</status>";
 
-// A library of events that says what it was told.
+// Beside the library under test.
 static void InstallEvents()
 {
-    const std::string file =
-        std::filesystem::path(OsCfgOwnFile()).parent_path() / "lunefold.dll.so";
-    const std::string compiler =
-        "cc -shared -fPIC -x c - -o " + file + (sizeof(void*) == 4 ? " -m32" : "");
-    FILE* const source = popen(compiler.c_str(), "w");
-    fputs("#include <stdio.h>\n"
-          "const char* DeviceEvent(const char* task) { static char reply[9999];\n"
-          "snprintf(reply, sizeof reply, \"<status>success</status>%s\", task); return reply; }\n",
-          source);
-    ASSERT_EQ(pclose(source), 0);
+    const std::string name = "lunefold.dll.so";
+    fs::copy_file(fs::path(DeviceLibrary::Path("tav100")).parent_path() / name,
+                  fs::path(OsCfgOwnFile()).parent_path() / name);
 }
 
 TEST(Entries, DeviceEventComesFromALibraryBesideTheDriver)
@@ -48,11 +45,38 @@ TEST(Entries, DeviceEventComesFromALibraryBesideTheDriver)
                              "</callername></interfaceopen></task>")
                                 .c_str()),
                 AllOf(HasSubstr("<interfaceopen><inherit>true</inherit><callername>"),
-                      HasSubstr(caller + "</callername></interfaceopen></task>")));
+                      HasSubstr(caller + "</callername></interfaceopen>")));
     EXPECT_THAT(DeviceEvent("<task><other></other></task>"), HasSubstr("<other>"));
     EXPECT_THAT(DeviceEvent("<task><interfaceclose></interfaceclose></task>"),
                 HasSubstr("<interfaceclose>"));
     EXPECT_THAT(DeviceEvent("<task><other></other></task>"), HasSubstr(s_fail)) << "closed";
+}
+
+TEST(Entries, AnswerDamagedTasks)
+{
+    if (!IsRunAs("events")) {
+        return;
+    }
+    UseOwnNetwork();
+    const InstalledTree tree;
+    InstallEvents();
+    const std::string tasks[] = {"<interfaceopen><callername>x</callername></interfaceopen>",
+                                 "<other><id>7</id></other>",
+                                 "<logbegin></logbegin>",
+                                 "<logend></logend>",
+                                 "<checkfiles></checkfiles>",
+                                 "<interfaceclose></interfaceclose>"};
+    std::minstd_rand random(18);
+    for (const auto entry : {DeviceEvent, LogCollector}) {
+        for (int round = 0; round < 500; ++round) {
+            const std::string task = "<task>" + tasks[random() % std::size(tasks)] + "</task>";
+            const std::string sent = round % 2 == 0 ? task : Damage(task, random);
+            const char* const reply = entry(sent.c_str());
+            ASSERT_NE(reply, nullptr) << sent;
+            EXPECT_NE(OsXmlElement(reply, "status"), "") << sent;
+        }
+        EXPECT_THAT(entry("<task><interfaceclose></interfaceclose></task>"), HasSubstr("status"));
+    }
 }
 
 TEST(Entries, DataEntryLeavesTheProcessItsDriver)

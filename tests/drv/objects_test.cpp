@@ -4,6 +4,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbtable.h"
@@ -225,11 +226,11 @@ TEST(Override, IsAFileThatIsReadOnce)
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
     const std::string file = driver.Tree().Path("override.xml");
-    const auto set = [&](const std::string& a_text) {
+    const auto set = [&](const std::string& a_text, size_t a_more = 0) {
         InstalledTree::Write(file, a_text);
         return driver
             .Do("<set><id>customoverride</id><datafile><filename>" + file +
-                "</filename><datasize>" + std::to_string(a_text.size()) +
+                "</filename><datasize>" + std::to_string(a_text.size() + a_more) +
                 "</datasize><dataoffset>0</dataoffset></datafile></set>")
             .Status();
     };
@@ -239,7 +240,15 @@ TEST(Override, IsAFileThatIsReadOnce)
     EXPECT_EQ(Db().GetOverride()->documentType, DB_ID_DOCUMENTTYPE_ENUM_PHOTO);
     EXPECT_EQ(set("<override><documenttype>papyrus</documenttype></override>"), "fail");
     EXPECT_EQ(set(""), "fail");
-    EXPECT_EQ(set("<override><documenttype>text</documenttype></override>"), "success");
+    const auto memory = [] { // in kilobytes, at the most so far
+        rusage usage = {};
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss;
+    };
+    const long before = memory();
+    EXPECT_EQ(set("<override><documenttype>text</documenttype></override>", 2'000'000'000),
+              "success");
+    EXPECT_LT(memory(), before + 1'000'000) << "for as much as was sent, not as was said";
     EXPECT_EQ(driver.Do(Reset("customoverride")).Status(), "success");
     EXPECT_EQ(Db().GetOverride()->documentType, 0);
 }

@@ -3,10 +3,31 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "os/document/os_xmlelement.h"
 #include "tests/support/other_model.h"
 #include "tests/support/running_driver.h"
 
 using testing::HasSubstr;
+
+class SettingsOf : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(EachModel, SettingsOf, testing::Values("tav100", "tav900"));
+
+TEST_P(SettingsOf, AreAllThereThatAreListed)
+{
+    if (!IsRunAs(GetParam())) {
+        return;
+    }
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const std::string list = driver.Get("idlist").text;
+    int count = 0;
+    for (OsXmlElements ids(list, "id"); ids.Next(); ++count) {
+        const std::string id(ids.Content());
+        const std::string status = driver.Get(id).Status();
+        EXPECT_TRUE(status == "success" || status == "notavailable") << id << ": " << status;
+    }
+    EXPECT_GT(count, 100);
+}
 
 TEST(Settings, OfTheSheetReachEachOtherAndTheScanner)
 {

@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <filesystem>
+#include <gtest/gtest.h>
 
 #include "drv/driverentry.h"
 #include "os/config/os_coscfg.h"
@@ -79,6 +80,11 @@ DriverReply RunningDriver::Open()
     return opened.Status() == "success"
                ? Do("<sessionbegin><language>en_usa</language></sessionbegin>")
                : opened;
+}
+
+void RunningDriver::KeepServices()
+{
+    EXPECT_EQ(DriverReply{DataEntry("<task><interfaceopen/></task>")}.Status(), "success");
 }
 
 DriverReply RunningDriver::Next()

@@ -7,7 +7,10 @@
 #include <utility>
 #include <vector>
 
+#include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
+#include "os/config/os_cfgsecret.h"
+#include "os/file/os_ownedfile.h"
 #include "os/file/os_treewalk.h"
 #include "os/file/package/os_packagewriter.h"
 
@@ -152,6 +155,29 @@ EOSSTS OsFilePackageData::WriteFolder(OsPackageWriter& a_package, OsPackageEntry
     return status == OS_STS_SUCCESS ? m_progress.EndFile() : status;
 }
 
+// Packages of logs leave the house, and settings may have passwords. Without any the text is empty:
+// the file can go as it is.
+static std::string WithoutSecrets(const std::string& a_path)
+{
+    std::string text;
+    uid_t owner = 0;
+    if (!OsStrLower(a_path).ends_with(".ini") ||
+        OsReadOwnedFile(a_path, -1, &text, &owner) != OS_STS_SUCCESS) {
+        return {};
+    }
+    std::string cleaned;
+    bool hasSecret = false;
+    for (std::string_view rest = text; !rest.empty();) {
+        const std::string_view line = OsStrTake(&rest, '\n');
+        const size_t value = line.find('=') + 1;
+        const bool isSecret = value != 0 && OsCfgIsSecret(line.substr(0, value));
+        cleaned.append(isSecret ? line.substr(0, value) : line);
+        cleaned.append(isSecret ? g_osCfgSecret : "").append("\n");
+        hasSecret = hasSecret || isSecret;
+    }
+    return hasSecret ? cleaned : "";
+}
+
 EOSSTS OsFilePackageData::WriteFile(OsPackageWriter& a_package, OsPackageEntry a_entry,
                                     const Item& a_item)
 {
@@ -160,7 +186,9 @@ EOSSTS OsFilePackageData::WriteFile(OsPackageWriter& a_package, OsPackageEntry a
         return m_progress.EndFile();
     }
     COsFile content;
-    if (OsOpenForPackage(&content, source) != OS_STS_SUCCESS) {
+    const std::string cleaned = WithoutSecrets(source);
+    if ((cleaned.empty() ? OsOpenForPackage(&content, source)
+                         : OsOpenTextForPackage(&content, cleaned)) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Cannot get file contents...<%s>", source.c_str());
         const EOSSTS status = a_package.Add(a_entry);
         return status == OS_STS_SUCCESS ? m_progress.EndFile() : status;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 
@@ -102,8 +103,7 @@ EOSSTS OsPackageWriter::Add(const OsPackageEntry& a_entry)
     return OS_STS_SUCCESS;
 }
 
-// A file that says why there is no better one. It goes when it is closed.
-static EOSSTS OpenReason(COsFile* a_file, EOSSTS a_reason)
+EOSSTS OsOpenTextForPackage(COsFile* a_file, std::string_view a_text)
 {
     char path[g_osPathSize] = {};
     EOSSTS status = COsFile::GetTempName(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), path,
@@ -116,11 +116,20 @@ static EOSSTS OpenReason(COsFile* a_file, EOSSTS a_reason)
         OS_LOG_ERROR("Open failed...<%s>", path);
         return status;
     }
-    if (a_file->Printf("Unable to package file: eossts=0x%x\r\n", a_reason) < 0) {
+    size_t written = 0;
+    if (a_file->Write(a_text.data(), a_text.size(), &written) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Write failed...<%s>", path);
         return OS_STS_FAILED;
     }
     return a_file->SetFilePointer64(OS_FILEPOINTER_START, 0);
+}
+
+// Why there is nothing better.
+static EOSSTS OpenReason(COsFile* a_file, EOSSTS a_reason)
+{
+    char text[64];
+    COsString::SStrPrintf(text, sizeof text, "Unable to package file: eossts=0x%x\r\n", a_reason);
+    return OsOpenTextForPackage(a_file, text);
 }
 
 // Behind the place of the entry, which then tells the length.

@@ -57,3 +57,5 @@ bool OsIsLeftOut(const OsFoundFile& a_file, bool a_withImages);
 // Opens a file that goes into a package. One that can't be read doesn't stop the package: a line
 // that says why stands for it.
 EOSSTS OsOpenForPackage(COsFile* a_file, const std::string& a_path);
+// A text that goes there in place of a file. It lies in one that vanishes when it is closed.
+EOSSTS OsOpenTextForPackage(COsFile* a_file, std::string_view a_text);

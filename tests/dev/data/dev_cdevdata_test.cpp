@@ -101,7 +101,7 @@ protected:
     {
         const char* reply = nullptr;
         m_session.device.GetDevData()->DataEntry(("<task id='7'>" + a_command + "</task>").c_str(),
-                                                 &reply);
+                                                 &reply, &m_session.device);
         return OsXmlElement(reply, "status");
     }
     std::string Report(const std::string& a_more = "")
@@ -241,7 +241,7 @@ TEST_F(DeviceHistory, OddTasksEndInAStatus)
         "<export/>",
         "<manageget/>",
         "<manageclear/>",
-        "<debugget/>",
+        "<debugset><debugtypes><value>all</value></debugtypes></debugset>",
         get + "</manageget>",
         get + file + "<serialnumber>../..</serialnumber></manageget>",
         get + file + "<serialnumber>1</serialnumber><timedate>2020-01-01</timedate></manageget>",

@@ -46,9 +46,12 @@ SECOND_PROCESS(UiProgram)
         for (int i = 0; i < s_settings; ++i) {
             program.Say("<setvalue><id>contrast</id><value>5</value></setvalue>");
         }
+        for (int i = 0; i < s_settings; ++i) {
+            program.Hear();
+        }
     } else if (way == "freezes") {
         program.Say("<ready>" + std::to_string(getpid()) + "</ready>");
-        std::this_thread::sleep_for(60s);
+        raise(SIGSTOP);
     }
     program.Say("<ready/>");
     program.HearUntil("<leave/>");
@@ -146,7 +149,8 @@ TEST_F(Link, EndsWhateverItsProgramDoes)
 
         done.clear(); // the next one is as good as the first
         ASSERT_TRUE(Start("hurries"));
-        ASSERT_TRUE(WaitUntil([&] { return Count() == s_settings + 1; }));
+        const auto isDone = [&] { return Count() == s_settings + 1; };
+        ASSERT_TRUE(WaitUntil(isDone) || WaitUntil(isDone)); // each is logged: a busy disk is slow
         EXPECT_EQ(done.back(), std::to_string(s_settings + 1) + " ready");
         const auto start = std::chrono::steady_clock::now();
         link.Stop("<leave/>");

@@ -73,6 +73,8 @@ TEST(UiCommands, SetValuesAndTellWhatFollows)
                 AllOf(HasSubstr("success"), HasSubstr("<id>contrast</id>\n\t\t<value>7</value>"),
                       HasSubstr("<profilestate>modified</profilestate>")));
     EXPECT_EQ(window.Get("contrast").Value(), "7") << "what the front end sees";
+    EXPECT_THAT(window.Set("documenttype", "photo"), HasSubstr("<value>photo</value>"))
+        << "though it isn't shown";
     for (const char* const bad : {"12x", "99999", "99999999999999999999", "0x5"}) {
         EXPECT_THAT(window.Set("contrast", bad),
                     AllOf(HasSubstr("badvalue"), HasSubstr("<value>7</value>")))

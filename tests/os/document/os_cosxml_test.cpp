@@ -258,6 +258,37 @@ static int ReadAll(COsXml& a_xml)
     return elements;
 }
 
+TEST(COsXml, ATextInSeveralPartsArrivesWhole)
+{
+    struct Case {
+        const char* element;
+        const char* content;
+    };
+    for (const auto& [element, content] : {
+             Case{"<v>x<![CDATA[<y>]]>z</v>", "x<y>z"},
+             Case{"<v a='1'>x <![CDATA[&]]> y\n</v>", "x & y\n"},
+             Case{"<v>></v>", ">"},
+             Case{"<v>><![CDATA[<]]></v>", "><"},
+             Case{"<v><![CDATA[a]]]]><![CDATA[>b]]></v>", "a]]>b"},
+             Case{"<v>\n <![CDATA[a]]>\n <![CDATA[b]]>\n</v>", "ab"},
+             Case{"<v>\n <![CDATA[ a ]]>\n</v>", " a "},
+             Case{"<v><![CDATA[]]></v>", ""},
+         }) {
+        COsXml xml;
+        const std::string text = std::string("\n<r>") + element + "<w>1</w></r>";
+        ASSERT_EQ(OS_STS_SUCCESS, xml.DocumentLoad(text.c_str())) << element;
+        EXPECT_EQ(element + std::string("<w>1</w>"), Content(xml)) << "as it was written";
+        ASSERT_EQ(OS_STS_SUCCESS, xml.NodeChild());
+        EXPECT_EQ(content, Content(xml)) << element;
+        int offset = 0;
+        int length = 0;
+        EXPECT_EQ(OS_STS_SUCCESS, xml.NodeGetContentLocation(&offset, &length));
+        EXPECT_LE(static_cast<size_t>(offset + length), text.find("<w>"));
+        ASSERT_EQ(OS_STS_SUCCESS, xml.NodeSibling());
+        EXPECT_EQ("1", Content(xml));
+    }
+}
+
 TEST(COsXml, BrokenTextsEndInAStatus)
 {
     std::mt19937 random(20240229);

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "os/file/os_cosfile.h"
 #include "os/file/resource/os_cosresource.h"
 #include "os/usb/os_cosusb.h"
+#include "tests/simulator/device_library.h"
 #include "tests/support/running_services.h"
 #include "tests/support/second_process.h"
 
@@ -14,13 +16,13 @@ constexpr const char* s_scannerWithFlatbed =
     "<resourcedevicefilename>flat</resourcedevicefilename></device>";
 
 // Opens a simulated scanner, which every process finds.
-EOSSTS OpenSimulated(COsUsb& a_usb)
+EOSSTS OpenSimulated(COsUsb& a_usb, COsFile* a_library = nullptr)
 {
     constexpr const char* devices =
         "<devicelist><device><group>models</group><devicetype>adf</devicetype>"
         "<model>tav100</model><usb><vid>0x1209</vid><pid>0x0001</pid></usb></device></devicelist>";
     OsUsbFind device;
-    EOSSTS status = a_usb.Init(OS_USBWIRE_USB, devices, "<simulation>true</simulation>", nullptr);
+    EOSSTS status = a_usb.Init(OS_USBWIRE_USB, devices, "<simulation>true</simulation>", a_library);
     if (status == OS_STS_SUCCESS) {
         status = a_usb.FindFirstConnected(&device, "models");
     }
@@ -138,6 +140,29 @@ TEST_F(UsbProcesses, LockOneScanner)
         EXPECT_EQ(OS_STS_SUCCESS, usb.Lock(0));
         EXPECT_EQ(OS_STS_SUCCESS, usb.Unlock());
     }
+}
+
+TEST(SimulatedUsb, TalksWithTheLibraryThatSimulates)
+{
+    const RunningServices services;
+    COsFile library;
+    COsFile other;
+    ASSERT_EQ(OS_STS_SUCCESS, library.SharedLibraryLoad(DeviceLibrary::Path("tav100").c_str()));
+    EXPECT_EQ(OS_STS_FAILED, OpenSimulated(*OS_NEED(COsUsb), &other)) << "it isn't loaded";
+    COsUsb usb;
+    ASSERT_EQ(OS_STS_SUCCESS, OpenSimulated(usb, &library));
+    std::string text = "a line of a page";
+    const auto transfer = [&](EOSUSBIOCTL a_code) {
+        unsigned count = 0;
+        EXPECT_EQ(OS_STS_SUCCESS,
+                  usb.Ioctl(a_code, nullptr, 0, reinterpret_cast<unsigned char*>(text.data()),
+                            static_cast<unsigned>(text.size()), &count, 1000));
+        return count;
+    };
+    EXPECT_EQ(text.size(), transfer(OS_USBIOCTL_BULKOUT));
+    text.assign(text.size(), '-');
+    EXPECT_EQ(text.size(), transfer(OS_USBIOCTL_BULKIN));
+    EXPECT_EQ("a line of a page", text);
 }
 
 } // namespace

@@ -143,6 +143,24 @@ TEST_F(GatherPackages, DeletesWhatIsSafeInThePackageAndNothingElse)
     EXPECT_TRUE(fs::exists(Path("keep/b")));
 }
 
+TEST_F(GatherPackages, PasswordsStayInTheHouse)
+{
+    const std::string plain = "[dsIdentity]\r\nForceDebug=1\r\n";
+    Write("driver/local.INI", plain);
+    Write("driver/const.ini", "[EncryptionProfiles]\nPfxFile=a.pfx\nPfxPassword=open sesame\n"
+                              ";pdfrasterpfxpassword00=open sesame\n"
+                              "EncryptionProfile00=<passwordUser>open sesame</passwordUser>\n[x]");
+    EXPECT_EQ(OS_STS_SUCCESS, Add("driver", nullptr, true));
+    EXPECT_EQ(OS_STS_SUCCESS, Create());
+    EXPECT_TRUE(fs::exists(Path("driver/const.ini"))) << "the package hasn't all of it";
+    EXPECT_EQ(OS_STS_SUCCESS,
+              COsFile::Unpackage(Path("back").c_str(), m_package.c_str(), false, nullptr, false));
+    EXPECT_EQ(plain, InstalledTree::Read(Path("back/driver/local.INI")));
+    EXPECT_EQ("[EncryptionProfiles]\nPfxFile=a.pfx\nPfxPassword=********\n"
+              ";pdfrasterpfxpassword00=********\nEncryptionProfile00=********\n[x]\n",
+              InstalledTree::Read(Path("back/driver/const.ini")));
+}
+
 TEST_F(GatherPackages, ABadPlaceOnTheDiskCostsOneFile)
 {
     Write("logs/a", std::string(100'000, 'a'));

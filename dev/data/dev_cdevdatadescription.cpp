@@ -1,0 +1,119 @@
+// What is remembered of a scanner, and the logs that tell it.
+
+#include <algorithm>
+
+#include "db/core/db_cdatabase.h"
+#include "dev/data/dev_cdevdata.h"
+#include "dev/data/dev_cdevdatafolder.h"
+#include "dev/data/dev_cdevdatalogfacts.h"
+#include "dev/dev_cdev.h"
+#include "dev/dev_devicelog.h"
+#include "os/base/os_coslog.h"
+#include "os/base/text/os_strgive.h"
+#include "os/file/os_ownedfile.h"
+
+// A file that says the same already needs no new one: each costs a wait for the disk.
+static void KeepDeviceXml(const DevDataFolder& a_folder, const DevScannerFacts& a_facts)
+{
+    const std::string path = a_folder.Path("device.xml");
+    const std::string text = DevWriteLog(GLI_TYPE_DEVICEXML, a_facts, nullptr);
+    std::string before;
+    uid_t owner = 0;
+    if (OsReadOwnedFile(path, -1, &before, &owner) == OS_STS_SUCCESS && before == text) {
+        return;
+    }
+    if (COsFile::ReplaceFile(path.c_str(), text.data(), text.size()) != OS_STS_SUCCESS) {
+        OS_LOG_SEVERE("Open failed...<%s>", path.c_str());
+    }
+}
+
+void CDevData::UpdateDeviceXml(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev& a_device) const
+{
+    const DevDataScanner scanner(a_part, a_database, m_serialNumbers.at(a_part));
+    DevScannerFacts facts = DevKnownFacts(a_part, a_database);
+    facts.device["serialnumber"] = scanner.serialNumber;
+    if (scanner.serialNumber.empty() ||
+        !DevAskMeters(a_part, a_database, a_device, &facts.device)) {
+        OS_LOG_ERROR("Our device isn't online, so we're not going to write device.xml...<%s> <%s>",
+                     scanner.serialNumber.c_str(),
+                     DevWriteLog(GLI_TYPE_DEVICEXML, facts, nullptr).c_str());
+        return;
+    }
+    DevDataFolder folder;
+    if (folder.Open(scanner.folder, scanner.serialNumber) == OS_STS_SUCCESS) {
+        KeepDeviceXml(folder, facts);
+    }
+}
+
+// A feeder is only asked when somebody has changed its meters: else we remember them, since each
+// opening and each scan ends with that.
+static DevFacts MetersForLog(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev& a_device)
+{
+    DevFacts meters;
+    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
+    if (!isFlatbed && !a_device.SetUpdateMeters(false)) {
+        return {};
+    }
+    if (DevAskMeters(a_part, a_database, a_device, &meters)) {
+        return meters;
+    }
+    if (!isFlatbed) {
+        a_device.SetUpdateMeters(true); // the next log asks again
+    }
+    return {};
+}
+
+// A flatbed may have come with a package of its own.
+static void TellPackages(DeviceLog* a_log, const DevScannerFacts& a_facts)
+{
+    const auto tell = [&a_facts](const char* a_element) {
+        const std::string& device = a_facts.device.at(a_element);
+        const auto other = a_facts.flatbed.find("cdname");
+        const bool isOne = other == a_facts.flatbed.end() || other->second.empty() ||
+                           other->second == a_facts.device.at("cdname");
+        return isOne ? device : device + " / " + a_facts.flatbed.at(a_element);
+    };
+    a_log->packageName = tell("cdname");
+    a_log->packageVersion = tell("versioncd");
+}
+
+bool CDevData::GetLog(EGLI_TYPE a_layout, DeviceLog* a_log, CDatabase& a_database,
+                      CDev& a_device) const
+{
+    OS_LOG_DEBUG(">>> CDevData::GetLog(%d)", a_layout);
+    const EDBID_FIRMWARE part = a_log->part;
+    const DevDataScanner scanner(part, a_database, m_serialNumbers.at(part));
+    DevFacts meters = MetersForLog(part, a_database, a_device);
+    DevScannerFacts facts = DevKnownFacts(part, a_database);
+    facts.device["serialnumber"] = scanner.serialNumber;
+    if (a_layout == GLI_TYPE_COLUMNS) {
+        facts.device["timedate"] = DbAt(DB_ID_TIMEDATE).Text();
+    }
+    const CDbConfig& config = a_database.Config();
+    DevAddInstalled(part,
+                    config.Exists("modeldirectoryflatbed")
+                        ? OsStrOr(config.GetString("modeldirectoryflatbed"))
+                        : "",
+                    &facts);
+    {
+        DevDataFolder folder;
+        if (folder.Open(scanner.folder, scanner.serialNumber) != OS_STS_SUCCESS) {
+            return false;
+        }
+        DevFacts remembered = DevRememberedFacts(folder.Path());
+        const bool isNews = std::ranges::any_of(meters, [&remembered](const auto& a_meter) {
+            return remembered[a_meter.first] != a_meter.second;
+        });
+        facts.device.merge(meters);
+        facts.device.merge(remembered); // what nobody has told now
+        if (isNews && !scanner.serialNumber.empty()) {
+            KeepDeviceXml(folder, facts);
+        }
+    }
+    a_log->text = DevWriteLog(a_layout, facts, &a_database);
+    a_log->packageName = a_log->packageVersion = {};
+    if (a_layout == GLI_TYPE_TEXT) {
+        TellPackages(a_log, facts);
+    }
+    return true;
+}

@@ -1,0 +1,84 @@
+// Each scanner that ever was open has a folder; what lies in it tells the rest.
+
+#include "dev/data/dev_cdevdatadevices.h"
+
+#include <cstdlib>
+
+#include "dev/data/dev_cdevdatafolder.h"
+#include "dev/data/dev_cdevdatalogfacts.h"
+#include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
+#include "os/device/os_devicebusy.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_ownedfile.h"
+#include "os/process/os_costhread.h"
+
+// The program that has the scanner open keeps the mark to itself. One that nobody holds is left
+// over from a killed program, and goes.
+static bool IsHeld(const std::string& a_mark)
+{
+    COsFile mark;
+    return mark.Open(a_mark.c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_WRITE,
+                     OS_FILESHARE_NONE) != OS_STS_SUCCESS;
+}
+
+// Some programs leave the number of their process instead.
+static bool HasLivingProcess(const std::string& a_folder)
+{
+    bool isLiving = false;
+    OsForEachEntry(a_folder, [&isLiving](const OsFolderEntry& a_entry) {
+        std::string list;
+        uid_t owner = 0;
+        if (a_entry.name.ends_with(".pnp.list") &&
+            OsReadOwnedFile(a_entry.path, -1, &list, &owner) == OS_STS_SUCCESS) {
+            const auto id = std::strtoull(OsXmlElement(list, "pid").c_str(), nullptr, 10);
+            isLiving = id != 0 && COsThread::GetProcessStartTime(id) != 0;
+        }
+        return !isLiving;
+    });
+    return isLiving;
+}
+
+// What is remembered of a scanner may lie apart from the marks of those who use it.
+static std::string Describe(const std::string& a_folder, const std::string& a_marks,
+                            DevFacts a_installed, const std::string& a_serialNumber)
+{
+    const std::string mark = a_marks + "/online";
+    const bool isOnline = OsIsThere(mark) ? IsHeld(mark) : HasLivingProcess(a_marks);
+    const bool isBusy = isOnline && OsUsbIsBusy(nullptr) != 0;
+    const auto word = [](bool a_isTrue) { return a_isTrue ? "true" : "false"; };
+    DevScannerFacts facts = {.device = DevRememberedFacts(a_folder)};
+    facts.device["serialnumber"] = a_serialNumber;
+    facts.device.merge(a_installed);
+    return "\n\t<device>\n\t\t" + OsXmlMake("deviceonline", word(isOnline)) + "\n\t\t" +
+           OsXmlMake("devicebusy", word(isBusy)) + "\n" +
+           DevWriteLog(GLI_TYPE_LISTED, facts, nullptr) + "\n\t</device>";
+}
+
+EOSSTS DevWriteDeviceList(const std::string& a_path)
+{
+    const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    const std::string marks =
+        std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH)) + "/" + model + "/data";
+    DevDataFolder folder;
+    if (const EOSSTS status = folder.Open(model, ""); status != OS_STS_SUCCESS) {
+        OS_LOG_SEVERE("Lock failed...");
+        return status;
+    }
+    DevScannerFacts installed;
+    DevAddInstalled(DB_ID_FIRMWARE_ENUM_ADF, "", &installed);
+    std::string list = "<devicelist>";
+    OsForEachEntry(marks, [&](const OsFolderEntry& a_entry) {
+        const std::string scanner = folder.Path(a_entry.name);
+        if (a_entry.type == OS_FILETYPE_FOLDER && OsIsThere(scanner)) {
+            list += Describe(scanner, a_entry.path, installed.device, a_entry.name);
+        }
+        return true;
+    });
+    list += "\n</devicelist>";
+    const EOSSTS status = COsFile::ReplaceFile(a_path.c_str(), list.data(), list.size());
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_SEVERE("Open failed...<%s>", a_path.c_str());
+    }
+    return status;
+}

@@ -1,0 +1,41 @@
+// The INI files of other programs, through the cache that all of ours share.
+
+#include "dev/data/dev_cdevdataini.h"
+
+#include <cstdlib>
+
+#include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
+
+std::string DevIni::Text(const char* a_section, const char* a_key) const
+{
+    char value[g_osPathSize] = {};
+    std::ignore = COsCfg::ProfileGet(m_path.c_str(), a_section, a_key, value, sizeof value);
+    return value;
+}
+
+int DevIni::Number(const char* a_section, const char* a_key) const
+{
+    return static_cast<int>(std::strtoll(Text(a_section, a_key).c_str(), nullptr, 10));
+}
+
+void DevIni::Set(const char* a_section, const char* a_key,
+                 const std::optional<std::string>& a_value)
+{
+    const EOSSTS status =
+        a_value ? COsCfg::ProfileSet(m_path.c_str(), a_section, a_key, a_value->c_str())
+                : COsCfg::ProfileDelete(m_path.c_str(), a_section, a_key);
+    m_status = m_status == OS_STS_SUCCESS ? status : m_status;
+}
+
+EOSSTS DevIni::Store()
+{
+    const std::string folder = m_path.substr(0, m_path.rfind('/'));
+    if (!OsIsThere(folder) && COsFile::Create(folder.c_str()) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("cannot create directory for const.ini <%s>", folder.c_str());
+        return OS_STS_FAILED;
+    }
+    const EOSSTS status = COsCfg::ProfileFlush(m_path.c_str());
+    return m_status == OS_STS_SUCCESS ? status : m_status;
+}

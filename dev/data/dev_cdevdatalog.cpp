@@ -1,0 +1,364 @@
+// One table says which layout tells what, and how; a log is one walk over it.
+
+#include "dev/data/dev_cdevdatalog.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <optional>
+#include <vector>
+
+#include "db/core/db_cdatabase.h"
+#include "db/model/db_cfgtags.h"
+#include "os/base/text/os_coslocale.h"
+#include "os/base/text/os_cosstring.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+
+namespace {
+
+enum : unsigned {
+    s_text = 1U << GLI_TYPE_TEXT,
+    s_columns = 1U << GLI_TYPE_COLUMNS,
+    s_xml = 1U << GLI_TYPE_XML,
+    s_listed = 1U << GLI_TYPE_LISTED,
+    s_deviceXml = 1U << GLI_TYPE_DEVICEXML,
+    s_people = s_text | s_columns,
+    s_logs = s_xml | s_listed, // for programs
+    s_programs = s_logs | s_deviceXml,
+    s_all = s_people | s_programs,
+};
+
+// How people see a fact.
+enum class As {
+    SECTION, // no fact, but a blank line
+    VALUE,   // alone
+    LABELLED,
+    COLUMN,  // behind the column of labels
+    VERSION, // the same, in a column of its own
+    COUNT,   // in a sentence
+    HOURS,   // the same; the fact is in tenths
+    BLOCK,   // several elements, which only programs see
+};
+
+struct Row {
+    unsigned layouts;
+    As as;
+    const char* element = "";
+    const char* label = "";
+    const char* fallback = nullptr; // without one the label is the text itself
+    // The same of the rear side, and the sentence for both.
+    const char* rear = "";
+    const char* bothLabel = "";
+    const char* bothFallback = nullptr;
+};
+
+// clang-format off
+constexpr Row s_rows[] = {
+    {s_columns | s_logs,     As::VALUE,    "cdname"},
+    {s_columns,              As::SECTION},
+    {s_columns | s_logs,     As::LABELLED, "versioncd", "about_version", "version: "},
+    {s_people,               As::SECTION},
+    {s_all,                  As::COLUMN,   "model", "about_scanner", "scanner: "},
+    {s_programs,             As::VALUE,    "connection"},
+    {s_all,                  As::COLUMN,   "serialnumber", "about_serialnumber", "serial number: "},
+
+    {s_columns,              As::COLUMN,   "accessories", "about_accessories", "accessories: "},
+    {s_programs,             As::VALUE,    "simplex"},
+    {s_programs,             As::VALUE,    "flatbed"},
+    {s_programs,             As::VALUE,    "flatbedname"},
+    {s_programs,             As::VALUE,    "printer"},
+    {s_programs,             As::VALUE,    "background"},
+    {s_programs,             As::VALUE,    "backgroundrear"},
+
+    {s_people,               As::SECTION},
+    {s_people | s_logs,      As::VERSION,  "versiontwain", "Twain:"},
+    {s_people | s_logs,      As::VERSION,  "versiondriver", "Driver.dll:"},
+    {s_people | s_logs,      As::VERSION,  "versionui", "Pellogui:"},
+    {s_all,                  As::VERSION,  "versionmirel", "Mirel.dll:"},
+    {s_people | s_logs,      As::VERSION,  "versiondevice", "Device.dll:"},
+    {s_people | s_logs,      As::VERSION,  "versiontesselin", "Tesselin.dll:"},
+    {s_all,                  As::VERSION,  "versionfirmware", "about_firmware", "firmware: "},
+    {s_all,                  As::VERSION,  "versionfirmwaretcm", "about_firmwaretcm", "tcm firmware: "},
+    {s_people | s_logs,      As::VERSION,  "versiontollmerenui", "TollmerenUi.exe:"},
+    {s_people | s_logs,      As::VERSION,  "versiondriverravexe", "DriverRavexe.exe:"},
+    {s_logs,                 As::VALUE,    "versionravexe"},
+    {s_logs,                 As::VALUE,    "versionpramux"},
+
+    {s_columns,              As::SECTION},
+    {s_columns,              As::COLUMN,   "timedate", "about_timedate", "date / time: "},
+    {s_columns | s_programs, As::HOURS,    "meterpower", "about_meterpower", "power-on: %d.%1.1d hours"},
+    {s_columns | s_programs, As::HOURS,    "metertransport", "about_metertransport", "transport: %d.%1.1d hours"},
+    {s_columns | s_programs, As::HOURS,    "meterlampfront", "about_meterlampfront", "lamp: %d.%1.1d front hours",
+        "meterlamprear", "about_meterlamps", "lamp: %d.%1.1d front hours / %d.%1.1d rear hours"},
+    {s_programs,             As::HOURS,    "meterlamprear"},
+    {s_columns | s_programs, As::COUNT,    "meterfirstscan", "about_meterfirstscan", "first scan: %s"},
+    {s_columns | s_programs, As::COUNT,    "meterpagecount", "about_meterpagecount", "total pages: %d"},
+    {s_columns | s_programs, As::COUNT,    "meterrearexit", "about_meterrearexit", "rear exit motor: %d actuations"},
+    {s_columns | s_programs, As::COUNT,    "metertray", "about_metertray", "tray: %d actuations"},
+    {s_columns | s_xml,      As::COUNT,    "multifeedcount", "about_multifeedcount", "multifeed count: %d"},
+    {s_columns | s_xml,      As::COUNT,    "patchcountfront", "about_patchcountfront", "patch count: %d Front",
+        "patchcountrear", "about_patchcount", "patch count: %d Front / %d Rear"},
+    {s_xml,                  As::COUNT,    "patchcountrear"},
+    {s_programs,             As::BLOCK,    "reportconsumablemeters"},
+    {s_logs,                 As::BLOCK,    "accumulators"},
+
+    {s_columns,              As::SECTION},
+    {s_columns,              As::VALUE,    "copyright"},
+};
+// clang-format on
+
+const std::string& In(const DevFacts& a_facts, const char* a_element)
+{
+    static const std::string s_unknown;
+    const auto fact = a_facts.find(a_element);
+    return fact == a_facts.end() ? s_unknown : fact->second;
+}
+
+// Whole hours, and the tenth.
+std::array<std::string, 2> HoursOf(const std::string& a_tenths)
+{
+    const long tenths = std::strtol(a_tenths.c_str(), nullptr, 10);
+    return {std::to_string(tenths / 10), std::to_string(tenths % 10)};
+}
+
+// ---- For people
+
+// A label shows places for values as printf does. Labels are files, which may be damaged.
+std::string Fill(std::string a_label, const std::vector<std::string>& a_values)
+{
+    size_t at = 0;
+    for (const std::string& value : a_values) {
+        at = a_label.find('%', at);
+        const size_t end = a_label.find_first_of("ds", at);
+        if (end == a_label.npos) {
+            break;
+        }
+        a_label.replace(at, end + 1 - at, value);
+        at += value.size();
+    }
+    return a_label;
+}
+
+class LogForPeople {
+public:
+    LogForPeople(EGLI_TYPE a_layout, CDatabase& a_database)
+        : m_isInColumns(a_layout == GLI_TYPE_COLUMNS), m_database(a_database)
+    {
+        if (g_poslocale->GetLanguageRtl(nullptr)) {
+            m_separator = a_database.LabelGet("about_version", "version");
+            m_versionColumn = s_column;
+        }
+    }
+    void Add(const Row& a_row, const std::string& a_value, const std::string& a_rear,
+             const std::string& a_other)
+    {
+        if (a_row.as == As::SECTION) {
+            m_text += m_text.empty() ? "" : m_isInColumns ? "\n" : "\n\n";
+            return;
+        }
+        if (a_value.empty() && (m_isInColumns || a_other.empty())) {
+            return;
+        }
+        m_text += m_text.empty() ? "" : "\n";
+        m_text += m_isInColumns ? InColumns(a_row, a_value, a_rear)
+                                : Label(a_row.label, a_row.fallback) + "\n" + a_value +
+                                      (a_other.empty() ? "" : " / " + a_other);
+    }
+    const std::string& Text() const { return m_text; }
+
+private:
+    static constexpr size_t s_column = 28;
+
+    std::string Label(const char* a_label, const char* a_fallback)
+    {
+        return a_fallback == nullptr ? a_label : m_database.LabelGet(a_label, a_fallback);
+    }
+
+    // Characters count, since other languages have long ones.
+    static std::string Padded(std::string a_label, size_t a_width)
+    {
+        size_t count = 0;
+        for (size_t at = 0; at < a_label.size(); ++at) {
+            const bool isStart = (static_cast<unsigned char>(a_label[at]) & 0xC0) != 0x80;
+            if (isStart && count == a_width) {
+                a_label.resize(at);
+            } else {
+                count += isStart;
+            }
+        }
+        return a_label.append(a_width - count, ' ');
+    }
+
+    std::string Sentence(const Row& a_row, const std::string& a_value, const std::string& a_rear)
+    {
+        std::vector<std::string> values;
+        for (const std::string& value : {a_value, a_rear}) {
+            if (!value.empty() && a_row.as == As::HOURS) {
+                std::ranges::copy(HoursOf(value), std::back_inserter(values));
+            } else if (!value.empty()) {
+                values.push_back(value);
+            }
+        }
+        return Fill(a_rear.empty() ? Label(a_row.label, a_row.fallback)
+                                   : Label(a_row.bothLabel, a_row.bothFallback),
+                    values);
+    }
+
+    std::string InColumns(const Row& a_row, const std::string& a_value, const std::string& a_rear)
+    {
+        const std::string label = Label(a_row.label, a_row.fallback);
+        switch (a_row.as) {
+        case As::LABELLED:
+            return label + " " + a_value;
+        case As::COLUMN:
+            return Padded(label, s_column) + a_value;
+        case As::VERSION:
+            return Padded(label, m_versionColumn) + m_separator + " " + a_value;
+        case As::COUNT:
+        case As::HOURS:
+            return Sentence(a_row, a_value, a_rear);
+        default:
+            return a_value;
+        }
+    }
+
+    const bool m_isInColumns;
+    CDatabase& m_database;
+    std::string m_separator; // languages that are written from right to left have one
+    size_t m_versionColumn = s_column - 1;
+    std::string m_text;
+};
+
+// In one line, separated by commas.
+std::string Accessories(const DevFacts& a_facts, CDatabase& a_database)
+{
+    std::string list;
+    const auto add = [&](const std::string& a_name) {
+        list += (list.empty() ? "" : ", ") + a_name;
+    };
+    const auto label = [&](const char* a_name, const char* a_fallback) {
+        return a_database.LabelGet(a_name, a_fallback);
+    };
+    if (!In(a_facts, "flatbed").empty()) {
+        const std::string& name = In(a_facts, "flatbedname");
+        add(name.empty() ? label("enum_accessorylist_platen", "platen") : name);
+    }
+    if (!In(a_facts, "printer").empty()) {
+        add(label("enum_accessorylist_printer", "printer"));
+    }
+    const bool hasFeeder =
+        !In(a_facts, "backgroundrear").empty() || !In(a_facts, "simplex").empty();
+    if (In(a_facts, "background") == "white" || In(a_facts, "backgroundrear") == "white") {
+        add(label("enum_accessorylist_whitebackground", "white background"));
+    } else if (!hasFeeder && !In(a_facts, "background").empty()) {
+        add(label("enum_accessorylist_blackbackground", "black background"));
+    }
+    return list;
+}
+
+std::string Copyright(CDatabase& a_database)
+{
+    std::array<char, 512> text = {};
+    return COsCfg::BrandGetCopyright(text.data(), text.size())
+               ? text.data()
+               : Fill(a_database.LabelGet("about_copyright", ""), {"2020"});
+}
+
+std::string WriteForPeople(EGLI_TYPE a_layout, const DevScannerFacts& a_facts,
+                           CDatabase& a_database)
+{
+    DevFacts facts = a_facts.device;
+    if (a_layout == GLI_TYPE_COLUMNS) {
+        facts["accessories"] = Accessories(facts, a_database);
+        facts["copyright"] = Copyright(a_database);
+        if (const std::string& connection = In(facts, "connection"); !connection.empty()) {
+            facts["model"] += " (" + connection + ")";
+        }
+    }
+    LogForPeople log(a_layout, a_database);
+    for (const Row& row : s_rows) {
+        if ((row.layouts >> a_layout & 1U) != 0) {
+            log.Add(row, In(facts, row.element), In(facts, row.rear),
+                    In(a_facts.flatbed, row.element));
+        }
+    }
+    return log.Text();
+}
+
+// ---- For programs
+
+std::string Block(const char* a_element, const std::string& a_lines, const std::string& a_line)
+{
+    std::string text = a_line + "<" + a_element + ">" + a_line + "\t";
+    for (const char character : a_lines) {
+        character == '\n' ? text.append(a_line + "\t") : text.append(1, character);
+    }
+    return text + a_line + "</" + a_element + ">";
+}
+
+std::string WriteForPrograms(EGLI_TYPE a_layout, const DevFacts& a_facts)
+{
+    const std::string indentation = a_layout == GLI_TYPE_LISTED ? "\t\t" : "";
+    const std::string line = "\n" + indentation + "\t";
+    const std::string root = a_layout == GLI_TYPE_DEVICEXML ? "device>" : "tw_log>";
+    const bool hasPoints =
+        a_layout == GLI_TYPE_XML &&
+        COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_METERS_REAL, 0) != 0;
+    std::string log = indentation + "<" + root;
+    for (const Row& row : s_rows) {
+        const std::string& value = In(a_facts, row.element);
+        if ((row.layouts >> a_layout & 1U) == 0 || value.empty()) {
+            continue;
+        }
+        if (row.as == As::BLOCK) {
+            log += Block(row.element, value, line);
+        } else if (row.as == As::HOURS && hasPoints) {
+            const auto [hours, tenth] = HoursOf(value);
+            log += line + OsXmlMake(row.element, hours + "." + tenth);
+        } else {
+            const bool isWrapped = std::string_view(row.element) == "flatbedname";
+            log += line + OsXmlMake(row.element, value, isWrapped);
+        }
+    }
+    return log + "\n" + indentation + "</" + root;
+}
+
+} // namespace
+
+std::string DevWriteLog(EGLI_TYPE a_layout, const DevScannerFacts& a_facts, CDatabase* a_database)
+{
+    return (s_people >> a_layout & 1U) != 0 ? WriteForPeople(a_layout, a_facts, *a_database)
+                                            : WriteForPrograms(a_layout, a_facts.device);
+}
+
+DevFacts DevReadDeviceXml(const std::string& a_text)
+{
+    DevFacts facts;
+    for (const Row& row : s_rows) {
+        if ((row.layouts & s_deviceXml) != 0) {
+            const std::string value = OsXmlElement(a_text, row.element);
+            facts[row.element] = row.as == As::BLOCK ? DevLinesOf(value) : value;
+        }
+    }
+    return facts;
+}
+
+std::string DevLinesOf(const std::string& a_block)
+{
+    std::string lines;
+    std::string block = a_block;
+    std::optional<size_t> indentation; // the first line's
+    char* rest = nullptr;
+    for (const char* line = COsString::SStrTok(block.data(), "\r\n", &rest); line != nullptr;
+         line = COsString::SStrTok(nullptr, "\r\n", &rest)) {
+        const size_t tabs = std::strspn(line, "\t");
+        if (line[tabs] != '\0') {
+            indentation = indentation.value_or(tabs);
+            lines.append(lines.empty() ? "" : "\n").append(line + std::min(tabs, *indentation));
+        }
+    }
+    return lines;
+}

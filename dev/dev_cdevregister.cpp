@@ -1,0 +1,60 @@
+// Devices that a driver of the system drives itself: the others only hear that they are there.
+
+#include <cstdlib>
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdev.h"
+#include "dev/dev_task.h"
+#include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
+#include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
+#include "os/file/resource/os_cosresource.h"
+#include "os/usb/os_cosusb.h"
+
+// Of some devices only those that were built later work with it.
+static bool IsNewEnough(std::string_view a_config, const std::string& a_name,
+                        const std::string& a_serialNumber)
+{
+    const std::string list = OsXmlElement(a_config, "devdevicelist");
+    for (OsXmlElements devices(list, "device"); devices.Next();) {
+        const std::string minimum = OsXmlElement(devices.Content(), "minimumserialnumber");
+        if (OsXmlElement(devices.Content(), "devicefriendlyname") != a_name || minimum.empty() ||
+            a_serialNumber.empty()) {
+            continue;
+        }
+        if (std::atoll(a_serialNumber.c_str()) < std::atoll(minimum.c_str())) {
+            OS_LOG_ERROR("usbpnp>>> scanner doesn't meet the minimum serial number value...<%s> < "
+                         "<%s>",
+                         a_serialNumber.c_str(), minimum.c_str());
+            return false;
+        }
+    }
+    return true;
+}
+
+// The device stays in the list of scanners as long as this object lives. Nobody needs it to be
+// there: what goes wrong is only logged.
+EDEVSTS CDev::Register()
+{
+    OS_LOG_DEBUG("Skip sessionbegin for flatbed (registering with pnp.list)...");
+    const std::string library =
+        std::string(COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY)) + "/device.dll";
+    COsResource config;
+    if (!COsFile::SharedLibraryExists(library.c_str()) ||
+        config.Open((library + ".so").c_str(), "DEVICECONFIG") != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Can't find device.dll file, continuing anyways without registering in "
+                     "pnp.list...");
+        return DEV_STS_SUCCESS;
+    }
+    const auto textOf = [this](const char* a_key) { return DevTextOf(m_database, a_key); };
+    const std::string number = textOf("serialnumber");
+    if (!IsNewEnough(config.GetText(), textOf("devicefriendlyname"), number)) {
+        return DEV_STS_SUCCESS;
+    }
+    m_registration.reset(); // of the last session
+    m_registration = OS_NEW(COsUsb, &config, textOf("devicefilename").c_str(),
+                            textOf("devicefriendlyname").c_str(),
+                            number.empty() ? "0000000000000000" : number.c_str());
+    return m_registration == nullptr ? DEV_STS_LOWMEMORY : DEV_STS_SUCCESS;
+}

@@ -1,0 +1,303 @@
+// The tasks of a front end that keeps scanners' data, with a driver and without.
+
+#include <cstdlib>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <random>
+
+#include "drv/driverentry.h"
+#include "os/document/os_xmlelement.h"
+#include "tests/support/damage.h"
+#include "tests/support/running_driver.h"
+#include "tests/support/wait_until.h"
+#include "tests/support/xml_values.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace fs = std::filesystem;
+
+class DataTasks : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_EQ(Do("<interfaceopen/>"), "success"); }
+    void TearDown() override { Do("<interfaceclose/>"); }
+
+    // Gives the status.
+    std::string Do(const std::string& a_commands)
+    {
+        m_reply = DataEntry(("<task id='7'>" + a_commands + "</task>").c_str());
+        return OsXmlElement(m_reply, "status");
+    }
+    std::string operator[](const char* a_element) const { return OsXmlElement(m_reply, a_element); }
+    std::string Settings(const std::string& a_program) const
+    {
+        return InstalledTree::Read(File(a_program));
+    }
+    std::string File(const std::string& a_program) const
+    {
+        return m_driver.Tree().Path("var/morva/" + a_program + "/const.ini");
+    }
+
+    // The programs that are told, their level, and whether all agree.
+    std::vector<std::string> Debug()
+    {
+        EXPECT_EQ(Do("<debugget/>"), "success");
+        std::vector<std::string> debug = XmlValues(m_reply, "value");
+        debug.push_back((*this)["logginglevel"]);
+        debug.push_back((*this)["mismatch"]);
+        return debug;
+    }
+
+    RunningDriver m_driver; // isn't open yet
+    std::string m_reply;
+};
+
+// ---- Tasks
+
+TEST_F(DataTasks, HaveOneCommandEach)
+{
+    EXPECT_EQ(Do("<debuginquiry/><debugset><logginglevel>3</logginglevel></debugset>"), "success");
+    EXPECT_THAT(XmlValues((*this)["enumitemlist"], "value"),
+                ElementsAre("twain", "wia", "isis", "driver", "connection"));
+    EXPECT_THAT(m_reply, HasSubstr("reply='00000000000000000007'"));
+    EXPECT_EQ(Settings("tav100/twain"), "") << "the second one isn't done";
+    EXPECT_EQ(Do("<set><username>somebody</username></set>"), "");
+    EXPECT_EQ(m_reply, "");
+    EXPECT_EQ(Do("<set><username/></set><debugget/><forceset/>"), "success") << "but for these";
+    EXPECT_EQ(Do("<interfaceopen/><debugget/>"), "success");
+    EXPECT_EQ(Do("<debugget/>"), "fail") << "that has ended the session";
+}
+
+static std::string RandomTask(std::minstd_rand& a_random)
+{
+    static const std::vector<std::string> commands = {
+        "interfaceopen", "export",       "import",   "setaccumulators", "manageget",
+        "manageclear",   "debuginquiry", "debugget", "debugset",        "forceset",
+    };
+    static const std::vector<std::string> elements = {
+        "id",       "action",       "filename",   "text",         "serialnumber", "timedate",
+        "username", "debug",        "logging",    "force",        "debugtypes",   "value",
+        "dll",      "section",      "tag",        "source",       "destination",  "modelspecific",
+        "modeldir", "skipcreation", "callername", "logginglevel", "accumulators", "paperjamcount",
+    };
+    static const std::vector<std::string> values = {
+        "",
+        "true",
+        "on",
+        "driver",
+        "1",
+        "-1",
+        "twain",
+        "A1",
+        "..",
+        "a/b",
+        "profilelist",
+        "historyforserialnumber",
+        "status",
+        "devicelist",
+        "*",
+        "none",
+        "2020/01/01 00:00:00",
+        "99999999999999999999",
+    };
+    const auto pick = [&](const std::vector<std::string>& a_list) {
+        return a_list[a_random() % a_list.size()];
+    };
+    const std::function<std::string(int)> content = [&](int a_depth) {
+        std::string text;
+        for (unsigned count = a_random() % 5; count > 0; --count) {
+            const std::string name = pick(elements);
+            text += "<" + name + ">" +
+                    (a_depth > 0 && a_random() % 3 == 0 ? content(a_depth - 1) : pick(values)) +
+                    "</" + name + ">";
+        }
+        return text;
+    };
+    const std::string command = pick(commands);
+    return "<" + command + ">" + content(3) + "</" + command + ">";
+}
+
+TEST_F(DataTasks, EndInAStatusWhateverTheySay)
+{
+    ASSERT_EQ(m_driver.Open().Status(), "success"); // keeps the services when a session ends
+    const fs::path before = fs::current_path();
+    fs::current_path(m_driver.Tree().Path("tmp")); // for files whose names are values
+    std::minstd_rand random(20);
+    for (int i = 0; i < 300; ++i) {
+        std::string task = RandomTask(random);
+        if (i % 4 == 0) {
+            task = Damage(task, random);
+        }
+        EXPECT_THAT(Do(task), Not(IsEmpty())) << i << ": " << task;
+        Do("<interfaceopen/>"); // it may have been closed
+    }
+    fs::current_path(before);
+}
+
+// ---- Switches
+
+TEST_F(DataTasks, SwitchWhatEachProgramLogs)
+{
+    EXPECT_THAT(Debug(), ElementsAre("0", "false"));
+    for (const std::string type : {"twain", "wia", "isis", "driver", "connection"}) {
+        EXPECT_EQ(Do("<debugset><debugtypes><value>" + type +
+                     "</value></debugtypes><logginglevel>3</logginglevel>"
+                     "<imagestoapp>on</imagestoapp></debugset>"),
+                  "success");
+        EXPECT_THAT(Debug(), ElementsAre(type, "3", "false"));
+        EXPECT_EQ((*this)["imagestoapp"], "true");
+        EXPECT_EQ((*this)["imagesfromscanner"], "false");
+        const bool isOn = type == "driver";
+        EXPECT_THAT(Settings("tav100/driver"), HasSubstr(isOn ? "Debug=3" : "Debug=0"));
+        EXPECT_THAT(Settings("tav100/driver"), HasSubstr(isOn ? "appsave=true" : "appsave=false"));
+    }
+    EXPECT_EQ(Do("<debugset><debugtypes><value>WIA</value><value>connection</value></debugtypes>"
+                 "<logginglevel>4294967295</logginglevel></debugset>"),
+              "success");
+    EXPECT_THAT(Debug(), ElementsAre("wia", "connection", "4294967295", "false"));
+
+    EXPECT_EQ(Do("<debugset><debugtypes><value>all</value></debugtypes></debugset>"), "fail");
+    EXPECT_THAT(Debug(), ElementsAre("wia", "connection", "4294967295", "false"));
+    EXPECT_EQ(Do("<debugset/>"), "success");
+    EXPECT_THAT(Debug(), ElementsAre("0", "false"));
+}
+
+TEST_F(DataTasks, TellWhenProgramsDisagree)
+{
+    const auto write = [&](const char* a_program, const char* a_level) {
+        InstalledTree::Write(File(a_program), std::string("[dsidentity]\nDebug=") + a_level + "\n");
+    };
+    write("tav100/twain", "3");
+    EXPECT_THAT(Debug(), ElementsAre("twain", "3", "false"));
+    write("tav100/isis", "20");
+    EXPECT_THAT(Debug(), ElementsAre("twain", "3", "true"));
+    write("tav100/isis", "0");
+    write("tav100/driver", "3");
+    EXPECT_THAT(Debug(), ElementsAre("twain", "3", "true")) << "without the library beside it";
+    write("tav100/lunefold", "3");
+    EXPECT_THAT(Debug(), ElementsAre("twain", "driver", "3", "false"));
+}
+
+TEST_F(DataTasks, SetAnyKeyOfAProgram)
+{
+    const std::string key = "<section>one</section><tag>key</tag>";
+    EXPECT_EQ(Do("<forceset><dll>twain</dll><modelspecific>true</modelspecific>" + key +
+                 "<text>a</text></forceset>"),
+              "success");
+    EXPECT_THAT(Settings("tav100/twain"), HasSubstr("[one]\nkey=a"));
+    EXPECT_EQ(
+        Do("<forceset><dll>twain</dll><modelspecific>true</modelspecific>" + key + "</forceset>"),
+        "success");
+    EXPECT_THAT(Settings("tav100/twain"), Not(HasSubstr("key")));
+    for (const std::string odd : {"..", "../../x", "/tmp"}) {
+        EXPECT_EQ(Do("<forceset><dll>" + odd + "</dll>" + key + "</forceset>"), "fail");
+    }
+    EXPECT_EQ(Do("<set><username>nobody of that name</username></set><forceset><dll>twain</dll>" +
+                 key + "</forceset>"),
+              "fail");
+
+    std::string keys;
+    for (int i = 1; i <= 9; ++i) {
+        keys += "<force><dll>tool</dll><section>s</section></force><force><dll>tool</dll>"
+                "<section>s</section><tag>k" +
+                std::to_string(i) + "</tag><text>1</text></force>";
+    }
+    EXPECT_EQ(Do("<interfaceopen><debug><logginglevel>3</logginglevel>" + keys +
+                 "</debug></interfaceopen>"),
+              "success");
+    EXPECT_THAT(Settings("tool/tool"), HasSubstr("k8=1"));
+    EXPECT_THAT(Settings("tool/tool"), Not(HasSubstr("k9")));
+    EXPECT_THAT(Settings("tav100/driver"), HasSubstr("Debug=0")) << "<logging> isn't on";
+}
+
+TEST_F(DataTasks, SwitchTheFilesOfIsisWhereItIsInstalled)
+{
+    const std::string root = m_driver.Tree().Path("windows");
+    setenv("APPDATA", root.c_str(), 1);
+    setenv("PROGRAMDATA", root.c_str(), 1);
+    const std::string set =
+        "<debugset><debugtypes><value>isis</value></debugtypes><logginglevel>1</logginglevel>"
+        "<imagestoapp>true</imagestoapp></debugset>";
+    EXPECT_EQ(Do(set), "success");
+    EXPECT_FALSE(fs::exists(root)) << "it isn't installed";
+
+    const std::string toolkit = root + "/ISIS Drivers/setscan.ini";
+    const std::string before = "[Scanner]\nOther=1\n";
+    InstalledTree::Write(toolkit, before);
+    EXPECT_THAT(Debug(), ElementsAre("1", "true"));
+    EXPECT_EQ(Do(set), "success");
+    EXPECT_THAT(Debug(), ElementsAre("isis", "1", "false"));
+    EXPECT_THAT(InstalledTree::Read(toolkit), HasSubstr("SDKDebug=-1"));
+
+    const std::string driver = root + "/ISIS Drivers/morva/configsettings.xml";
+    const std::string other = "<settings driver=\"other\">\n<logging>true</logging></settings>";
+    InstalledTree::Write(driver, "<config>\n" + other + "\n</config>\n");
+    EXPECT_THAT(Debug(), ElementsAre("1", "true"));
+    for (int i = 0; i < 2; ++i) { // new elements, then those that are there
+        EXPECT_EQ(Do(set), "success");
+        EXPECT_THAT(Debug(), ElementsAre("isis", "1", "false"));
+    }
+    const std::string text = InstalledTree::Read(driver);
+    EXPECT_THAT(text, HasSubstr(other));
+    EXPECT_THAT(XmlValues(text, "logmagetoapp"), ElementsAre("true"));
+    EXPECT_EQ(Do("<debugset/>"), "success");
+    EXPECT_THAT(XmlValues(InstalledTree::Read(driver), "logging"), ElementsAre("true", "false"));
+    EXPECT_EQ(InstalledTree::Read(toolkit), before);
+}
+
+TEST(DataUser, IsTheLastOneUnlessTheTaskNamesAnother)
+{
+    setenv("TAV_USEUSERSFOLDER", "1", 1);
+    const RunningDriver driver;
+    InstalledTree::Write(driver.Tree().Path("var/morva/common/lastuser.txt"), "nobody of it\n");
+    EXPECT_THAT(DataEntry("<task><interfaceopen/></task>"), HasSubstr("success"));
+    EXPECT_THAT(DataEntry("<task><debugget/></task>"), HasSubstr("fail")) << "who is that?";
+    EXPECT_THAT(DataEntry("<task><interfaceopen><username>root</username></interfaceopen></task>"),
+                HasSubstr("success"));
+    EXPECT_THAT(DataEntry("<task><debugget/></task>"), HasSubstr("success"));
+    EXPECT_THAT(DataEntry("<task><interfaceclose/></task>"), HasSubstr("success"));
+}
+
+// ---- Files
+
+TEST_F(DataTasks, CarryProfilesAndLogsWithoutADriver)
+{
+    const std::string file = m_driver.Tree().Path("profiles");
+    const std::string profiles = "<id>profilelist</id><filename>" + file + "</filename>";
+    EXPECT_EQ(Do("<export><id>profilelist</id></export>"), "fail") << "where?";
+    EXPECT_EQ(Do("<export>" + profiles + "</export>"), "success");
+    EXPECT_TRUE(fs::exists(file));
+    EXPECT_EQ(Do("<import>" + profiles + "</import>"), "success");
+    EXPECT_EQ(Do("<import><id>qnlog</id><filename>" + file + "</filename></import>"), "fail");
+
+    EXPECT_EQ(Do("<export><id>devicelist</id></export>"), "success");
+    EXPECT_THAT(InstalledTree::Read((*this)["filename"]), HasSubstr("<devicelist>"));
+
+    EXPECT_EQ(m_driver.Open().Status(), "fail") << "a process has one database";
+    EXPECT_EQ(Do("<export><id>qnlog</id><text>It hums.</text></export>"), "success");
+    EXPECT_EQ((*this)["size"], std::to_string(fs::file_size((*this)["filename"])));
+    EXPECT_THAT((*this)["filename"], HasSubstr("/tmp/exp"));
+
+    EXPECT_EQ(Do("<export><id>qnlogprogress</id><action>begin</action></export>"), "success");
+    EXPECT_TRUE(WaitUntil([&] {
+        Do("<export><id>qnlogprogress</id><action>status</action></export>");
+        return !(*this)["reportdatafile"].empty();
+    }));
+}
+
+TEST_F(DataTasks, WorkWithTheDriverThatIsOpen)
+{
+    ASSERT_EQ(m_driver.Open().Status(), "success");
+    const std::string file = m_driver.Tree().Path("profiles");
+    EXPECT_EQ(Do("<export><id>profilelist</id><filename>" + file + "</filename></export>"),
+              "success");
+    EXPECT_EQ(Do("<export><id>qnlogprogress</id><action>begin</action></export>"), "success");
+    EXPECT_EQ(m_driver.Do("<export><id>qnlogprogress</id><action>begin</action></export>").Status(),
+              "busy");
+    EXPECT_EQ(m_driver.Do("<interfaceclose/>").Status(), "success");
+    EXPECT_EQ(Do("<export><id>profilelist</id><filename>" + file + "</filename></export>"),
+              "success");
+}
