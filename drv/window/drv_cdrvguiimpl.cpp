@@ -189,14 +189,14 @@ CDrvGuiImpl::Pause::~Pause()
 
 void CDrvGuiImpl::Run(const DrvLinkTask& a_task, const OsXmlNode& a_command)
 {
-    const auto [command, group] = Find(a_command.Name());
-    if (command == nullptr) {
+    const Place place = Find(a_command.Name());
+    if (place.command == nullptr) {
         OS_LOG_DEBUG("Unsupported cmd: <%s>", std::string(a_command.Name()).c_str());
         return Reply(a_task.id, DrvUiStatus(DRV_STS_BADCMD));
     }
     const OsShortage shortage;
     const auto run = [&] {
-        command->run(*group, {a_task.id, a_command, a_task.task});
+        place.command->run(*place.group, {a_task.id, a_command, a_task.task});
         return true;
     };
     if (!OsCatch(run, false) || shortage.HasBeen()) {
