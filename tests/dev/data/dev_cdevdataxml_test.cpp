@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <random>
+#include <thread>
 
 #include "drv/driverentry.h"
 #include "os/document/os_xmlelement.h"
@@ -304,4 +305,16 @@ TEST_F(DataTasks, WorkWithTheDriverThatIsOpen)
     EXPECT_EQ(m_driver.Do("<interfaceclose/>").Status(), "success");
     EXPECT_EQ(Do("<export><id>profilelist</id><filename>" + file + "</filename></export>"),
               "success");
+}
+
+TEST_F(DataTasks, EndBeforeTheDriverThatTheyWorkWith)
+{
+    ASSERT_EQ(m_driver.Open().Status(), "success");
+    m_driver.Control("on getlog delay 200");
+    std::string status;
+    std::thread support([&] { status = Do("<export><id>qnlog</id></export>"); });
+    EXPECT_TRUE(WaitUntil([&] { return m_driver.Log().find("getlog") != std::string::npos; }));
+    EXPECT_EQ(m_driver.Do("<interfaceclose/>").Status(), "success");
+    support.join();
+    EXPECT_EQ(status, "fail") << "half of the logs are missing";
 }
