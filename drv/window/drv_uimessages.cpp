@@ -56,6 +56,9 @@ unsigned CDrvUiMessages::GetWanted(EDEVDLG a_dialog, bool a_isQuestion) const
     return wanted;
 }
 
+// Most boxes stay while their text changes; plain messages have a new one each.
+static bool IsLasting(EDEVDLG a_dialog) { return a_dialog != DEV_DLG_MESSAGE; }
+
 int CDrvUiMessages::Send(const DrvUiMessage& a_message, const QuestionPtr& a_question)
 {
     constexpr int refused = 1;
@@ -80,33 +83,40 @@ int CDrvUiMessages::Send(const DrvUiMessage& a_message, const QuestionPtr& a_que
     }
 
     // Their texts come from the database, so nobody waits for them with our lock.
-    const bool isBox = dialog != DEV_DLG_MESSAGE; // that one has a new box for each message
-    const std::string text = DrvUiWriteMessage(m_database, *row, a_message);
+    std::string text = DrvUiWriteMessage(m_database, *row, a_message);
     std::string box;
-    if (isBox && (row->opens & wanted) != 0 && !IsShown(dialog)) {
+    if (IsLasting(dialog) && (row->opens & wanted) != 0 && !IsShown(dialog)) {
         const DrvUiMessage show = {.dialog = dialog, .message = DEV_MSG_SHOW};
         box = DrvUiWriteMessage(m_database, *DrvUiFindMessage(show), show);
     }
+    Post(dialog, std::move(box), std::move(text), a_question);
+    return 0;
+}
+
+void CDrvUiMessages::Post(EDEVDLG a_dialog, std::string a_box, std::string a_text,
+                          const QuestionPtr& a_question)
+{
     const OsGuard guard(m_lock);
+    if (m_isOver) {
+        return;
+    }
     if (a_question != nullptr && IsAsking()) {
         a_question->answer = DB_INFOBUTTON_NONE;
-        return 0;
+        return;
     }
-    if (m_isOver) {
-        return 0;
+    if (IsLasting(a_dialog)) {
+        if (IsAsking() && m_question->dialog == a_dialog) {
+            Finish(DB_INFOBUTTON_CANCEL); // nobody can read it any more
+        }
+        if (m_shown.insert(a_dialog).second && !a_box.empty()) {
+            Tell(a_dialog, std::move(a_box));
+        }
     }
-    if (IsAsking() && m_question->dialog == dialog && isBox) {
-        Finish(DB_INFOBUTTON_CANCEL); // nobody can read it any more
-    }
-    if (isBox && m_shown.insert(dialog).second && !box.empty()) {
-        Tell(dialog, std::move(box));
-    }
-    Tell(dialog, text);
+    Tell(a_dialog, std::move(a_text));
     if (a_question != nullptr) {
         a_question->isOpen = true;
         m_question = a_question;
     }
-    return 0;
 }
 
 int CDrvUiMessages::Show(const DrvUiMessage& a_message) { return Send(a_message, nullptr); }

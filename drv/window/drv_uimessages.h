@@ -72,6 +72,8 @@ private:
 
     unsigned GetWanted(EDEVDLG a_dialog, bool a_isQuestion) const;
     int Send(const DrvUiMessage& a_message, const QuestionPtr& a_question);
+    void Post(EDEVDLG a_dialog, std::string a_box, std::string a_text,
+              const QuestionPtr& a_question);
     EDBINFOBUTTON Await(const QuestionPtr& a_question);
 
     bool IsAsking() const OS_REQUIRES(m_lock)

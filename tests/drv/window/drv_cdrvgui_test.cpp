@@ -8,6 +8,8 @@
 #include <gtest/gtest.h>
 #include <optional>
 
+#include "db/model/db_cfgtags.h"
+#include "os/config/os_coscfg.h"
 #include "tests/support/windowed_driver.h"
 
 using testing::AllOf;
@@ -86,6 +88,16 @@ TEST(Messages, StartTheProgramThatTellsThem)
         EXPECT_THAT(heard = driver.program->HearUntil("<dialog"),
                     HasSubstr("<messagetype>" + std::string(type) + "</messagetype>"));
     }
+
+    // An installation may want a new one for each.
+    ASSERT_EQ(g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_GUI_BOUNCE, "1"),
+              OS_STS_SUCCESS);
+    auto ended = std::async(std::launch::async, [&] { return driver.Do("<scanend/>").Status(); });
+    EXPECT_THAT(driver.program->HearUntil("<uiexit>"), Not(""));
+    driver.program->Leave();
+    EXPECT_EQ(ended.get(), "success");
+    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+    EXPECT_TRUE(driver.program->Connect());
 }
 
 // ---- The preview
