@@ -96,7 +96,7 @@ TEST(DeviceTrouble, ASessionGivesBackWhatItClaimed)
 TEST(DeviceTrouble, CallsOfAClosedLibraryReachNothing)
 {
     RunningDriver driver({"haunt imageavailable", "haunt buttonevent", "haunt connectionchange"});
-    RunningDriver::KeepServices();
+    ASSERT_TRUE(RunningDriver::KeepServices());
     for (int round = 0; round < 3; ++round) {
         ASSERT_EQ(driver.Open().Status(), "success");
         EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");

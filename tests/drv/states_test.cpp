@@ -62,7 +62,7 @@ TEST_P(CommandsIn, AreTakenOrRefused)
         others.merge(Words(state.commands));
     }
     RunningDriver driver;
-    RunningDriver::KeepServices();
+    ASSERT_TRUE(RunningDriver::KeepServices());
     const auto enter = [&] {
         driver.Do("<sessionend/>");
         if (driver.Do("<sessionbegin/>").Status() != "success") {
@@ -122,7 +122,7 @@ TEST(DamagedTasks, EndInAStatus)
         "</twaindirect>",
     };
     RunningDriver driver({"sheets 1"});
-    RunningDriver::KeepServices();
+    ASSERT_TRUE(RunningDriver::KeepServices());
     ASSERT_EQ(driver.Open().Status(), "success");
     std::minstd_rand random(18);
     for (int round = 0; round < 2000; ++round) {
@@ -165,7 +165,7 @@ TEST(DamagedReplies, EndInAStatus)
         "<interfaceclose/>",
     };
     RunningDriver driver;
-    RunningDriver::KeepServices();
+    ASSERT_TRUE(RunningDriver::KeepServices());
     for (int round = 1; round <= 100; ++round) {
         const std::string line = std::string(tasks[static_cast<size_t>(round) % std::size(tasks)]) +
                                  " spoil " + std::to_string(round);

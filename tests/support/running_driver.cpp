@@ -2,7 +2,6 @@
 
 #include <dlfcn.h>
 #include <filesystem>
-#include <gtest/gtest.h>
 
 #include "drv/driverentry.h"
 #include "os/config/os_coscfg.h"
@@ -82,9 +81,9 @@ DriverReply RunningDriver::Open()
                : opened;
 }
 
-void RunningDriver::KeepServices()
+bool RunningDriver::KeepServices()
 {
-    EXPECT_EQ(DriverReply{DataEntry("<task><interfaceopen/></task>")}.Status(), "success");
+    return DriverReply{DataEntry("<task><interfaceopen/></task>")}.Status() == "success";
 }
 
 DriverReply RunningDriver::Next()

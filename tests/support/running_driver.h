@@ -32,7 +32,7 @@ public:
     // Opens the driver, and begins a session.
     DriverReply Open();
     // From now on the driver can be closed and opened again: a process starts its services once.
-    static void KeepServices();
+    static bool KeepServices();
     // The next image, or why there is none. Waits for it.
     DriverReply Next();
     DriverReply Release(const DriverReply& a_image);
