@@ -144,7 +144,7 @@ public:
     void FixDefault() override
     {
         const auto width = static_cast<int>(Db().Config().RangeGetMax("sheetwidth"));
-        std::ignore = SetDefault(width, width, width, 0); // nothing contradicts itself
+        SetDefault(width, width, width, 0);
         FixDefaultReset();
     }
 };

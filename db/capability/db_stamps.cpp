@@ -75,7 +75,7 @@ public:
     {
         CDbRuled::FixDefault();
         if (IsSupported()) {
-            std::ignore = Db().GetDbStamps()->BuildListFromFolderContents(this); // it can stamp
+            Db().GetDbStamps()->BuildListFromFolderContents(this);
         }
     }
     // Meanwhile there may be others in the folders.

@@ -233,5 +233,5 @@ void CDbLookup::Dump(const char* a_name)
                        value.label);
         }
     }
-    std::ignore = DbDumpWrite(OsStrOr(a_name, "TavDbLookup.txt"), text); // it has said so
+    DbDumpWrite(OsStrOr(a_name, "TavDbLookup.txt"), text);
 }

@@ -295,15 +295,14 @@ void CDbDatum::Restore(DbMemory a_for)
     }
 }
 
-EDBSTS CDbDatum::RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device)
+void CDbDatum::RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device)
 {
     if (a_kind < DB_CALLBACK_GETLONG || a_kind >= DB_CALLBACK_LAST) {
         OS_LOG_ERROR("bad a_edbcallback...%d", a_kind);
-        return DB_STS_BADARGUMENT;
+        return;
     }
     const OsGuard guard(g_dbLock);
     m_callbacks[a_kind] = a_device;
-    return DB_STS_SUCCESS;
 }
 
 void CDbDatum::Call(EDBCALLBACK a_kind)

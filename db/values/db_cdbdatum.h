@@ -128,7 +128,7 @@ public:
     virtual void Remember(DbMemory a_for);
     virtual void Restore(DbMemory a_for);
 
-    EDBSTS RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device); // null: nobody any more
+    void RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device); // null: nobody any more
     void Load();         // asks the device for what the capability can be
     void DeviceUpdate(); // tells the device the value that it has
 
