@@ -1,5 +1,5 @@
-// Profiles: applying one, beside CDatabaseSets/300, and finding a thousand at the start, beside
-// reading their files.
+// Profiles: applying one, beside setting what it changes one by one, and finding a thousand at the
+// start, beside reading their files.
 
 #include <benchmark/benchmark.h>
 
@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "db/profile/db_profilesettings.h"
 #include "os/config/os_coscfg.h"
 #include "tests/support/loaded_database.h"
 
@@ -17,19 +18,74 @@ static fs::path Folder()
     return fs::path(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) / "profiles";
 }
 
+// Two profiles that differ in all that has a choice.
+class TwoProfiles : public LoadedDatabase {
+public:
+    static constexpr const char* ms_names[] = {"Invoices", "Photos"};
+
+    TwoProfiles() : LoadedDatabase("tav900")
+    {
+        std::vector<std::pair<CDbDatum*, int>> values[2];
+        for (const int which : {0, 1}) {
+            DbVisitSettings([which](CDbDatum& a_datum) {
+                const DbSetting setting(&a_datum);
+                if (a_datum.GetWindow() == 0 && a_datum.GetId() != DB_ID_LANGUAGE &&
+                    setting.List().size() > 1) {
+                    std::ignore = setting.Set(setting.List()[which]);
+                }
+            });
+            isSaved = db.ProfileCreate(ms_names[which], "") == DB_STS_SUCCESS && isSaved;
+            DbVisitSettings([&](CDbDatum& a_datum) {
+                if (a_datum.GetDataType() == DB_DATATYPE_LONG && a_datum.GetWindow() == 0 &&
+                    DbIsInGroup(a_datum, g_dbProfileGroups)) {
+                    values[which].emplace_back(&a_datum, a_datum.GetCurrentLongNoCallback());
+                }
+            });
+        }
+        for (const auto& [datum, first] : values[0]) {
+            for (const auto& [other, second] : values[1]) {
+                if (datum == other && first != second) {
+                    differences.push_back({datum, {first, second}});
+                }
+            }
+        }
+    }
+
+    struct Difference {
+        DbSetting setting;
+        int values[2];
+    };
+    std::vector<Difference> differences;
+    bool isSaved = true;
+};
+
 static void ProfileSetCurrent(benchmark::State& a_state)
 {
-    LoadedDatabase model("tav900");
-    if (model.db.ProfileCreate("Invoices", "") != DB_STS_SUCCESS) {
-        a_state.SkipWithError("not saved");
-    }
+    TwoProfiles profiles;
+    int turn = 0;
     for (auto _ : a_state) {
-        if (model.db.ProfileSetCurrent(nullptr) != DB_STS_SUCCESS) {
+        if (!profiles.isSaved ||
+            profiles.db.ProfileSetCurrent(TwoProfiles::ms_names[++turn % 2]) != DB_STS_SUCCESS) {
             a_state.SkipWithError("not applied");
         }
     }
 }
 BENCHMARK(ProfileSetCurrent)->Unit(benchmark::kMicrosecond);
+
+// What differs between them, one after the other.
+static void ProfileSetOneByOne(benchmark::State& a_state)
+{
+    TwoProfiles profiles;
+    int turn = 0;
+    for (auto _ : a_state) {
+        ++turn;
+        for (const auto& [setting, values] : profiles.differences) {
+            benchmark::DoNotOptimize(setting.Set(values[turn % 2]));
+        }
+    }
+    a_state.SetLabel(std::to_string(profiles.differences.size()) + " settings");
+}
+BENCHMARK(ProfileSetOneByOne)->Unit(benchmark::kMicrosecond);
 
 static constexpr int s_count = 1000;
 

@@ -43,15 +43,14 @@ std::vector<Line> LinesOf(std::string_view a_document)
 }
 
 struct Scan {
-    static EOSSTS Collect(void* a_scan)
+    EOSSTS Collect()
     {
-        auto& scan = *static_cast<Scan*>(a_scan);
-        scan.documents.push_back(scan.loaded.db.GetDbMakeXml()->GetTaskBuffer());
+        documents.push_back(loaded.db.GetDbMakeXml()->GetTaskBuffer());
         return OS_STS_SUCCESS;
     }
-    static EOSSTS Take(void* a_scan)
+    EOSSTS Take()
     {
-        benchmark::DoNotOptimize(static_cast<Scan*>(a_scan)->loaded.db.GetDbMakeXml());
+        benchmark::DoNotOptimize(loaded.db.GetDbMakeXml());
         return OS_STS_SUCCESS;
     }
 
@@ -77,7 +76,7 @@ void Setup_MakeXmlAll(benchmark::State& a_state)
 {
     Scan scan;
     for (auto _ : a_state) {
-        if (scan.loaded.db.MakeXmlAll(nullptr, Scan::Take, &scan) != OS_STS_SUCCESS) {
+        if (scan.loaded.db.MakeXmlAll(nullptr, [&] { return scan.Take(); }) != OS_STS_SUCCESS) {
             a_state.SkipWithError("the set-up failed");
         }
     }
@@ -89,7 +88,7 @@ void Setup_snprintf(benchmark::State& a_state)
     Scan scan;
     std::vector<char> buffer(0x60000);
     std::vector<std::vector<Line>> all;
-    if (scan.loaded.db.MakeXmlAll(nullptr, Scan::Collect, &scan) != OS_STS_SUCCESS) {
+    if (scan.loaded.db.MakeXmlAll(nullptr, [&] { return scan.Collect(); }) != OS_STS_SUCCESS) {
         a_state.SkipWithError("the set-up failed");
     }
     for (const std::string& document : scan.documents) {

@@ -122,16 +122,14 @@ void DevCapabilities::Register()
     m_links.reserve(std::size(Row::ms_rows)); // the database keeps their addresses
     for (const Row& row : Row::ms_rows) {
         m_links.emplace_back(*this, row);
-        std::ignore =
-            m_parts.database.RegisterCallback(row.kind, row.id, BinOf(row.id), &m_links.back());
+        m_parts.database.RegisterCallback(row.kind, row.id, BinOf(row.id), &m_links.back());
     }
 }
 
 DevCapabilities::~DevCapabilities()
 {
     for (const Link& link : m_links) {
-        std::ignore = m_parts.database.RegisterCallback(link.row.kind, link.row.id,
-                                                        BinOf(link.row.id), nullptr);
+        m_parts.database.RegisterCallback(link.row.kind, link.row.id, BinOf(link.row.id), nullptr);
     }
 }
 
@@ -224,7 +222,7 @@ EDEVSTS DevCapabilities::SetSerialNumber(CDbDatum*, EDBID_FIRMWARE a_part)
 EDEVSTS DevCapabilities::GetFeederLoaded(CDbDatum* a_datum, EDBID_FIRMWARE)
 {
     const DpFromScanner exchange;
-    std::ignore = DbSetting(a_datum).Force(m_scan.IsFeederLoaded(false));
+    DbSetting(a_datum).Force(m_scan.IsFeederLoaded(false));
     return DEV_STS_SUCCESS;
 }
 

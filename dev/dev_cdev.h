@@ -158,8 +158,8 @@ private:
     EDEVSTS ChooseSource();
     EDBID_FIRMWARE SetupPart();
     EDEVSTS SendAttributes(bool a_isConfigOnly, bool a_isFlatbed);
-    static EOSSTS SendToDevice(void* a_device);
-    static EOSSTS SendToMirel(void* a_device);
+    EOSSTS SendToDevice();
+    EOSSTS SendToMirel();
 
     CDatabase& m_database;
     const DevDriver m_driver;

@@ -200,7 +200,7 @@ EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
     if (!m_database.Config().EnumExists("flatbedtype", "velbrook") &&
         !(HasFlatbed() && DevTextOf(m_database, "model", DB_CONFIGTARGET_FLATBED) == "Velbrook")) {
         OS_LOG_DEBUG("Velbrook Flatbed Not Detected");
-        std::ignore = m_database.FilterProfilesByType("velbrook"); // there may be none
+        m_database.FilterProfilesByType("velbrook");
     }
     m_libraries[a_part].isComplete = true;
     return DEV_STS_SUCCESS;

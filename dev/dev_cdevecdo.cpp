@@ -29,7 +29,7 @@ void CDev::EcdoCustomBegin()
     const int color = DbWindowBin(DB_ID_WINDOW_ENUM_BASE, DB_BIN_COLOR_FRONT);
     std::ignore = m_database.SetCameras({color});
     std::ignore = DbAt(DB_ID_WINDOWBIN).Set(color);
-    std::ignore = m_database.FixImagesDifferent(false);
+    m_database.FixImagesDifferent(false);
 
     std::ignore = DbAt(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_ADF);
     SetChosen(DB_ID_IMAGEFORMAT, wanted.imageFormat);

@@ -236,7 +236,7 @@ void CDev::ApplyNews()
     const int state =
         isOnline && !m_isIncomplete ? DB_ID_DEVICEONLINE_ENUM_TRUE : DB_ID_DEVICEONLINE_ENUM_FALSE;
     if (DbAt(DB_ID_DEVICEONLINE).Number() != state) {
-        std::ignore = DbAt(DB_ID_DEVICEONLINE).Force(state); // it logs
+        DbAt(DB_ID_DEVICEONLINE).Force(state);
     }
     if (const int button = news.hasButton && isOnline ? GetOcpButton() : 0; button != 0) {
         m_events->Set(DEV_EVENT_DEVICEBUTTON, std::to_string(button));

@@ -149,7 +149,7 @@ void CDevScan::Count(const std::string& a_report, Progress* a_progress)
     }
     const std::string stamps = OsXmlElement(a_report, "stampcount");
     if (!stamps.empty() && database.IsIdSupported(DB_ID_STAMPCOUNT)) {
-        std::ignore = DbAt(DB_ID_STAMPCOUNT).Force(std::atoi(stamps.c_str()));
+        DbAt(DB_ID_STAMPCOUNT).Force(std::atoi(stamps.c_str()));
     }
     if (!a_progress->sheet.hasMultifeed && OsXmlElement(a_report, "multifeed") == "true") {
         a_progress->sheet.hasMultifeed = true;

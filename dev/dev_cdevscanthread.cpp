@@ -259,7 +259,7 @@ void CDevScan::StorePrinterIndex()
     const auto length = static_cast<int>(std::to_string(m_printerIndex).size());
     const bool fits =
         (!digits || length <= digits.Number()) && m_printerIndex <= index.Limits().max;
-    std::ignore = index.Force(fits ? m_printerIndex : 0); // no matter if not
+    index.Force(fits ? m_printerIndex : 0);
 }
 
 static bool IsOtherError(EDEVSTS a_status)

@@ -162,7 +162,7 @@ EDEVSTS CDev::ClearMeters()
          {DB_ID_METERPAGECOUNT, DB_ID_METERLAMPFRONT, DB_ID_METERLAMPREAR, DB_ID_METERPOWER,
           DB_ID_METERTRANSPORT, DB_ID_METERREAREXIT, DB_ID_METERTRAY}) {
         if (const DbSetting setting = DbAt(meter); setting && m_database.IsIdSupported(meter)) {
-            std::ignore = setting.Force(0);
+            setting.Force(0);
             send(meter);
         }
     }

@@ -98,9 +98,13 @@ EDEVSTS CDev::SendAttributes(bool a_isConfigOnly, bool a_isFlatbed)
     }
     // What has begun is ended, too.
     const EDEVSTS mirel = isWithMirel ? m_mirel->SetupBegin(part, true) : DEV_STS_SUCCESS;
+    CDatabase::Sender sendToMirel;
+    if (isWithMirel) {
+        sendToMirel = [this] { return SendToMirel(); };
+    }
     const EOSSTS result =
         mirel == DEV_STS_SUCCESS
-            ? m_database.MakeXmlAll(isWithMirel ? SendToMirel : nullptr, SendToDevice, this)
+            ? m_database.MakeXmlAll(sendToMirel, [this] { return SendToDevice(); })
             : OS_STS_FAILED;
     const bool isCancelled = result != OS_STS_SUCCESS;
     const EDEVSTS end = m_device->Do(part, "setupend", "cancel", isCancelled ? "true" : "false");
@@ -120,12 +124,11 @@ EDBID_FIRMWARE CDev::SetupPart()
 }
 
 // The database calls it for each document that it has written.
-EOSSTS CDev::SendToDevice(void* a_device)
+EOSSTS CDev::SendToDevice()
 {
-    CDev& self = *static_cast<CDev*>(a_device);
-    const EDBID_FIRMWARE part = self.SetupPart();
-    const std::string reply = self.m_device->ScannerEntry(part, self.m_database.GetDbMakeXml());
-    switch (self.m_device->Dispatch(part, reply)) {
+    const EDBID_FIRMWARE part = SetupPart();
+    const std::string reply = m_device->ScannerEntry(part, m_database.GetDbMakeXml());
+    switch (m_device->Dispatch(part, reply)) {
     case DEV_STS_SUCCESS:
         return OS_STS_SUCCESS;
     case DEV_STS_DISCONNECTED:
@@ -135,10 +138,9 @@ EOSSTS CDev::SendToDevice(void* a_device)
     }
 }
 
-EOSSTS CDev::SendToMirel(void* a_device)
+EOSSTS CDev::SendToMirel()
 {
-    CDev& self = *static_cast<CDev*>(a_device);
-    const EDBID_FIRMWARE part = self.SetupPart();
-    const std::string reply = self.m_mirel->MirEntry(part, self.m_database.GetDbMakeXml());
-    return self.m_device->Dispatch(part, reply) == DEV_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
+    const EDBID_FIRMWARE part = SetupPart();
+    const std::string reply = m_mirel->MirEntry(part, m_database.GetDbMakeXml());
+    return m_device->Dispatch(part, reply) == DEV_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
 }

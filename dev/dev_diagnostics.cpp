@@ -34,7 +34,7 @@ void DevDiagnostics::ResetSettings()
     const DpFromScanner exchange;
     for (const EDBID id : settings) {
         if (const DbSetting setting = DbAt(id)) {
-            std::ignore = setting.Force(setting.Number(DbOf::DEFAULT));
+            setting.Force(setting.Number(DbOf::DEFAULT));
         }
     }
 }

@@ -51,7 +51,7 @@ bool StoreWord(CDispatch&, const DpRow& a_row, const char* a_content)
 bool StoreDeviceNumber(CDispatch&, const DpRow& a_row, const char* a_content)
 {
     if (const DbSetting setting = DbAt(a_row.id)) {
-        std::ignore = setting.Force(DpNumber(a_content));
+        setting.Force(DpNumber(a_content));
     }
     return true;
 }
@@ -80,8 +80,8 @@ bool StorePaper(CDispatch&, const DpRow& a_row, const char* a_content)
     const std::string_view content = a_content;
     const DbSetting setting = DbAt(a_row.id);
     if (setting && (content == "true" || content == "false")) {
-        std::ignore = setting.Force(content == "true" ? DB_ID_FEEDERLOADED_ENUM_TRUE
-                                                      : DB_ID_FEEDERLOADED_ENUM_FALSE);
+        setting.Force(content == "true" ? DB_ID_FEEDERLOADED_ENUM_TRUE
+                                        : DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
     return true;
 }

@@ -38,9 +38,8 @@ private:
         static constexpr size_t s_block = 0x10000;
         const std::string path =
             std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/twaindirect.json";
-        std::string content = a_reply;
-        content.resize((a_reply.size() / s_block + 1) * s_block);
-        if (OsPublishFile(path, content) != OS_STS_SUCCESS) {
+        const size_t size = (a_reply.size() / s_block + 1) * s_block;
+        if (OsPublishFile(path, a_reply, size) != OS_STS_SUCCESS) {
             return Answer("fail");
         }
         return Answer("reportdatafile", [&](COsXmlTask& a_answer) {

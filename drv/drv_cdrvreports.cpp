@@ -88,7 +88,7 @@ bool CDrvReports::GetValue(const DbSetting& a_setting, DbOf a_which, std::string
     OS_LOG_SEVERE("pdblookupenum is NULL id=%d bin=%d value=%d", a_setting->GetId(),
                   a_setting->GetBin(), value);
     if (a_which == DbOf::NOW) {
-        std::ignore = m_database.Dump("DbProblem.txt"); // the line above stands either way
+        m_database.Dump("DbProblem.txt");
         m_database.LookupDump("DbLookupProblem.txt");
     }
     return false;

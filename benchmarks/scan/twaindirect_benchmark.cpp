@@ -1,5 +1,5 @@
 // A TWAIN Direct task that sets 30 attributes, until its reply, beside one <setmany> with the same
-// 30 values. Each time they are others.
+// 30 values, and a <set> of one. Each time they are others.
 
 #include <benchmark/benchmark.h>
 
@@ -43,12 +43,20 @@ static constexpr struct {
     {"imageoffsetx", {"1", "2"}},
 };
 
+static std::string Set(size_t a_setting, int a_which)
+{
+    const auto& [id, values] = s_settings[a_setting];
+    return std::string("<set><id>") + id + "</id><valuecurrent>" + values[a_which] +
+           "</valuecurrent></set>";
+}
+
+static std::string SetOne(int a_which) { return Set(0, a_which); }
+
 static std::string SetMany(int a_which)
 {
     std::string task = "<setmany>";
-    for (const auto& [id, values] : s_settings) {
-        task += std::string("<set><id>") + id + "</id><valuecurrent>" + values[a_which] +
-                "</valuecurrent></set>";
+    for (size_t setting = 0; setting < std::size(s_settings); ++setting) {
+        task += Set(setting, a_which);
     }
     return task + "</setmany>";
 }
@@ -82,5 +90,6 @@ static void Measure(benchmark::State& a_state, std::string (*a_task)(int))
         }
     }
 }
+BENCHMARK_CAPTURE(Measure, Settings_SetOne, SetOne)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(Measure, Settings_SetMany, SetMany)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(Measure, Settings_TwainDirect, TwainDirect)->Unit(benchmark::kMicrosecond);

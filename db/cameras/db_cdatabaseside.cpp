@@ -37,12 +37,12 @@ DbSetting CDatabase::GetLinkedImage(const DbSetting& a_setting)
 // ---- What follows from the cameras that are on
 
 // Images need settings of their own as soon as a side brings two of them, or may.
-EDBSTS CDatabase::FixImagesDifferent(bool a_isWithoutCopy)
+void CDatabase::FixImagesDifferent(bool a_isWithoutCopy)
 {
     const OsGuard guard(g_dbLock);
     const DbSetting differ = DbAt(DB_ID_IMAGESDIFFERENT);
     if (!differ) {
-        return DB_STS_SUCCESS;
+        return;
     }
     bool isNeeded = DbAt(DB_ID_TOGGLEPATCH).Number() > DB_ID_TOGGLEPATCH_ENUM_NONE;
     for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}) {
@@ -50,13 +50,12 @@ EDBSTS CDatabase::FixImagesDifferent(bool a_isWithoutCopy)
         isNeeded = isNeeded || DbIsAutoColor(bin) || DbIsAutoColor(color) ||
                    (GetCameraEnable(bin) && GetCameraEnable(color));
     }
-    if (isNeeded) {
-        return differ.Set(DB_ID_IMAGESDIFFERENT_ENUM_TRUE);
-    }
-    if (differ->GetCurrentLong() == DB_ID_IMAGESDIFFERENT_ENUM_TRUE && !a_isWithoutCopy) {
+    if (!isNeeded && !a_isWithoutCopy &&
+        differ->GetCurrentLong() == DB_ID_IMAGESDIFFERENT_ENUM_TRUE) {
         m_isCopyingImages = true;
     }
-    return differ.Set(DB_ID_IMAGESDIFFERENT_ENUM_FALSE);
+    std::ignore = differ.Set(isNeeded ? DB_ID_IMAGESDIFFERENT_ENUM_TRUE
+                                      : DB_ID_IMAGESDIFFERENT_ENUM_FALSE); // it offers both
 }
 
 // Edges can be filled on models that list a way to do so, beside "none".

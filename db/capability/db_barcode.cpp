@@ -117,7 +117,7 @@ public:
                           : id == DB_ID_BARCODESEARCHREGIONWIDTH
                               ? std::max(DbLongestSheet(), MaxOf("sheetwidth"))
                               : min;
-        std::ignore = SetDefault(value, min, end, step); // it says what is wrong, and keeps its own
+        SetDefault(value, min, end, step); // it says what is wrong, and keeps its own
         FixDefaultReset();
         CDbRuled::FixDefault();
     }

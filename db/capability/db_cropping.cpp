@@ -98,7 +98,7 @@ protected:
     void FixLimits() override
     {
         const auto [min, max, step] = GetDefaultLimits();
-        std::ignore = SetDefault(min, min, MaxOf(DB_CONFIGTARGET_COMMON), step); // it says why
+        SetDefault(min, min, MaxOf(DB_CONFIGTARGET_COMMON), step);
         FixDefaultReset();
     }
 

@@ -51,7 +51,7 @@ public:
     {
         CDbRuled::FixDefault();
         if (IsSupported()) {
-            std::ignore = Db().ProfileUpdateShare(GetId()); // it has said what is missing
+            Db().ProfileUpdateShare(GetId());
         }
     }
 };

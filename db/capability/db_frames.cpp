@@ -29,7 +29,7 @@ public:
         const int end = (IsAcross() ? width : height) - (IsOffset() ? min : 0);
         const int size = SizeOf(Db().GetDefaultSupportedSizes(), width, height);
         // It says what is wrong with a model's sheets, and keeps its own limits.
-        std::ignore = SetDefault(std::max(std::min(size, end), min), min, end, step);
+        SetDefault(std::max(std::min(size, end), min), min, end, step);
         FixDefaultReset();
         CDbRuled::FixDefault();
     }
@@ -263,7 +263,7 @@ public:
                                               DB_CFGTAG_FORCE_SLEEVE_DOCUMENT_FIX, 0) != 0 ||
                               Is(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED).Holds(*this);
         if (isWanted && !TestDbState(DB_STATE_PROFILE)) {
-            std::ignore = Db().FixImagesDifferent(false); // it offers both
+            Db().FixImagesDifferent(false);
         }
     }
 };

@@ -150,26 +150,34 @@ public:
     // Profiles bring names that nobody has checked.
     void React(const CDbDatum& a_changed) override
     {
-        if (&a_changed == this) {
+        if (&a_changed == this && !IsKept(GetCurrentStringNoCallback())) {
             std::ignore = SetCurrentString(Fit(GetCurrentStringNoCallback()).c_str());
         }
         CDbRuled::React(a_changed);
     }
 
 private:
+    // Beside the one of the model, or none at all.
+    bool IsKept(const fs::path& a_path) const
+    {
+        return a_path.empty() ||
+               (a_path.parent_path() == fs::path(GetDefaultString()).parent_path() &&
+                IsSound(a_path));
+    }
+
     static constexpr const char* s_sounds = "sounds";
 
     static bool IsSound(const fs::path& a_path)
     {
-        std::error_code error; // what can't be read can't be played
-        return fs::is_regular_file(a_path, error) && fs::file_size(a_path, error) > 0 && !error;
+        std::error_code error; // what is no file, or can't be read, can't be played
+        return fs::file_size(a_path, error) > 0 && !error;
     }
 
     // Under whatever name, it may be the same file.
     static bool Keep(const fs::path& a_source, const fs::path& a_target)
     {
         std::error_code error; // what isn't there yet is no other one
-        if (fs::equivalent(a_source, a_target, error)) {
+        if (a_source == a_target || fs::equivalent(a_source, a_target, error)) {
             return true;
         }
         const OsMappedFile sound(a_source.c_str());

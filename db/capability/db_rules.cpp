@@ -109,9 +109,7 @@ bool DbTakeList(CDbEnum& a_enum, const DbRules& a_rules)
         const int last = lookup->values.empty()
                              ? 0
                              : std::ranges::max(lookup->values, {}, &DbLookupEnum::value).value;
-        // There is a datum with its lookup record, so it can't fail.
-        std::ignore =
-            Db().BuildOrderedListFromDbConfig(a_enum, 1, last, key, DB_CONFIGTARGET_COMMON);
+        Db().BuildOrderedListFromDbConfig(a_enum, 1, last, key, DB_CONFIGTARGET_COMMON);
         if (a_enum.GetDefaultItemCount() != 0 && !a_enum.HasDefaultItem(a_enum.GetDefaultLong())) {
             a_enum.SetDefaultLong(a_enum.GetDefaultItem(0));
         }
@@ -131,7 +129,7 @@ bool DbTakeLimits(CDbRange& a_range, const DbRules& a_rules)
         const int value =
             a_rules.isFromMin ? min : std::min(std::max(a_range.GetDefaultLong(), min), max);
         // The range says what is wrong with a model's limits, and keeps its own.
-        std::ignore = a_range.SetDefault(value, min, max, a_range.GetDefaultLimits().step);
+        a_range.SetDefault(value, min, max, a_range.GetDefaultLimits().step);
         a_range.FixDefaultReset();
     } else if (!name.empty() && !a_rules.isOptional) {
         a_range.SetAccess(DB_ACCESS_UNDEFINED);

@@ -47,9 +47,12 @@ private:
     static bool AreWindowsOf(int a_size)
     {
         for (int window = 0; window < g_dbTable.windowCount; ++window) {
+            if (!DbIsWindowUsed(window)) {
+                continue;
+            }
             for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
                 const DbSetting size = DbAt(DB_ID_WINDOWSIZE, bin, window);
-                if (DbIsWindowUsed(window) && size && size.Number() != a_size) {
+                if (size && size.Number() != a_size) {
                     return false;
                 }
             }
@@ -144,7 +147,7 @@ public:
     void FixDefault() override
     {
         const auto width = static_cast<int>(Db().Config().RangeGetMax("sheetwidth"));
-        std::ignore = SetDefault(width, width, width, 0); // nothing contradicts itself
+        SetDefault(width, width, width, 0);
         FixDefaultReset();
     }
 };

@@ -75,14 +75,15 @@ public:
     {
         CDbRuled::FixDefault();
         if (IsSupported()) {
-            std::ignore = Db().GetDbStamps()->BuildListFromFolderContents(this); // it can stamp
+            Db().GetDbStamps()->BuildListFromFolderContents(this);
         }
     }
-    // Meanwhile there may be others in the folders.
+    // Meanwhile there may be others in the folders. Of a profile it is enough to look once.
     void React(const CDbDatum& a_changed) override
     {
         CDbRuled::React(a_changed);
-        if (GetAccess() == DB_ACCESS_READWRITE &&
+        const bool isToLook = &a_changed == this || !TestDbState(DB_STATE_PROFILE);
+        if (isToLook && GetAccess() == DB_ACCESS_READWRITE &&
             Db().GetDbStamps()->CountFolderContents() != GetDefaultItemCount()) {
             FixDefault();
         }

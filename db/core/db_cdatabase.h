@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <set>
 #include <span>
 #include <string>
@@ -87,7 +88,7 @@ public:
     DbLookup2* LookupDriverLexicon(const char* a_word); // of profiles and commands
     CDbLookup* GetDbLookup() { return m_lookup.get(); }
     void LookupDump(const char* a_name);
-    EDBSTS RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbDevice* a_device);
+    void RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbDevice* a_device);
 
     // db_cdatabaselabel.cpp
     void UpdateLabels(); // to the language in force
@@ -113,14 +114,14 @@ public:
     int NotifyGetImagesCount();
 
     // db_cdatabasedump.cpp: a file in the log folder; without a name TavDbFixed with the time.
-    EDBSTS Dump(const char* a_name);
+    void Dump(const char* a_name);
 
     // db_cdatabasedefault.cpp: cuts a capability's list to what the model supports.
     void BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix, bool a_isWithoutNone);
     void FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_target,
                                     const char* a_prefix = nullptr);
-    EDBSTS BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int a_last, const char* a_key,
-                                        EDBCONFIGTARGET a_target);
+    void BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int a_last, const char* a_key,
+                                      EDBCONFIGTARGET a_target);
     // What the model lists of them under that key, in its own order.
     std::vector<int> ConfigEnumValues(const CDbEnum& a_enum, const char* a_key,
                                       EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
@@ -153,11 +154,11 @@ public:
 
     // load/db_cdatabaseprofile.cpp: the saved settings (CDbProfileList) and the sorting rules
     // (CDbSorter). Texts are empty when there is none.
-    EDBSTS FilterProfilesByType(const char* a_type);
+    void FilterProfilesByType(const char* a_type);
     EDBSTS ProfileSetCurrent(const char* a_group, const char* a_file, int a_size);
     EDBSTS ProfileSetCurrent(const char* a_name); // null is the current one, as it was saved
     EDBSTS ProfileRestoreInstalledProfiles(bool a_isWithShared);
-    EDBSTS ProfileUpdateShare(int a_id);
+    void ProfileUpdateShare(int a_id);
     EDBSTS ProfileReset(bool a_isAll);
     std::string ProfileReportProfileList();
     std::string ProfileItem(int a_depth);
@@ -174,15 +175,15 @@ public:
     std::string ProfileGetCurrentProfileDirectory();
     bool SorterResetXml(int a_scope);
     bool SorterSetXml(int a_scope, const char* a_text, bool a_isAlsoProfile);
-    EDBSTS SorterSaveProfile();
+    void SorterSaveProfile();
     bool SorterIsProfileModified();
     std::string SorterGetXml(int a_scope, bool a_isForUi);
     // What the device reports also becomes the sorter's.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
 
     // setup/db_cdatabasexml.cpp: the documents of a scan's set-up. The senders read GetDbMakeXml().
-    EOSSTS MakeXmlAll(EOSSTS (*a_sendToImaging)(void*), EOSSTS (*a_sendToDevice)(void*),
-                      void* a_context);
+    using Sender = std::function<EOSSTS()>; // empty: nobody wants them
+    EOSSTS MakeXmlAll(const Sender& a_sendToImaging, const Sender& a_sendToDevice);
     // setup/db_cdatabasexmlparts.cpp
     EDBSTS MakeXmlAddArgument(COsXmlTask* a_task, int a_id, int a_bin, const char* a_name);
     EDBSTS MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_camera);
@@ -236,7 +237,7 @@ public:
     // The one that follows it; empty while they may differ.
     DbSetting GetLinkedSide(const DbSetting& a_setting);
     DbSetting GetLinkedImage(const DbSetting& a_setting);
-    EDBSTS FixImagesDifferent(bool a_isWithoutCopy);
+    void FixImagesDifferent(bool a_isWithoutCopy);
     EDBACCESS FixAccessEdgeFill(CDbDatum* a_datum);
     int GetOutputImageCountGivenPageCount(int a_pages);
 

@@ -92,13 +92,13 @@ void CDatabase::FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_ta
     a_enum.FixDefaultReset();
 }
 
-EDBSTS CDatabase::BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int a_last,
-                                               const char* a_key, EDBCONFIGTARGET a_target)
+void CDatabase::BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int a_last,
+                                             const char* a_key, EDBCONFIGTARGET a_target)
 {
     const OsGuard guard(g_dbLock);
     DbLookup2* const lookup = LookupOf(a_enum);
     if (lookup == nullptr) {
-        return DB_STS_FAILED;
+        return;
     }
     const int current = a_enum.GetCurrentLong();
     a_enum.DeleteAllDefaultItems();
@@ -112,7 +112,6 @@ EDBSTS CDatabase::BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int
     if (a_enum.GetCurrentItemCount() > 0) {
         a_enum.Put(a_enum.HasCurrentItem(current) ? current : a_enum.GetCurrentItem(0));
     }
-    return DB_STS_SUCCESS;
 }
 
 std::vector<int> CDatabase::ConfigEnumValues(const CDbEnum& a_enum, const char* a_key,

@@ -101,7 +101,7 @@ static void DumpDatum(std::string* a_text, CDbDatum& a_datum)
     }
 }
 
-EDBSTS CDatabase::Dump(const char* a_name)
+void CDatabase::Dump(const char* a_name)
 {
     static constexpr const char* s_bins[] = {"DB_BIN_MACHINE", "DB_BIN_BITONAL_FRONT",
                                              "DB_BIN_BITONAL_REAR", "DB_BIN_COLOR_FRONT",
@@ -119,6 +119,5 @@ EDBSTS CDatabase::Dump(const char* a_name)
             }
         }
     }
-    return DbDumpWrite(OsStrOr(a_name, "TavDbFixed.txt"), text) == OS_STS_SUCCESS ? DB_STS_SUCCESS
-                                                                                  : DB_STS_FAILED;
+    DbDumpWrite(OsStrOr(a_name, "TavDbFixed.txt"), text);
 }

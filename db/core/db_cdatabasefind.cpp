@@ -109,23 +109,23 @@ void CDatabase::LookupDump(const char* a_name)
     m_lookup->Dump(a_name);
 }
 
-// What the model doesn't have needs no callback, which is no failure.
-EDBSTS CDatabase::RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbDevice* a_device)
+// What the model doesn't have needs no callback.
+void CDatabase::RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbDevice* a_device)
 {
     const OsGuard guard(g_dbLock);
     if (!IsIdSupported(a_id)) {
         OS_LOG_DEBUG("Skipping RegisterCallback, %d not supported...", a_id);
-        return DB_STS_SUCCESS;
+        return;
     }
     if (DbIsRearBin(a_bin) && !Config().Exists("duplex")) {
         OS_LOG_DEBUG("Skipping RegisterCallback, %d asked for a rear on a simplex device", a_id);
-        return DB_STS_SUCCESS;
+        return;
     }
     // Without a bin it is the machine's.
     const DbSetting setting = DbAt(a_id, a_bin == DB_BIN_SEARCH ? DB_BIN_MACHINE : a_bin);
     if (!setting) {
         OS_LOG_ERROR("bad a_edbbin or a_edbid...%d %d", a_bin, a_id);
-        return DB_STS_BADARGUMENT;
+        return;
     }
-    return setting->RegisterCallback(a_kind, a_device);
+    setting->RegisterCallback(a_kind, a_device);
 }

@@ -93,7 +93,7 @@ void CDatabase::FixDefaultAll()
     });
     const bool isDumping = g_poslog != nullptr && g_poslog->GetIsDump();
     if (isDumping) {
-        std::ignore = Dump("TavDbFactoryDefaults.txt");
+        Dump("TavDbFactoryDefaults.txt");
     }
     if (m_profiles->SetCurrent(nullptr) != DB_STS_SUCCESS) {
         OS_LOG_SEVERE("db>>> fixdefaultall had an error...");
@@ -101,7 +101,7 @@ void CDatabase::FixDefaultAll()
     NotifyResetProfiles();
     FixAccessAll();
     if (isDumping) {
-        std::ignore = Dump("TavDbInitial.txt");
+        Dump("TavDbInitial.txt");
     }
     OS_LOG_DEBUG("db>>> fixdefaultall completed...");
 }
@@ -140,7 +140,7 @@ void CDatabase::FixDefaultHeight()
     const int max = static_cast<int>(Config().RangeGetMax("sheetheight"));
     const int value = std::max(std::min(height->GetDefaultLong(), max), min);
     // It has said what is wrong; the built-in limits stay.
-    std::ignore = height->SetDefault(value, min, max, height->GetDefaultLimits().step);
+    height->SetDefault(value, min, max, height->GetDefaultLimits().step);
     height->FixDefaultReset();
 }
 

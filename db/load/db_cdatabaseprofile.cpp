@@ -6,10 +6,10 @@
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
 
-EDBSTS CDatabase::FilterProfilesByType(const char* a_type)
+void CDatabase::FilterProfilesByType(const char* a_type)
 {
     const OsGuard guard(g_dbLock);
-    return m_profiles->FilterProfilesByType(a_type);
+    m_profiles->FilterProfilesByType(a_type);
 }
 
 EDBSTS CDatabase::ProfileSetCurrent(const char* a_group, const char* a_file, int a_size)
@@ -30,10 +30,10 @@ EDBSTS CDatabase::ProfileRestoreInstalledProfiles(bool a_isWithShared)
     return m_profiles->RestoreInstalledProfiles(a_isWithShared);
 }
 
-EDBSTS CDatabase::ProfileUpdateShare(int a_id)
+void CDatabase::ProfileUpdateShare(int a_id)
 {
     const OsGuard guard(g_dbLock);
-    return m_profiles->UpdateShare(a_id);
+    m_profiles->UpdateShare(a_id);
 }
 
 EDBSTS CDatabase::ProfileReset(bool a_isAll)
@@ -149,10 +149,10 @@ bool CDatabase::SorterSetXml(int a_scope, const char* a_text, bool a_isAlsoProfi
     return IsDone(status, "Error setting Sorter data from Profile");
 }
 
-EDBSTS CDatabase::SorterSaveProfile()
+void CDatabase::SorterSaveProfile()
 {
     const OsGuard guard(g_dbLock);
-    return m_sorter->SaveProfile() == OS_STS_SUCCESS ? DB_STS_SUCCESS : DB_STS_FAILED;
+    m_sorter->SaveProfile();
 }
 
 bool CDatabase::SorterIsProfileModified()

@@ -171,14 +171,20 @@ DbLookup2* CDbLookup::FindDriverLexicon(std::string_view a_word)
     return Find(m_driverLexicon, a_word);
 }
 
-template <class Key, class Field>
-static DbLookupEnum* FindValue(DbLookup2* a_record, const Key& a_key, Field a_field)
+// Most words differ in their first letter.
+static bool IsWord(const char* a_text, std::string_view a_word)
+{
+    return (a_word.empty() || *a_text == a_word[0]) && std::string_view(a_text) == a_word;
+}
+
+template <class Function>
+static DbLookupEnum* FindValue(DbLookup2* a_record, Function a_isWanted)
 {
     if (a_record == nullptr) {
         OS_LOG_ERROR("a_pdblookup2 is NULL...");
         return nullptr;
     }
-    const auto found = std::ranges::find(a_record->values, a_key, a_field);
+    const auto found = std::ranges::find_if(a_record->values, a_isWanted);
     return found == a_record->values.end() ? nullptr : &*found;
 }
 
@@ -192,7 +198,8 @@ DbLookupEnum* CDbLookup::FindDbEnum(DbLookup2* a_record, int a_value)
             return &a_record->values[guess];
         }
     }
-    return FindValue(a_record, a_value, &DbLookupEnum::value);
+    return FindValue(a_record,
+                     [a_value](const DbLookupEnum& a_each) { return a_each.value == a_value; });
 }
 
 DbLookupEnum* CDbLookup::FindDbEnumIndex(DbLookup2* a_record, int a_index)
@@ -207,14 +214,16 @@ DbLookupEnum* CDbLookup::FindDbEnumIndex(DbLookup2* a_record, int a_index)
 
 DbLookupEnum* CDbLookup::FindLexiconEnum(DbLookup2* a_record, std::string_view a_word)
 {
-    return FindValue(a_record, a_word,
-                     [](const DbLookupEnum& a_value) { return std::string_view(a_value.lexicon); });
+    return FindValue(a_record, [a_word](const DbLookupEnum& a_value) {
+        return IsWord(a_value.lexicon, a_word);
+    });
 }
 
 DbLookupEnum* CDbLookup::FindLabelEnum(DbLookup2* a_record, std::string_view a_label)
 {
-    return FindValue(a_record, a_label,
-                     [](const DbLookupEnum& a_value) { return std::string_view(a_value.label); });
+    return FindValue(a_record, [a_label](const DbLookupEnum& a_value) {
+        return IsWord(a_value.label, a_label);
+    });
 }
 
 void CDbLookup::Dump(const char* a_name)
@@ -233,5 +242,5 @@ void CDbLookup::Dump(const char* a_name)
                        value.label);
         }
     }
-    std::ignore = DbDumpWrite(OsStrOr(a_name, "TavDbLookup.txt"), text); // it has said so
+    DbDumpWrite(OsStrOr(a_name, "TavDbLookup.txt"), text);
 }

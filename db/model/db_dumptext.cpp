@@ -19,7 +19,7 @@ void DbDumpLine(std::string* a_text, const char* a_format, ...)
     a_text->append(line);
 }
 
-EOSSTS DbDumpWrite(const char* a_name, const std::string& a_text)
+void DbDumpWrite(const char* a_name, const std::string& a_text)
 {
     const OsTimeRecord now = OsLocalTime();
     char suffix[32];
@@ -29,9 +29,7 @@ EOSSTS DbDumpWrite(const char* a_name, const std::string& a_text)
     name.insert(std::min(name.rfind('.'), name.size()), suffix);
 
     const std::string path = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) + ("/" + name);
-    const EOSSTS status = COsFile::WriteFile(path.c_str(), a_text.c_str());
-    if (status != OS_STS_SUCCESS) {
+    if (COsFile::WriteFile(path.c_str(), a_text.c_str()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Unable to create file...<%s>", path.c_str());
     }
-    return status;
 }

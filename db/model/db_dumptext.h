@@ -11,4 +11,4 @@ void DbDumpLine(std::string* a_text, const char* a_format, ...)
     __attribute__((format(printf, 2, 3)));
 
 // The time goes into the file's name, so that no report replaces another.
-EOSSTS DbDumpWrite(const char* a_name, const std::string& a_text);
+void DbDumpWrite(const char* a_name, const std::string& a_text);

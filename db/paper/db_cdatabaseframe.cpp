@@ -113,8 +113,10 @@ int CDatabase::ConvertSupportedSizesFromCurrentFrame()
     int width = 0;
     int height = 0;
     for (int window = 0; window < GetWindowMax(); ++window) {
-        for (int bin = DB_BIN_BITONAL_FRONT; DbIsWindowUsed(window) && bin <= DB_BIN_COLOR_REAR;
-             ++bin) {
+        if (!DbIsWindowUsed(window)) {
+            continue;
+        }
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
             const int itsWidth = DbAt(DB_ID_FRAMEWIDTH, bin, window).Number();
             const int itsHeight = DbAt(DB_ID_FRAMEHEIGHT, bin, window).Number();
             if (DbAt(DB_ID_IMAGESKEWANGLE, bin, window).Number() != 0 ||
@@ -139,15 +141,13 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
     }
     const DbSetting sheet = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
     const int longest = sheet ? sheet->GetCurrentLong() : MaxOf(*this, "sheetheight");
-    sizes->DeleteAllCurrentItems();
-    for (const int size : sizes->DefaultList()) {
-        if (HeightOf(size) <= longest) {
-            sizes->AddCurrentItem(size);
-        }
+    std::vector<int> fitting;
+    std::ranges::copy_if(sizes->DefaultList(), std::back_inserter(fitting),
+                         [longest](int a_size) { return HeightOf(a_size) <= longest; });
+    if (!fitting.empty() && std::ranges::count(fitting, a_sizes->GetCurrentLong()) == 0) {
+        a_sizes->Put(fitting[0]);
     }
-    if (!sizes->HasCurrentItem(a_sizes->GetCurrentLong()) && sizes->GetCurrentItemCount() > 0) {
-        a_sizes->Put(sizes->GetCurrentItem(0));
-    }
+    sizes->SetCurrentList(fitting);
 }
 
 // ---- Limits of frames

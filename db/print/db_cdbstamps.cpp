@@ -15,6 +15,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfilesuccessor.h"
+#include "os/file/os_tidy.h"
 
 namespace fs = std::filesystem;
 
@@ -139,15 +140,15 @@ int CDbStamps::CountFolderContents() { return CanStamp() ? static_cast<int>(List
 
 // ---- The capability
 
-EDBSTS CDbStamps::BuildListFromFolderContents(CDbEnum* a_datum)
+void CDbStamps::BuildListFromFolderContents(CDbEnum* a_datum)
 {
     if (!CanStamp()) {
-        return DB_STS_FAILED;
+        return;
     }
     DbLookup2* const record = a_datum->GetLookup();
     if (record == nullptr) {
         OS_LOG_SEVERE("pdblookup2 is NULL (%d)", a_datum->GetId());
-        return DB_STS_FAILED;
+        return;
     }
     const int current = a_datum->GetCurrentLong();
     const DbLookupEnum* const before = CDbLookup::FindDbEnum(record, current);
@@ -173,7 +174,6 @@ EDBSTS CDbStamps::BuildListFromFolderContents(CDbEnum* a_datum)
     }
     a_datum->SetDefaultLong(value);
     a_datum->ForceCurrentLong(value);
-    return DB_STS_SUCCESS;
 }
 
 // Lets the capability look at the folders.
@@ -270,7 +270,7 @@ bool CDbStamps::StampGraphicRestore(bool a_isOnlyAsking, bool a_isWithoutConfig,
             if (COsFile::Exists(mark.c_str())) {
                 wasDeleted = true;
                 if (!a_isOnlyAsking) {
-                    std::ignore = COsFile::Delete(mark.c_str(), OS_FILETYPE_FILE); // it logs
+                    OsDropFile(mark);
                 }
             }
         }

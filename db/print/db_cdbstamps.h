@@ -21,7 +21,7 @@ public:
     bool StampGraphicRestore(bool a_isOnlyAsking, bool a_isWithoutConfig, bool a_isWithoutRefresh);
 
     // The capability's list are the paths of the graphics.
-    EDBSTS BuildListFromFolderContents(CDbEnum* a_datum);
+    void BuildListFromFolderContents(CDbEnum* a_datum);
     int CountFolderContents();
 
 private:

@@ -7,6 +7,7 @@
 #include "os/base/memory/os_mappedfile.h"
 #include "os/base/os_coslog.h"
 #include "os/file/os_cosfilesuccessor.h"
+#include "os/file/os_tidy.h"
 
 namespace fs = std::filesystem;
 
@@ -42,7 +43,7 @@ std::string DbProfileFolders::KeepGraphic(const std::string& a_path) const
     if (fs::equivalent(source, target, error)) {
         return target;
     }
-    std::ignore = COsFile::Create(Graphics().c_str()); // what follows fails
+    OsNeedFolder(Graphics());
     const OsMappedFile picture(source.c_str());
     const std::string kept = picture ? DbKeepFile(target, picture.GetContent()) : "";
     if (kept.empty()) {

@@ -81,7 +81,7 @@ void CDbProfileList::LoadFiles()
         });
     }
     for (const std::string& type : m_filteredTypes) {
-        std::ignore = FilterProfilesByType(type.c_str());
+        FilterProfilesByType(type.c_str());
     }
 
     const auto isCopyOfBuiltIn = [this](const Profile& a_profile) {
@@ -147,12 +147,12 @@ CDbProfileItem* CDbProfileList::LoadFile(const std::string& a_file, bool a_isUse
     return m_profiles.back().get();
 }
 
-EDBSTS CDbProfileList::FilterProfilesByType(const char* a_type)
+void CDbProfileList::FilterProfilesByType(const char* a_type)
 {
     const std::string type = OsStrOr(a_type);
     if (type.empty()) {
         OS_LOG_DEBUG("FilterProfilesByType(): a_szProfileType cannot be empty!");
-        return DB_STS_BADARGUMENT;
+        return;
     }
     m_filteredTypes.insert(type);
     for (const Profile& profile : m_profiles) {
@@ -161,7 +161,6 @@ EDBSTS CDbProfileList::FilterProfilesByType(const char* a_type)
             profile->isHidden = profile->isFiltered = true;
         }
     }
-    return DB_STS_SUCCESS;
 }
 
 // ---- Choosing
@@ -184,8 +183,8 @@ CDbProfileItem* CDbProfileList::FindVisible(std::string_view a_name) const
 // What a selection ends with: the window and what follows from its cameras.
 static void Finish()
 {
-    std::ignore = Db().SetCurrentWindowBin(); // both log; the profile is applied
-    std::ignore = Db().FixImagesDifferent(true);
+    std::ignore = Db().SetCurrentWindowBin(); // it logs; the profile is applied
+    Db().FixImagesDifferent(true);
     const DbSetting height = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
     if (height && height.Number() > height.Limits().max) {
         std::ignore = height.Set(height.Limits().max);
@@ -324,14 +323,13 @@ void CDbProfileList::Restore(DbMemory a_for)
     }
 }
 
-EDBSTS CDbProfileList::UpdateShare(int a_id)
+void CDbProfileList::UpdateShare(int a_id)
 {
     if (a_id != DB_ID_TRANSPORTTIMEOUTRESPONSE) {
         OS_LOG_SEVERE("UpdateShare - unsupported Database type...%d", a_id);
     } else {
         m_share.ApplyTo(DB_ID_TRANSPORTTIMEOUTRESPONSE);
     }
-    return DB_STS_SUCCESS;
 }
 
 // ---- Whether it was changed

@@ -23,7 +23,7 @@ public:
     // name, once the scanner is known.
     EDBSTS Load();
     // The scanner can't use profiles of that type.
-    EDBSTS FilterProfilesByType(const char* a_type);
+    void FilterProfilesByType(const char* a_type);
 
     // Without a name the current one is applied again. What can't be read changes nothing.
     EDBSTS SetCurrent(const char* a_name);
@@ -46,7 +46,7 @@ public:
     EDBSTS Import(const char* a_package, bool a_isKeepingList, const char* a_user);
 
     // What all profiles share has a value for it: puts it there, if it can be chosen.
-    EDBSTS UpdateShare(int a_id);
+    void UpdateShare(int a_id);
 
     // Elements, at a depth of their document.
     std::string ReportProfileList();

@@ -16,6 +16,7 @@
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfilesuccessor.h"
+#include "os/file/os_tidy.h"
 
 // ---- Names
 
@@ -79,7 +80,7 @@ EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_mayReplace)
         OS_LOG_DEBUG("Save denied by ProfileConfig...");
         return DB_STS_NOTMODIFIABLE;
     }
-    std::ignore = COsFile::Create(m_folders.user.c_str()); // what follows fails
+    OsNeedFolder(m_folders.user);
     a_profile.graphic = m_folders.KeepGraphic(a_profile.graphic);
     if (const EDBSTS status = m_share.Save(BuiltIn().id); status != DB_STS_SUCCESS) {
         return status;
@@ -90,7 +91,7 @@ EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_mayReplace)
         return DB_STS_FAILED;
     }
     DbResetAllProfileNotifications();
-    std::ignore = Db().SorterSaveProfile(); // the rules are in the file
+    Db().SorterSaveProfile();
     m_isCovered = false;
     return DB_STS_SUCCESS;
 }

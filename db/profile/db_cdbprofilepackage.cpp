@@ -11,6 +11,7 @@
 #include "os/document/os_cosxmldocument.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/file/os_cosfilesuccessor.h"
+#include "os/file/os_tidy.h"
 #include "os/file/os_treewalk.h"
 
 namespace fs = std::filesystem;
@@ -179,7 +180,7 @@ EDBSTS DbImportProfiles(const std::string& a_folder, const std::string& a_packag
     if (!FindList(package, &list)) {
         return DB_STS_FAILED;
     }
-    std::ignore = COsFile::Create(fs::path(a_folder).parent_path().c_str()); // what follows fails
+    OsNeedFolder(fs::path(a_folder).parent_path());
     OsSuccessor folder;
     if (folder.Begin(a_folder, OS_FILETYPE_FOLDER) != OS_STS_SUCCESS) {
         return DB_STS_FAILED;

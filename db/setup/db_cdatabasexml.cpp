@@ -17,7 +17,7 @@
 
 namespace {
 
-using Sender = EOSSTS (*)(void*);
+using Sender = CDatabase::Sender;
 
 // An image of a page: what one camera takes of one window.
 struct Stream {
@@ -35,9 +35,9 @@ struct Stream {
 // One set-up on its way. While a document is sent, the database's lock is free.
 class CDbSetup {
 public:
-    CDbSetup(CDatabase& a_database, Sender a_sendToImaging, Sender a_sendToDevice, void* a_context)
+    CDbSetup(CDatabase& a_database, const Sender& a_sendToImaging, const Sender& a_sendToDevice)
         : m_database(a_database), m_task(*a_database.GetDbMakeXml()),
-          m_sendToImaging(a_sendToImaging), m_sendToDevice(a_sendToDevice), m_context(a_context)
+          m_sendToImaging(a_sendToImaging), m_sendToDevice(a_sendToDevice)
     {
     }
 
@@ -58,7 +58,7 @@ private:
     EOSSTS SendWindow(const Stream& a_stream) OS_REQUIRES(g_dbLock);
     EOSSTS SendWindowOrder() OS_REQUIRES(g_dbLock);
     EOSSTS Send(const char* a_name, Phase a_phase, bool a_isForImaging) OS_REQUIRES(g_dbLock);
-    EOSSTS Call(Sender a_sender) OS_REQUIRES(g_dbLock);
+    EOSSTS Call(const Sender& a_sender) OS_REQUIRES(g_dbLock);
 
     void FindStreams();
     bool IsActive(const Stream& a_stream) const;
@@ -71,9 +71,8 @@ private:
 
     CDatabase& m_database;
     COsXmlTask& m_task;
-    const Sender m_sendToImaging;
-    const Sender m_sendToDevice;
-    void* const m_context;
+    const Sender& m_sendToImaging;
+    const Sender& m_sendToDevice;
 
     const bool m_isPreview = DbIsPreview();
     const bool m_keepsRear = m_database.KeepStampingPreviewImageRear();
@@ -288,9 +287,9 @@ EOSSTS CDbSetup::Send(const char* a_name, Phase a_phase, bool a_isForImaging)
         OS_LOG_ERROR("%s couldn't be written...", a_name);
         return OS_STS_FAILED;
     }
-    const Sender sendToImaging = a_isForImaging ? m_sendToImaging : nullptr;
+    const bool isForImaging = a_isForImaging && m_sendToImaging != nullptr;
     // What the device answers may already be written into the same text.
-    const std::string document = sendToImaging == nullptr ? "" : m_task.GetTaskBuffer();
+    const std::string document = isForImaging ? m_task.GetTaskBuffer() : "";
     const EOSSTS status = Call(m_sendToDevice);
     if (status != OS_STS_SUCCESS) {
         const bool isOffline = a_phase == Phase::MACHINE && status == OS_STS_DISCONNECTED;
@@ -300,23 +299,24 @@ EOSSTS CDbSetup::Send(const char* a_name, Phase a_phase, bool a_isForImaging)
         OS_LOG_ERROR("%s for Device DLL failed...%s", a_name, reason.c_str());
         return isOffline ? OS_STS_OFFLINE : OS_STS_FAILED;
     }
-    if (sendToImaging != nullptr) {
-        m_task.SetTaskBuffer(document.c_str());
+    if (!isForImaging) {
+        return OS_STS_SUCCESS;
     }
-    if (Call(sendToImaging) != OS_STS_SUCCESS) {
+    m_task.SetTaskBuffer(document.c_str());
+    if (Call(m_sendToImaging) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("%s for Mirel DLL failed...", a_name);
         return OS_STS_FAILED;
     }
     return OS_STS_SUCCESS;
 }
 
-EOSSTS CDbSetup::Call(Sender a_sender)
+EOSSTS CDbSetup::Call(const Sender& a_sender)
 {
     if (a_sender == nullptr) {
         return OS_STS_SUCCESS;
     }
     const CDbCallOut out;
-    return a_sender(m_context);
+    return a_sender();
 }
 
 void CDbSetup::FindStreams()
@@ -392,8 +392,8 @@ void CDbSetup::Add(CDbDatum* a_datum)
 
 } // namespace
 
-EOSSTS CDatabase::MakeXmlAll(Sender a_sendToImaging, Sender a_sendToDevice, void* a_context)
+EOSSTS CDatabase::MakeXmlAll(const Sender& a_sendToImaging, const Sender& a_sendToDevice)
 {
     const OsGuard guard(g_dbLock);
-    return CDbSetup(*this, a_sendToImaging, a_sendToDevice, a_context).Run();
+    return CDbSetup(*this, a_sendToImaging, a_sendToDevice).Run();
 }

@@ -160,7 +160,7 @@ EOSSTS CDbSorter::Clear(int a_scope)
     return OS_STS_SUCCESS;
 }
 
-EOSSTS CDbSorter::SaveProfile()
+void CDbSorter::SaveProfile()
 {
     const OsGuard guard(g_dbLock);
     for (const auto& feature : m_features) {
@@ -168,7 +168,6 @@ EOSSTS CDbSorter::SaveProfile()
             feature->saved = DbSortWrite(feature->rules);
         }
     }
-    return OS_STS_SUCCESS;
 }
 
 bool CDbSorter::IsProfileModified() const

@@ -63,7 +63,7 @@ public:
     // For profiles. Rules that don't fit the scanner leave those of their feature as they were, and
     // give a failure; numbers are moved into their limits.
     EOSSTS Clear(int a_scope); // also what was saved
-    EOSSTS SaveProfile();
+    void SaveProfile();
     bool IsProfileModified() const;
 
     bool FeatureExists(EDB_SORTER_FEATURE a_feature) const;

@@ -295,15 +295,14 @@ void CDbDatum::Restore(DbMemory a_for)
     }
 }
 
-EDBSTS CDbDatum::RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device)
+void CDbDatum::RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device)
 {
     if (a_kind < DB_CALLBACK_GETLONG || a_kind >= DB_CALLBACK_LAST) {
         OS_LOG_ERROR("bad a_edbcallback...%d", a_kind);
-        return DB_STS_BADARGUMENT;
+        return;
     }
     const OsGuard guard(g_dbLock);
     m_callbacks[a_kind] = a_device;
-    return DB_STS_SUCCESS;
 }
 
 void CDbDatum::Call(EDBCALLBACK a_kind)
@@ -331,9 +330,10 @@ void CDbDatum::DeviceUpdate()
 void CDbDatum::Mark(unsigned a_kinds, bool a_isOn)
 {
     constexpr unsigned seen = DB_NOTIFY_VALUE | DB_NOTIFY_ACCESS | DB_NOTIFY_CONSTRAINT;
-    if (CDbPass* const pass = CDbPass::Current(); pass != nullptr && (a_kinds & seen) != 0) {
+    CDbPass* const pass = CDbPass::Current();
+    if (pass != nullptr && pass->asking != nullptr && (a_kinds & seen) != 0) {
         for (const CDbDatum* const datum : (*g_dbTable.reactions)[m_id]) {
-            pass->asking.set(CDbPass::PlaceOf(*datum));
+            pass->asking->set(CDbPass::PlaceOf(*datum));
         }
     }
     if (a_isOn) {
@@ -473,7 +473,8 @@ bool CDbDatum::WasModifiedWindow() const
                              m_id, m_bin);
 }
 
-CDbPass::CDbPass(CDbDatum& a_changed) : changed(a_changed), m_before(std::exchange(s_pass, this))
+CDbPass::CDbPass(CDbDatum& a_changed, Places* a_asking)
+    : changed(a_changed), asking(a_asking), m_before(std::exchange(s_pass, this))
 {
     CDbDatum::SetDbState(DB_STATE_FIXCURRENT);
 }

@@ -128,7 +128,7 @@ public:
     virtual void Remember(DbMemory a_for);
     virtual void Restore(DbMemory a_for);
 
-    EDBSTS RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device); // null: nobody any more
+    void RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device); // null: nobody any more
     void Load();         // asks the device for what the capability can be
     void DeviceUpdate(); // tells the device the value that it has
 
@@ -221,20 +221,21 @@ private:
 // A change on its way through the capabilities: whoever they set meanwhile starts no other one.
 class CDbPass {
 public:
-    explicit CDbPass(CDbDatum& a_changed);
+    static constexpr size_t ms_bins = DB_BIN_LAST;
+    using Places = std::bitset<DB_ID_LAST * ms_bins>; // by capability and camera
+    explicit CDbPass(CDbDatum& a_changed, Places* a_asking = nullptr);
     ~CDbPass();
     CDbPass(const CDbPass&) = delete;
     CDbPass& operator=(const CDbPass&) = delete;
 
     static CDbPass* Current(); // this thread's, or null
-    static constexpr size_t ms_bins = DB_BIN_LAST;
     static size_t PlaceOf(const CDbDatum& a_datum)
     {
         return a_datum.GetId() * ms_bins + a_datum.GetBin();
     }
 
     CDbDatum& changed;
-    std::bitset<DB_ID_LAST * ms_bins> asking; // who hasn't seen yet what has followed, by place
+    Places* const asking; // who hasn't seen yet what has followed; null: all will be asked
 
 private:
     CDbPass* const m_before;

@@ -51,16 +51,15 @@ EDBSTS CDbRange::SetCurrent(int a_value, int a_min, int a_max, int a_step)
     return DB_STS_SUCCESS;
 }
 
-EDBSTS CDbRange::SetDefault(int a_value, int a_min, int a_max, int a_step)
+void CDbRange::SetDefault(int a_value, int a_min, int a_max, int a_step)
 {
     const DbLimits limits = {a_min, a_max, a_step};
     if (const char* const fault = FindFault(a_value, limits)) {
         OS_LOG_ERROR("%s", fault);
-        return DB_STS_BADARGUMENT;
+        return;
     }
     SetDefaultLong(a_value);
     m_defaultLimits = WithStep(limits);
-    return DB_STS_SUCCESS;
 }
 
 EDBSTS CDbRange::Validate(EDBID_WINDOW, int a_value)

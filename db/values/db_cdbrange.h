@@ -26,7 +26,7 @@ public:
     // Refused, with a line in the log, when they contradict each other. A new default counts from
     // FixDefaultReset on.
     EDBSTS SetCurrent(int a_value, int a_min, int a_max, int a_step);
-    EDBSTS SetDefault(int a_value, int a_min, int a_max, int a_step);
+    void SetDefault(int a_value, int a_min, int a_max, int a_step);
 
     bool MatchAcrossBins() const;
 

@@ -2,6 +2,8 @@
 
 #include "db/values/db_cdbtable.h"
 
+#include <optional>
+
 void CDbTable::FixCurrentAll(CDbDatum* a_changed)
 {
     if (a_changed == nullptr || reactions == nullptr || (*reactions)[a_changed->GetId()].empty() ||
@@ -9,23 +11,26 @@ void CDbTable::FixCurrentAll(CDbDatum* a_changed)
         return;
     }
     const OsGuard guard(g_dbLock);
-    CDbPass pass(*a_changed);
+    std::optional<CDbPass::Places> asking;
+    if (!CDbDatum::TestDbState(DB_STATE_PROFILE)) { // else all are asked when it has been applied
+        asking.emplace();
+    }
+    const CDbPass pass(*a_changed, asking ? &*asking : nullptr);
     for (CDbDatum* const datum : (*reactions)[a_changed->GetId()]) {
         if (datum->IsSupported()) {
-            pass.asking.reset(CDbPass::PlaceOf(*datum));
+            if (asking) {
+                asking->reset(CDbPass::PlaceOf(*datum));
+            }
             datum->React(*a_changed);
         }
-    }
-    if (CDbDatum::TestDbState(DB_STATE_PROFILE)) {
-        return; // all are asked when it has been applied
     }
     // Who looks at something that only followed hasn't heard of it. Some look at each other: they
     // are asked until they agree.
     constexpr int rounds = 5;
-    for (int round = 0; round < rounds && pass.asking.any(); ++round) {
-        for (size_t place = pass.asking._Find_first(); place < pass.asking.size();
-             place = pass.asking._Find_next(place)) {
-            pass.asking.reset(place);
+    for (int round = 0; asking && round < rounds && asking->any(); ++round) {
+        for (size_t place = asking->_Find_first(); place < asking->size();
+             place = asking->_Find_next(place)) {
+            asking->reset(place);
             CDbDatum* const datum = m_datums[0][place / CDbPass::ms_bins][place % CDbPass::ms_bins];
             if (datum->IsSupported()) {
                 datum->FixAccess();

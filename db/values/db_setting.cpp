@@ -201,20 +201,18 @@ EDBSTS DbSetting::Set(int a_value) const
     return status;
 }
 
-EDBSTS DbSetting::Force(int a_value) const
+void DbSetting::Force(int a_value) const
 {
-    EDBSTS status = CheckNumber(m_datum);
-    if (status != DB_STS_SUCCESS) {
-        return status;
+    if (CheckNumber(m_datum) != DB_STS_SUCCESS) {
+        return;
     }
     OS_LOG(OS_LOGFLAG_TRACE, ">>> CDatabase::ForceCurrentLong(%s)", m_datum->GetName());
     const OsGuard guard(g_dbLock);
-    status = m_datum->Twin().Validate(m_datum->GetWindow(), a_value);
+    const EDBSTS status = m_datum->Twin().Validate(m_datum->GetWindow(), a_value);
     if (status == DB_STS_SUCCESS || status == DB_STS_NOTMODIFIABLE) {
         m_datum->Put(a_value);
         g_dbTable.FixCurrentAll(m_datum);
     }
-    return status;
 }
 
 EDBSTS DbSetting::Set(const std::string& a_text) const

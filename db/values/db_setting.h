@@ -52,8 +52,8 @@ public:
     EDBSTS SetLimits(int a_value, const DbLimits& a_limits) const;
     EDBSTS Reset() const;
     // As the scanner reports it, although nobody may change it.
-    EDBSTS Force(int a_value) const;
-    EDBSTS Force(const std::string& a_text) const;
+    void Force(int a_value) const;
+    EDBSTS Force(const std::string& a_text) const; // unless it is too long
 
 private:
     CDbDatum* m_datum = nullptr;

@@ -40,6 +40,11 @@ public:
         const bool isChoice = isColor ? m_hasBitonal && !m_hasColor : m_hasColor && !m_hasBitonal;
         (isColor ? m_hasColor : m_hasBitonal) = true;
         m_sides |= isFront && isRear ? 1 : isFront ? 2 : 4;
+        OS_LOG_DEBUG("td> DB_ID_INPUTDOCUMENT_ENUM_%s / DB_ID_WINDOWBIN_ENUM_BASE_%s_%s",
+                     isFront && isRear ? "TWOSIDED"
+                     : isFront         ? "ONESIDEDFRONT"
+                                       : "ONESIDEDREAR",
+                     isColor ? "COLOR" : "BITONAL", isFront ? "FRONT" : "REAR");
 
         if (!m_cameras.empty() && !(isChoice && isFront && isRear)) {
             Set(DB_ID_SIDESDIFFERENT, DB_ID_SIDESDIFFERENT_ENUM_TRUE);
@@ -185,6 +190,8 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
             if (format.status != SWORDSTATUS_VALIDATED) {
                 continue;
             }
+            OS_LOG_DEBUG("td> edbidpapersource:%d edbidinputdocument:%d edbidimageformat:%d",
+                         source.paperSource, source.inputDocument, format.imageFormat);
             const DbSetting paperSource = DbAt(DB_ID_PAPERSOURCE);
             if (isFirst && paperSource && paperSource.Set(source.paperSource) != DB_STS_SUCCESS) {
                 a_action.SetError("invalidValue", source.key + ".source");

@@ -13,6 +13,7 @@
 #include "os/base/os_costime.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
+#include "os/file/os_tidy.h"
 
 static constexpr std::string_view s_pidMark = "_pid";
 
@@ -54,7 +55,7 @@ EOSSTS COsSocketChannel::Create(const char*, const char* a_port, const char* a_n
     } else if (!TakeNames(port, true)) {
         return OS_STS_FAILED;
     }
-    std::ignore = COsFile::Create(Folder().c_str()); // who needs it finds out
+    OsNeedFolder(Folder());
     return OpenFiles(true);
 }
 

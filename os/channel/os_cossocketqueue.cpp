@@ -15,6 +15,7 @@
 
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
+#include "os/file/os_tidy.h"
 
 namespace {
 
@@ -75,7 +76,7 @@ EOSSTS COsSocketQueue::OpenFiles(bool a_create)
 {
     if (a_create) {
         const std::string notes = NoteFolder(CommonFolder());
-        std::ignore = COsFile::Create(notes.c_str()); // without notes the channel works as well
+        OsNeedFolder(notes);
         RemoveNamesOfTheDead(
             notes, [&notes](const OsFolderEntry& a_entry) { RemoveQueue(notes, a_entry.name); });
         for (const std::string& file : {m_readFile, m_writeFile}) {

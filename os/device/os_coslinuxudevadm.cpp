@@ -178,7 +178,7 @@ void COsLinuxUdevadm::Run()
             if (!m_mustUpdate.exchange(false)) {
                 return;
             }
-            std::ignore = WriteNics(); // logged
+            WriteNics();
         } else if (events.ParseLine(line, &device) &&
                    (!m_isUsb || m_known == nullptr || OsIsKnownDevice(m_known, &device))) {
             Tell({device});
@@ -205,7 +205,11 @@ void COsLinuxUdevadm::Tell(std::vector<OsUsbFind> a_devices)
     if (list != nullptr) {
         std::erase_if(a_devices,
                       [list](const OsUsbFind& a_device) { return !Change(list, a_device); });
-        std::ignore = m_isUsb ? COsDeviceList::UpdateFile("usb.list", list) : WriteNics(); // logged
+        if (m_isUsb) {
+            std::ignore = COsDeviceList::UpdateFile("usb.list", list); // logged
+        } else {
+            WriteNics();
+        }
     }
     for (const OsUsbFind& device : a_devices) {
         if (m_listener) {
@@ -214,7 +218,7 @@ void COsLinuxUdevadm::Tell(std::vector<OsUsbFind> a_devices)
     }
 }
 
-EOSSTS COsLinuxUdevadm::WriteNics()
+void COsLinuxUdevadm::WriteNics()
 {
     COsXmlTask document(nullptr, 65536);
     document.StartNonTask("niclist", 0);
@@ -239,10 +243,8 @@ EOSSTS COsLinuxUdevadm::WriteNics()
     const std::string text = document.GetTaskBuffer();
     const std::string path = OsServiceFile("lists", "nic.list");
     if (text == m_nicList && OsIsThere(path)) {
-        return OS_STS_SUCCESS;
+        return;
     }
     OS_LOG_DEBUG("usbpnp>>> COsDnsNics::UpdateList: nic.list %s", path.c_str());
-    const EOSSTS status = OsWriteListFile(path, text);
-    m_nicList = status == OS_STS_SUCCESS ? text : "";
-    return status;
+    m_nicList = OsWriteListFile(path, text) == OS_STS_SUCCESS ? text : "";
 }

@@ -53,7 +53,7 @@ private:
     void Run();
     bool ReadLine(std::string* a_line, int a_milliseconds);
     void Tell(std::vector<OsUsbFind> a_devices);
-    EOSSTS WriteNics();
+    void WriteNics();
 
     COsDeviceList* const m_known;
     bool m_isUsb = false;

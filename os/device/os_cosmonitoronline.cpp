@@ -5,6 +5,7 @@
 #include "os/base/os_costime.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceconfig.h"
+#include "os/file/os_tidy.h"
 #include "os/process/os_costhread.h"
 
 static std::string MarkerPath() { return OsServiceFile("lists", "online"); }
@@ -55,8 +56,7 @@ void COsMonitorOnline::SetOffline()
 {
     const OsGuard guard(m_lock);
     if (m_marker != nullptr) {
-        std::ignore =
-            COsFile::Delete(MarkerPath().c_str(), OS_FILETYPE_FILE); // perhaps gone already
+        OsDropFile(MarkerPath());
         m_marker.reset();
     }
 }

@@ -14,6 +14,7 @@
 #include "os/device/os_cosdevicelist.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_tidy.h"
 
 std::atomic<bool> COsDeviceList::ms_isUpdateFileArmed{false};
 
@@ -140,7 +141,7 @@ static EOSSTS WriteUserPnpList(const std::string& a_model, const std::string& a_
     }
     const std::string folder = std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH_LEGACY)) + "/" +
                                a_model + "/data/" + serialNumber;
-    std::ignore = COsFile::Create(folder.c_str()); // the write will notice
+    OsNeedFolder(folder);
     return OsWriteListFile(folder + "/" + UserFile(), a_text);
 }
 
@@ -149,7 +150,7 @@ static void DeleteFiles(const std::string& a_name, COsDeviceList* a_online)
     OS_LOG_DEBUG("usbpnp>>> COsDeviceList::UpdateFile: we've been told to delete the file...<%s>",
                  a_name.c_str());
     const std::string path = OsServiceFile("lists", a_name);
-    std::ignore = COsFile::Delete(path.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
+    OsDropFiles(path);
     if (a_name.find(s_pnpList) == a_name.npos) {
         return;
     }

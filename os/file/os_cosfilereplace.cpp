@@ -1,36 +1,47 @@
 // Replacing the content of a file that people keep.
 
+#include <atomic>
 #include <cerrno>
 #include <fcntl.h>
+#include <functional>
+#include <unistd.h>
 
 #include "os/file/os_cosfileimpl.h"
 #include "os/file/os_cosfilesuccessor.h"
 
-static EOSSTS Replace(const std::string& a_path, std::string_view a_content, bool a_mayReplace,
-                      bool a_isFlushed)
+static EOSSTS Write(const OsSuccessor& a_file, std::string_view a_content, size_t a_size)
 {
-    OsSuccessor file;
-    const EOSSTS status = file.Begin(a_path, OS_FILETYPE_FILE);
-    if (status != OS_STS_SUCCESS) {
-        return status;
+    if (OsWriteAll(a_file.GetFd(), a_content.data(), a_content.size()) &&
+        (a_size <= a_content.size() ||
+         ftruncate(a_file.GetFd(), static_cast<off_t>(a_size)) == 0)) {
+        return OS_STS_SUCCESS;
     }
-    if (!OsWriteAll(file.GetFd(), a_content.data(), a_content.size())) {
-        const EOSSTS reason = OsStatusFromErrno(errno);
-        OS_LOG_ERROR("Write failed...<%s>", a_path.c_str());
-        return reason;
-    }
-    return file.TakePlace(a_mayReplace, a_isFlushed);
+    const EOSSTS reason = OsStatusFromErrno(errno);
+    OS_LOG_ERROR("Write failed...<%s>", a_file.GetTarget().c_str());
+    return reason;
 }
 
 EOSSTS OsReplaceFile(const std::string& a_path, std::string_view a_content, bool a_mayReplace)
 {
-    return !a_mayReplace && OsIsThere(a_path) ? OS_STS_ALREADYEXISTS
-                                              : Replace(a_path, a_content, a_mayReplace, true);
+    if (!a_mayReplace && OsIsThere(a_path)) {
+        return OS_STS_ALREADYEXISTS;
+    }
+    OsSuccessor file;
+    EOSSTS status = file.Begin(a_path, OS_FILETYPE_FILE);
+    status = status == OS_STS_SUCCESS ? Write(file, a_content, 0) : status;
+    return status == OS_STS_SUCCESS ? file.TakePlace(a_mayReplace) : status;
 }
 
-EOSSTS OsPublishFile(const std::string& a_path, std::string_view a_content)
+// Replies take each other's place again and again.
+EOSSTS OsPublishFile(const std::string& a_path, std::string_view a_content, size_t a_size)
 {
-    return Replace(a_path, a_content, true, false);
+    static std::atomic<size_t> s_last{0};
+    const size_t path = std::hash<std::string>()(a_path);
+    const bool isAgain = s_last.exchange(path) == path && a_path.starts_with('/');
+    OsSuccessor file;
+    EOSSTS status = file.Begin(a_path, OS_FILETYPE_FILE, isAgain);
+    status = status == OS_STS_SUCCESS ? Write(file, a_content, a_size) : status;
+    return status == OS_STS_SUCCESS ? file.TakePlace(true, false) : status;
 }
 
 EOSSTS COsFile::ReplaceFile(const char* a_name, const void* a_data, size_t a_length)

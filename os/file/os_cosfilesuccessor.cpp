@@ -98,17 +98,19 @@ OsSuccessor::~OsSuccessor()
     }
 }
 
-EOSSTS OsSuccessor::Begin(const std::string& a_target, EOSFILETYPE a_type)
+EOSSTS OsSuccessor::Begin(const std::string& a_target, EOSFILETYPE a_type, bool a_isAgain)
 {
     m_type = a_type;
-    m_target = FindPlace(a_target, a_type == OS_FILETYPE_FILE);
-    if (stat(m_target.c_str(), &m_old) != 0) {
+    const bool isKnown =
+        a_isAgain && lstat(a_target.c_str(), &m_old) == 0 && S_ISREG(m_old.st_mode);
+    m_target = isKnown ? a_target : FindPlace(a_target, a_type == OS_FILETYPE_FILE);
+    if (!isKnown && stat(m_target.c_str(), &m_old) != 0) {
         m_old = {};
     } else if (a_type == OS_FILETYPE_FILE && !S_ISREG(m_old.st_mode)) {
         OS_LOG_ERROR("this is no file that can be replaced...<%s>", m_target.c_str());
         return OS_STS_FAILED;
     }
-    const EOSSTS status = Create();
+    const EOSSTS status = Create(a_isAgain);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Open failed...<%s>", m_target.c_str());
         return status;
@@ -131,12 +133,14 @@ OsFd OsSuccessor::Make(const std::string& a_path) const
     return OsFd(open(a_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
 }
 
-EOSSTS OsSuccessor::Create()
+EOSSTS OsSuccessor::Create(bool a_isAgain)
 {
     static std::atomic<unsigned> s_count{0};
     const auto [folder, name] = OsSplitPath(m_target);
     const std::string front = FrontOf(name);
-    RemoveAbandoned(folder, front);
+    if (!a_isAgain) {
+        RemoveAbandoned(folder, front);
+    }
     for (;;) {
         const std::string path =
             folder + front + std::to_string(getpid()) + '.' + std::to_string(++s_count) + ".new";
@@ -153,8 +157,8 @@ EOSSTS OsSuccessor::Create()
     }
 }
 
-// Some file systems write a file that replaces another one to the disk at once. One that isn't to be
-// flushed changes places with the old one instead, as folders do.
+// Some file systems write a file that replaces another one to the disk at once. One that isn't to
+// be flushed changes places with the old one instead, as folders do.
 bool OsSuccessor::Rename(bool a_mayReplace, bool a_isFlushed) const
 {
     const auto rename = [this](unsigned a_flags) {

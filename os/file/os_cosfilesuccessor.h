@@ -14,8 +14,9 @@ class OsSuccessor {
 public:
     ~OsSuccessor(); // what hasn't taken its place goes
 
-    // Makes an empty one. Also removes what killed programs left of earlier ones for a_target.
-    EOSSTS Begin(const std::string& a_target, EOSFILETYPE a_type);
+    // Makes an empty one. Also removes what killed programs left of earlier ones for a_target,
+    // unless somebody has just done so.
+    EOSSTS Begin(const std::string& a_target, EOSFILETYPE a_type, bool a_isTidy = false);
     const std::string& GetPath() const { return m_path; }
     const std::string& GetTarget() const { return m_target; } // absolute; of a file behind links
     int GetFd() const { return m_fd.Get(); }
@@ -27,7 +28,7 @@ public:
 private:
     bool IsReplacing() const { return m_old.st_mode != 0; }
     OsFd Make(const std::string& a_path) const;
-    EOSSTS Create();
+    EOSSTS Create(bool a_isAgain);
     bool Rename(bool a_mayReplace, bool a_isFlushed) const;
 
     std::string m_target;
@@ -45,5 +46,5 @@ EOSSTS OsReplaceWithCopy(const std::string& a_source, const std::string& a_desti
 EOSSTS OsReplaceFile(const std::string& a_path, std::string_view a_content,
                      bool a_mayReplace = true);
 // The same for what nobody reads after a crash of the system, such as a reply: it doesn't wait for
-// the disk.
-EOSSTS OsPublishFile(const std::string& a_path, std::string_view a_content);
+// the disk. Zeros follow, up to a_size; they take no room.
+EOSSTS OsPublishFile(const std::string& a_path, std::string_view a_content, size_t a_size = 0);

@@ -12,6 +12,7 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
+#include "os/file/os_tidy.h"
 
 // The type by which callers know a name: that of a link's target; a link to nothing is a file.
 static EOSFILETYPE TypeOf(const std::string& a_path)
@@ -137,6 +138,23 @@ try {
     return DeleteOne(name, a_type, recurse);
 }
 OS_CATCH(OS_STS_FAILED)
+
+void OsNeedFolder(const std::string& a_folder) { std::ignore = COsFile::Create(a_folder.c_str()); }
+
+void OsDropFile(const std::string& a_file)
+{
+    std::ignore = COsFile::Delete(a_file.c_str(), OS_FILETYPE_FILE);
+}
+
+void OsDropFiles(const std::string& a_pattern)
+{
+    std::ignore = COsFile::Delete(a_pattern.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
+}
+
+void OsDropFolder(const std::string& a_folder)
+{
+    std::ignore = COsFile::Delete(a_folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
+}
 
 EOSSTS OsSetFileAccess(const std::string& a_path, EOSFILEACCESS a_access, bool a_recurse)
 {

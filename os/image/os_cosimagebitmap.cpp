@@ -8,6 +8,7 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
+#include "os/file/os_tidy.h"
 #include "os/image/os_cosimageimpl.h"
 #include "os/image/os_imageoutput.h"
 
@@ -78,7 +79,7 @@ EOSSTS COsImageImpl::CreateBitmap(const OsImageRequest&, std::string_view a_data
         m_image.compression = OS_IMAGECOMPRESSION_NONE;
         status = m_image.Pack(&rows, &packed) ? WriteBitmap(rows, false) : OS_STS_FAILED;
     }
-    std::ignore = COsFile::Delete(file, OS_FILETYPE_FILE); // perhaps it was never made
+    OsDropFile(file);
     return status;
 }
 

@@ -7,6 +7,7 @@
 
 #include "os/base/text/os_strlower.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_tidy.h"
 
 // One row each.
 std::span<const COsImageImpl::Format> COsImageImpl::Formats()
@@ -36,7 +37,7 @@ COsImageImpl::~COsImageImpl() { DeleteTemporary(); }
 void COsImageImpl::DeleteTemporary()
 {
     if (!m_temporary.empty()) {
-        std::ignore = COsFile::Delete(m_temporary.c_str(), OS_FILETYPE_FILE);
+        OsDropFile(m_temporary);
         m_temporary.clear();
     }
 }
@@ -129,10 +130,10 @@ EOSSTS COsImageImpl::Close(bool a_deleteInput, bool a_deleteOutput)
     m_view.reset();
     DeleteTemporary();
     if (a_deleteInput) {
-        std::ignore = COsFile::Delete(m_image.file.c_str(), OS_FILETYPE_FILE);
+        OsDropFile(m_image.file);
     }
     if (a_deleteOutput) {
-        std::ignore = COsFile::Delete(m_fileName.c_str(), OS_FILETYPE_FILE);
+        OsDropFile(m_fileName);
     }
     m_image = {};
     m_fileName.clear();

@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <tuple>
 
+#include "os/file/os_tidy.h"
+
 OsImageOutput::~OsImageOutput()
 {
     if (!m_isPending) {
@@ -16,7 +18,7 @@ OsImageOutput::~OsImageOutput()
         return;
     }
     std::ignore = m_file.Close();
-    std::ignore = COsFile::Delete(m_name.c_str(), OS_FILETYPE_FILE);
+    OsDropFile(m_name);
 }
 
 bool OsImageOutput::Create(const std::string& a_name, const std::string& a_input)

@@ -20,6 +20,7 @@
 #include "os/device/os_monitorbuttonprogram.h"
 #include "os/document/os_jsontext.h"
 #include "os/document/os_xmlelement.h"
+#include "os/file/os_tidy.h"
 #include "os/network/os_pcid.h"
 
 static constexpr const char* s_initialize = "InitializeButtonMonitoring";
@@ -365,7 +366,7 @@ static bool KeepOld(const std::string& a_file, const std::string& a_before)
     if (OsIsThere(old) && OsIsPruned(a_before)) {
         return true;
     }
-    std::ignore = COsFile::Delete(old.c_str(), OS_FILETYPE_FILE); // if it is there
+    OsDropFile(old);
     return link(a_file.c_str(), old.c_str()) == 0;
 }
 

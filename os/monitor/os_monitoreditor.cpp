@@ -5,6 +5,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_tidy.h"
 #include "os/monitor/os_monitorfilters.h"
 
 OsMonitorEditor::OsMonitorEditor(const char* a_filter) : COsMonitor(OS_USBMONITORMODE_FILTER)
@@ -18,7 +19,7 @@ OsMonitorEditor::OsMonitorEditor(const char* a_filter) : COsMonitor(OS_USBMONITO
     } else {
         const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
         const std::string file = OsServiceFile("filters", model + ".net");
-        std::ignore = COsFile::Delete(file.c_str(), OS_FILETYPE_FILE); // or there is none
+        OsDropFile(file);
     }
 }
 

@@ -8,6 +8,7 @@
 #include "os/device/os_deviceinstaller.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_tidy.h"
 #include "os/network/os_cosusbhttp.h"
 #include "os/start/os_services.h"
 
@@ -103,7 +104,7 @@ static bool CopyFilters(const fs::path& a_from, const fs::path& a_to)
         CopyFolder(a_from, a_to)) {
         return true;
     }
-    std::ignore = COsFile::Delete((a_to / "*").c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
+    OsDropFiles(a_to / "*");
     if (hadPcId) {
         std::ignore = OsWriteListFile(pcId, before);
     }
@@ -135,7 +136,7 @@ static void MoveLegacyFilters(const fs::path& a_legacy, const fs::path& a_folder
     OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: deleting the legacy filters folder...");
     for (const char* const name : {"filters", "avatars", "lists", "ping"}) {
         const std::string folder = a_legacy.parent_path() / name;
-        std::ignore = COsFile::Delete(folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE); // if any
+        OsDropFolder(folder);
     }
 }
 
@@ -200,7 +201,7 @@ static bool IsAnyServed()
 static void DeleteFilesOf(const std::string& a_folder, const std::string& a_model)
 {
     const std::string files = a_folder + "/" + a_model + ".*";
-    std::ignore = COsFile::Delete(files.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true); // if any
+    OsDropFiles(files);
 }
 
 // True when the filter counts.

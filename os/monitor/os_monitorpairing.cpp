@@ -16,6 +16,7 @@
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/os_cosfilesuccessor.h"
+#include "os/file/os_tidy.h"
 #include "os/monitor/os_monitorfilters.h"
 #include "os/network/os_coswebapi.h"
 #include "os/network/os_webrequest.h"
@@ -65,11 +66,6 @@ private:
 
 } // namespace
 
-static void DeleteFile(const std::string& a_path)
-{
-    std::ignore = COsFile::Delete(a_path.c_str(), OS_FILETYPE_FILE); // if it is there
-}
-
 static EOSSTS WaitForText(const std::string& a_path, unsigned a_tooShort, int a_milliseconds,
                           std::string* a_text)
 {
@@ -99,9 +95,9 @@ Pairing::Pairing(COsDeviceList& a_known, const OsFilterChange& a_change)
 
 Pairing::~Pairing()
 {
-    DeleteFile(m_marker);
-    DeleteFile(m_pairingId);
-    DeleteFile(m_answer);
+    OsDropFile(m_marker);
+    OsDropFile(m_pairingId);
+    OsDropFile(m_answer);
 }
 
 EOSSTS Pairing::Run(std::string* a_result)
@@ -121,7 +117,7 @@ EOSSTS Pairing::Run(std::string* a_result)
     if (hadFilter) { // the scanners that were chosen before are still there
         std::ignore = OsWriteListFile(m_filter, before); // says so itself
     } else {
-        DeleteFile(m_filter);
+        OsDropFile(m_filter);
     }
     return status;
 }
@@ -131,7 +127,7 @@ EOSSTS Pairing::Remove()
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: Removing .filter (and related files)...<%s>",
                  m_filter.c_str());
     const std::string files = OsFilterFolder() + "/" + m_model + ".*";
-    std::ignore = COsFile::Delete(files.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
+    OsDropFiles(files);
     return OsIsThere(m_filter) ? OS_STS_FAILED : OS_STS_SUCCESS;
 }
 
@@ -266,7 +262,7 @@ EOSSTS Pairing::PairNetwork(std::string* a_result)
 {
     constexpr size_t most = 8; // addresses
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: bounce 1 of 2 (net)...");
-    DeleteFile(m_inquiry);
+    OsDropFile(m_inquiry);
     if (const EOSSTS status = ClearList(s_patience); status != OS_STS_SUCCESS) {
         return status;
     }
@@ -292,7 +288,7 @@ EOSSTS Pairing::PairNetwork(std::string* a_result)
         OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: match found...<%s>", host.c_str());
     }
     if (!devices.empty()) {
-        DeleteFile(m_answer);
+        OsDropFile(m_answer);
         OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: pairingid write...<%s> <%s>",
                      m_pairingId.c_str(), m_change.pairingId.c_str());
         std::ignore = OsWriteListFile(m_pairingId, m_change.pairingId); // says so itself
@@ -366,7 +362,7 @@ static std::string ModelDevices()
 EOSSTS Pairing::PairUsb(std::string* a_result)
 {
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: write an empty filter file...");
-    DeleteFile(m_answer);
+    OsDropFile(m_answer);
     std::ignore = OsWriteListFile(m_pairingId, ""); // says so itself
     const std::string devices = ModelDevices();
     if (devices.empty()) {
@@ -392,7 +388,7 @@ EOSSTS Pairing::PairNetworkScannerOnUsb(const std::string& a_devices, std::strin
 {
     constexpr unsigned tooShort = 10; // bytes
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: bounce 1 of 2 (usb)...");
-    DeleteFile(m_inquiry);
+    OsDropFile(m_inquiry);
     EOSSTS status = ClearList(s_usbPatience);
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: write the filter file...");
     if (status != OS_STS_SUCCESS ||

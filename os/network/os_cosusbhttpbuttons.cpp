@@ -10,6 +10,7 @@
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_jsontext.h"
 #include "os/file/os_ownedfile.h"
+#include "os/file/os_tidy.h"
 #include "os/network/os_cosusbhttpimpl.h"
 #include "os/network/os_panelbuttons.h"
 
@@ -82,7 +83,7 @@ bool COsUsbHttpImpl::ReadPairing(Pairing* a_pairing)
             OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: pi delete...<%s> (setupwizard "
                          "not running)",
                          idFile.c_str());
-            std::ignore = COsFile::Delete(idFile.c_str(), OS_FILETYPE_FILE); // perhaps gone already
+            OsDropFile(idFile);
         }
         const EOSSTS status = OsReadListFile(idFile, 1000, &a_pairing->id);
         a_pairing->isFound = status == OS_STS_SUCCESS;

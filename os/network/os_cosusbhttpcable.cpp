@@ -12,6 +12,7 @@
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_cosjson.h"
 #include "os/document/os_xmlelement.h"
+#include "os/file/os_tidy.h"
 #include "os/network/os_cosusbhttp.h"
 #include "os/network/os_cosusbhttpimpl.h"
 
@@ -111,7 +112,7 @@ try {
         return;
     }
     const std::string folder = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/usb";
-    std::ignore = COsFile::Create(folder.c_str()); // the write will notice
+    OsNeedFolder(folder);
     const OsTimeRecord now = OsLocalTime();
     char time[64];
     std::snprintf(time, sizeof time, "%04d%02d%02d%02d%02d%02d%06d", now.year, now.month, now.day,

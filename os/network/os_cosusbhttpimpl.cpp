@@ -6,6 +6,7 @@
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/config/os_coscfg.h"
+#include "os/file/os_tidy.h"
 #include "os/network/os_pcid.h"
 
 static constexpr unsigned s_usualButtons = 9;
@@ -33,7 +34,7 @@ std::string OsWithoutPin(std::string a_text)
 // The folder is made when somebody wants to keep something in it.
 static std::string TestFile(const std::string& a_folder, const char* a_name)
 {
-    std::ignore = COsFile::Create(a_folder.c_str()); // who opens the file will notice
+    OsNeedFolder(a_folder);
     return a_folder + "/" + a_name;
 }
 

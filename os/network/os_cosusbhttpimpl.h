@@ -92,7 +92,7 @@ private:
     std::string FindBaseUrl(const OsUsbFind& a_device);
     void SetBaseUrl(const std::string& a_url);
     void WatchButtons();
-    static EOSSTS OnButtonsChange(void* a_file);
+    void OnButtonsChange();
     int RunPass(); // this and the next give the pause after them, or ms_end
     int Poll();
     bool IsLoggedOut();

@@ -6,6 +6,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceinstaller.h"
 #include "os/device/os_devicelistfile.h"
+#include "os/device/os_watchmethod.h"
 #include "os/document/os_cosjson.h"
 #include "os/network/os_cosusbhttpimpl.h"
 
@@ -90,14 +91,7 @@ bool COsUsbHttpImpl::UpdateOcp(bool a_isNow)
     return true;
 }
 
-EOSSTS COsUsbHttpImpl::OnButtonsChange(void* a_file)
-{
-    if (auto* const client = static_cast<COsUsbHttpImpl*>(OsMonitorOwner(a_file));
-        client != nullptr) {
-        client->UpdateOcp(true);
-    }
-    return OS_STS_SUCCESS;
-}
+void COsUsbHttpImpl::OnButtonsChange() { UpdateOcp(true); }
 
 bool COsUsbHttpImpl::GoesOn() const
 {
@@ -163,7 +157,8 @@ void COsUsbHttpImpl::WatchButtons()
     const size_t name = file.rfind('/');
     m_watch.MonitorStop();
     if (m_watch.MonitorStart("COsUsbHttp::MonitorStart(.buttons)", file.substr(0, name).c_str(),
-                             file.substr(name + 1).c_str(), OnButtonsChange,
+                             file.substr(name + 1).c_str(),
+                             OsWatchMethod<&COsUsbHttpImpl::OnButtonsChange>,
                              this) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("MonitorStart failed...<%s>", file.c_str());
     }

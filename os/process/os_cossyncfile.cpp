@@ -12,6 +12,7 @@
 
 #include "os/base/os_costime.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_tidy.h"
 
 namespace {
 
@@ -63,7 +64,7 @@ OsSyncFolderLock::OsSyncFolderLock(const std::string& a_folder)
 {
     const std::string path = a_folder + "/ossync.lock";
     if (!Open(path) && errno == ENOENT) {
-        std::ignore = COsFile::Create(a_folder.c_str()); // the next line finds out
+        OsNeedFolder(a_folder);
         std::ignore = Open(path);
     }
     if (!m_file) {

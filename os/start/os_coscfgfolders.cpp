@@ -11,6 +11,7 @@
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_tidy.h"
 #include "os/process/os_costhread.h"
 #include "os/start/os_coscfgbrand.h"
 #include "os/start/os_coscfgroots.h"
@@ -193,7 +194,7 @@ void COsCfgImpl::CreateFolders()
          {OS_CFGTAG_ROOT_PATH, OS_CFGTAG_ROOT_COMMON_DIRECTORY, OS_CFGTAG_COMMON_DIRECTORY,
           OS_CFGTAG_USER_DIRECTORY, OS_CFGTAG_LOG_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY}) {
         if (GetFolder(tag) != desktop && !COsFile::Exists(GetFolder(tag))) {
-            std::ignore = COsFile::Create(GetFolder(tag)); // whoever writes there will notice
+            OsNeedFolder(GetFolder(tag));
         }
     }
     const char* isForced = getenv("TAV_FORCESETACCESS");
@@ -242,6 +243,6 @@ std::string OsServiceFile(const char* a_folder, const std::string& a_name)
     const std::string folder =
         std::string(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED)) +
         "/vuscannerservice/" + a_folder;
-    std::ignore = COsFile::Create(folder.c_str()); // who opens the file will notice
+    OsNeedFolder(folder);
     return folder + "/" + a_name;
 }

@@ -13,6 +13,7 @@
 #include "os/base/os_coslog.h"
 #include "os/base/os_fd.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_tidy.h"
 #include "os/process/os_costhread.h"
 
 namespace fs = std::filesystem;
@@ -67,7 +68,7 @@ void DeleteUnused(const fs::path& a_folder)
     if (lock && !IsNew(lock) && flock(lock.Get(), LOCK_EX | LOCK_NB) == 0) {
         OS_LOG_DEBUG("deleting old log folder...<%s>", a_folder.c_str());
         // What can't go now is there for the next start.
-        std::ignore = COsFile::Delete(a_folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
+        OsDropFolder(a_folder);
     }
 }
 

@@ -24,6 +24,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_tidy.h"
 #include "os/process/os_costhread.h"
 #include "os/start/os_coscfgroots.h"
 #include "os/start/os_logdirectories.h"
@@ -213,7 +214,7 @@ bool PlaceUtility(StartArguments* a_arguments, const OsShortage& a_shortage)
     if (!logPath.empty()) {
         const std::string& name = a_arguments->uniqueName;
         const std::string folder = logPath + "/" + name;
-        std::ignore = COsFile::Create(folder.c_str()); // the log then goes to its fallback
+        OsNeedFolder(folder);
         a_arguments->logFile = folder + "/" + name + "_" + model + ".log";
     }
     return true;

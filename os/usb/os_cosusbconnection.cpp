@@ -44,7 +44,7 @@ void COsUsbImpl::OnLost(const OsUsbPort* a_port)
         const bool isReading = m_interrupt.IsReading(); // perhaps it ends with the connection
         Disconnect();
         if (!isReading) {
-            std::ignore = DeviceUnlock(true);
+            GiveUpLock();
         }
     }
     if (m_isConnected) {
@@ -102,7 +102,7 @@ EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
             status = Open(true);
         }
         if (status != OS_STS_SUCCESS) {
-            std::ignore = DeviceUnlock(true);
+            GiveUpLock();
             return status;
         }
     }

@@ -221,7 +221,7 @@ EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
         const OsGuard guard(m_lock);
         m_isOpen = false; // a reconnection may just have succeeded
         m_isListening = false;
-        std::ignore = DeviceUnlock(true); // while the scanner still hears us
+        GiveUpLock(); // while the scanner still hears us
         Disconnect();
     }
     {

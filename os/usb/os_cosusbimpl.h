@@ -130,6 +130,8 @@ private:
     // The lock between processes.
     EOSSTS DeviceLock(int a_milliseconds) OS_REQUIRES(m_lock);
     EOSSTS DeviceUnlock(bool a_isForced) OS_REQUIRES(m_lock);
+    // All of it. The scanner may have gone, and then nobody can tell it.
+    void GiveUpLock() OS_REQUIRES(m_lock) { std::ignore = DeviceUnlock(true); }
     EOSSTS ClaimScanner(OsUsbPort& a_port) OS_REQUIRES(m_lock);
     EOSSTS ClaimAgain();
     EOSSTS LockFile(int a_milliseconds) OS_REQUIRES(m_lock);
@@ -146,7 +148,7 @@ private:
     static EOSSTS OnListChange(void* a_file);
     void OnList(COsFile* a_watch);
     void OnUnlisted();
-    EOSSTS Reopen(const OsUsbFind& a_device); // on another connection
+    void Reopen(const OsUsbFind& a_device); // on another connection
     EOSSTS Move(const OsUsbFind& a_device) OS_REQUIRES(m_lock);
     bool IsOurs(openusb_devid_t a_devid) OS_REQUIRES(m_lock);
     EOSSTS Tell(int a_connection);

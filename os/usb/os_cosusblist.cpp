@@ -70,7 +70,7 @@ void COsUsbImpl::OnList(COsFile* a_watch)
     guard.Unlock();
     constexpr int connectedAgain = 3;
     if (hasMoved) {
-        std::ignore = Reopen(listed); // the next request, or change of the list, tries again
+        Reopen(listed);
     } else {
         std::ignore = m_isConnected ? Tell(connectedAgain) : Reconnect(false);
     }
@@ -83,24 +83,27 @@ void COsUsbImpl::OnUnlisted()
     const OsGuard guard(m_lock);
     if (m_lockCount > 0 && !m_isConnected && !m_isOpening) {
         m_isLockOwed = true;
-        std::ignore = DeviceUnlock(true);
+        GiveUpLock();
     }
 }
 
-// The client sees his scanner go and come back.
-EOSSTS COsUsbImpl::Reopen(const OsUsbFind& a_device)
+// The client sees his scanner go and come back. Where that fails, the next request or the next
+// change of the list tries again.
+void COsUsbImpl::Reopen(const OsUsbFind& a_device)
 {
     OnUnlisted();
     OsGuard guard(m_lock);
-    EOSSTS status = Move(a_device);
+    const EOSSTS moved = Move(a_device);
     guard.Unlock();
-    if (status == OS_STS_SUCCESS) {
-        status = Reconnect(false);
+    if (moved != OS_STS_SUCCESS || Reconnect(false) != OS_STS_SUCCESS) {
+        return;
     }
     guard.Relock();
     const bool hasEvents = m_pipes[OS_USBPIPE_INTERRUPT].endpoint != 0;
     guard.Unlock();
-    return status == OS_STS_SUCCESS && hasEvents ? m_interrupt.Start() : status;
+    if (hasEvents) {
+        std::ignore = m_interrupt.Start(); // it logs
+    }
 }
 
 EOSSTS COsUsbImpl::Move(const OsUsbFind& a_device)
@@ -112,7 +115,7 @@ EOSSTS COsUsbImpl::Move(const OsUsbFind& a_device)
         return OS_STS_BUSY;
     }
     Disconnect();
-    std::ignore = DeviceUnlock(true);
+    GiveUpLock();
     Select(a_device);
     m_isConnected = false;
     m_devid = 0;

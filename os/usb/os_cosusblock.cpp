@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "os/config/os_coscfg.h"
+#include "os/file/os_tidy.h"
 #include "os/usb/os_cosusbimpl.h"
 
 static std::string PathIn(const std::string& a_folder, const std::string& a_name)
@@ -44,7 +45,7 @@ EOSSTS COsUsbImpl::LockFile(int a_milliseconds)
     if (!m_lockFile.IsOpen()) {
         const std::string folder = COsCfg::GetText(OS_CFGTAG_DEVICE_DIRECTORY_LEGACY);
         const std::string path = PathIn(folder, m_lockName);
-        std::ignore = COsFile::Create(folder.c_str()); // perhaps it is there
+        OsNeedFolder(folder);
         const EOSSTS status = m_lockFile.Open(path.c_str(), OS_FILEOPEN_ALWAYS,
                                               OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
         if (status != OS_STS_SUCCESS) {

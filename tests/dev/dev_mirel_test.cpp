@@ -248,7 +248,7 @@ TEST(Mirel, StaysOutOfScansThatOnlyCount)
 {
     MirelSession session("", s_inProcess);
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    std::ignore = DbAt(DB_ID_COUNTONLYMODE).Force(DB_ID_COUNTONLYMODE_ENUM_TRUE);
+    DbAt(DB_ID_COUNTONLYMODE).Force(DB_ID_COUNTONLYMODE_ENUM_TRUE);
     EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
     EXPECT_THAT(session.Tasks(), Not(testing::Contains("scanbegin")));
     EXPECT_EQ(OsXmlElement(session.device.PassThroughMirel(

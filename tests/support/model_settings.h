@@ -43,7 +43,7 @@ protected:
     const std::string& Documents()
     {
         m_documents.clear();
-        EXPECT_EQ(db.MakeXmlAll(nullptr, Keep, this), OS_STS_SUCCESS);
+        EXPECT_EQ(db.MakeXmlAll(nullptr, [this] { return Keep(); }), OS_STS_SUCCESS);
         return m_documents;
     }
 
@@ -54,10 +54,9 @@ private:
         return {a_function(DB_BIN_BITONAL_FRONT), a_function(DB_BIN_BITONAL_REAR),
                 a_function(DB_BIN_COLOR_FRONT), a_function(DB_BIN_COLOR_REAR)};
     }
-    static EOSSTS Keep(void* a_context)
+    EOSSTS Keep()
     {
-        auto& self = *static_cast<ModelSettings*>(a_context);
-        self.m_documents += self.db.GetDbMakeXml()->GetTaskBuffer();
+        m_documents += db.GetDbMakeXml()->GetTaskBuffer();
         return OS_STS_SUCCESS;
     }
 

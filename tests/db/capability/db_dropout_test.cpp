@@ -114,8 +114,7 @@ TEST_F(Dropout, AChoiceStaysWhenTheListsComeAnew)
         }
         Dropout& test;
     } scanner(*this);
-    ASSERT_EQ(db.RegisterCallback(DB_CALLBACK_LOAD, DB_ID_ECDO, bitonalFront, &scanner),
-              DB_STS_SUCCESS);
+    db.RegisterCallback(DB_CALLBACK_LOAD, DB_ID_ECDO, bitonalFront, &scanner);
     Set(DB_ID_LANGUAGE, DB_ID_LANGUAGE_ENUM_DE_DEU);
     EXPECT_THAT(Sent("ecdo"), ElementsAre("blue", "stamp"));
     EXPECT_STREQ(Custom(bitonalFront).Word(5)->label, "C");

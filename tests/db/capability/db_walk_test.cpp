@@ -64,7 +64,7 @@ protected:
                          std::to_string(value) + ", not up to " + std::to_string(limits.max);
     }
 
-    static EOSSTS ReadBack(void*)
+    static EOSSTS ReadBack()
     {
         OsXmlDocument document;
         const std::string text = Db().GetDbMakeXml()->GetTaskBuffer();
@@ -102,7 +102,7 @@ TEST_P(Walk, LeavesEverySettingWithinItsLimits)
             EXPECT_EQ(Fault(*datum), "") << "step " << step << ": " << way;
         }
         if (step % 50 == 0) {
-            std::ignore = db.MakeXmlAll(ReadBack, ReadBack, nullptr); // it may have no cameras
+            std::ignore = db.MakeXmlAll(ReadBack, ReadBack); // it may have no cameras
         }
     }
 }

@@ -43,7 +43,7 @@ TEST_F(Database, AValueIsCheckedStoredAndTold)
     const DbSetting batch = DbAt(DB_ID_BATCHCOUNTENABLED);
     ASSERT_TRUE(batch);
     Calls calls;
-    ASSERT_EQ(batch->RegisterCallback(DB_CALLBACK_SETLONG, &calls), DB_STS_SUCCESS);
+    batch->RegisterCallback(DB_CALLBACK_SETLONG, &calls);
 
     EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
@@ -53,7 +53,7 @@ TEST_F(Database, AValueIsCheckedStoredAndTold)
     EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     EXPECT_EQ(calls.count, 1) << "an unchanged value isn't told again";
     CDatabase::SetDbState(DB_STATE_COMMAND);
-    EXPECT_EQ(batch.Force(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
+    batch.Force(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
     CDatabase::ClearDbState(DB_STATE_COMMAND);
     EXPECT_EQ(calls.count, 2) << "unless a command wants it";
 
@@ -61,7 +61,7 @@ TEST_F(Database, AValueIsCheckedStoredAndTold)
     batch->SetAccess(DB_ACCESS_READONLY);
     EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_FALSE), DB_STS_NOTMODIFIABLE);
     EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
-    EXPECT_EQ(batch.Force(DB_ID_BATCHCOUNTENABLED_ENUM_FALSE), DB_STS_NOTMODIFIABLE);
+    batch.Force(DB_ID_BATCHCOUNTENABLED_ENUM_FALSE);
     EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_FALSE);
 
     EXPECT_EQ(DbSetting().Set(1), DB_STS_FAILED);
@@ -161,7 +161,7 @@ TEST_F(Database, ListsFollowTheirValuesAndDefaults)
 TEST_F(Database, LimitsAreKeptConsistent)
 {
     const DbSetting range = DbAt(DB_ID_POWEROFFTIMEOUT);
-    ASSERT_EQ(static_cast<CDbRange&>(*range).SetDefault(0, 0, 100, 1), DB_STS_SUCCESS);
+    static_cast<CDbRange&>(*range).SetDefault(0, 0, 100, 1);
     const struct {
         int value, min, max, step;
         EDBSTS status;
@@ -279,7 +279,7 @@ TEST_F(Database, TheDumpShowsWhatChanged)
     const DbSetting timeout = DbAt(DB_ID_POWEROFFTIMEOUT);
     const int value = timeout.Limits().max;
     ASSERT_EQ(timeout.Set(value), DB_STS_SUCCESS);
-    ASSERT_EQ(db.Dump("Changed.txt"), DB_STS_SUCCESS);
+    db.Dump("Changed.txt");
     std::string dump;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(Tree().Root())) {
         if (entry.path().filename().string().starts_with("Changed_")) {
@@ -322,9 +322,7 @@ TEST_F(Database, NobodyWaitsForAnothersDevice)
     ASSERT_EQ(toggle.Set(DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES), DB_STS_SUCCESS);
 
     const DbSetting batch = DbAt(DB_ID_BATCHCOUNTENABLED);
-    ASSERT_EQ(
-        db.RegisterCallback(DB_CALLBACK_SETLONG, DB_ID_BATCHCOUNTENABLED, DB_BIN_MACHINE, &device),
-        DB_STS_SUCCESS);
+    db.RegisterCallback(DB_CALLBACK_SETLONG, DB_ID_BATCHCOUNTENABLED, DB_BIN_MACHINE, &device);
     EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     EXPECT_TRUE(device.isDone);
     EXPECT_EQ(toggle.Number(), DB_ID_TOGGLEPATCH_ENUM_NONE);
@@ -350,7 +348,7 @@ TEST_F(Database, ThreadsSetReadAndWriteDocumentsAtOnce)
                           std::string_view::npos;
                 db.NotifyResetAll();
                 if (i % 50 == 0) { // a scan that somebody starts meanwhile
-                    faults += db.MakeXmlAll(nullptr, nullptr, nullptr) != OS_STS_SUCCESS;
+                    faults += db.MakeXmlAll(nullptr, nullptr) != OS_STS_SUCCESS;
                     faults += std::string_view(db.GetDbMakeXml()->GetTaskBuffer())
                                   .find("<setwindoworder>") == std::string_view::npos;
                 }

@@ -49,9 +49,8 @@ protected:
 TEST_F(Model, ListsAreCutToWhatItNames)
 {
     CDbEnum& destination = Enum(DB_ID_PAPERDESTINATION);
-    ASSERT_EQ(DB_STS_SUCCESS,
-              m_database.BuildOrderedListFromDbConfig(Enum(DB_ID_ADFACTIVEFEED), 1, 4,
-                                                      "adfactivefeed", DB_CONFIGTARGET_COMMON));
+    m_database.BuildOrderedListFromDbConfig(Enum(DB_ID_ADFACTIVEFEED), 1, 4, "adfactivefeed",
+                                            DB_CONFIGTARGET_COMMON);
     EXPECT_EQ("none gentle normal ", Words(Enum(DB_ID_ADFACTIVEFEED)));
 
     m_database.Config().EnumDelete("paperdestination", "lowertray");
@@ -140,8 +139,7 @@ TEST_F(Model, TheFeederIsAskedEveryTwoSecondsAtMost)
         int asked = 0;
         void Exchange(CDbDatum&) override { ++asked; }
     } device;
-    ASSERT_EQ(DB_STS_SUCCESS, m_database.RegisterCallback(DB_CALLBACK_GETLONG, DB_ID_FEEDERLOADED,
-                                                          DB_BIN_MACHINE, &device));
+    m_database.RegisterCallback(DB_CALLBACK_GETLONG, DB_ID_FEEDERLOADED, DB_BIN_MACHINE, &device);
     m_database.GetFeederLoaded();
     m_database.GetFeederLoaded();
     EXPECT_EQ(1, device.asked);

@@ -48,7 +48,7 @@ protected:
     std::string Names()
     {
         CDbEnum* const datum = List();
-        EXPECT_EQ(DB_STS_SUCCESS, m_stamps.BuildListFromFolderContents(datum));
+        m_stamps.BuildListFromFolderContents(datum);
         const auto name = [&](int a_value) {
             const std::string path = DbSetting(datum).Word(a_value)->lexicon;
             return path.substr(path.rfind('/') + 1) + " ";

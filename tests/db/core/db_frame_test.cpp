@@ -80,7 +80,7 @@ TEST_F(Frames, FramesFollowTheSheet)
 {
     const EDBBIN bin = DB_BIN_COLOR_FRONT;
     auto& height = static_cast<CDbRange&>(At(DB_ID_FRAMEHEIGHT, bin));
-    ASSERT_EQ(DB_STS_SUCCESS, height.SetDefault(14028, 100, 40800, 1));
+    height.SetDefault(14028, 100, 40800, 1);
     height.FixDefaultReset();
     db.SetFrameAngle(0, bin, 0, 0, 10200, 14028, 0);
     Put(DB_ID_PHYSICALHEIGHTADJUST, 13200);

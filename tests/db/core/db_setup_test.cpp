@@ -26,7 +26,7 @@ protected:
     {
         m_toDevice.clear();
         m_toImaging.clear();
-        return db.MakeXmlAll(ToImaging, ToDevice, this);
+        return db.MakeXmlAll([this] { return ToImaging(); }, [this] { return ToDevice(); });
     }
 
     // Command, camera and window of each document.
@@ -69,20 +69,18 @@ protected:
 
 private:
     // The answer's values go into the same text, as they do when a callback tells the device one.
-    static EOSSTS ToDevice(void* a_context)
+    EOSSTS ToDevice()
     {
-        auto& self = *static_cast<Setup*>(a_context);
-        COsXmlTask& task = *self.db.GetDbMakeXml();
-        self.m_toDevice.push_back(task.GetTaskBuffer());
-        self.m_flatbeds.push_back(self.db.NeedScanFromFlatbed(false));
+        COsXmlTask& task = *db.GetDbMakeXml();
+        m_toDevice.push_back(task.GetTaskBuffer());
+        m_flatbeds.push_back(db.NeedScanFromFlatbed(false));
         task.StartTask(1, 2, nullptr);
-        const bool isFailing = Title(self.m_toDevice.back()).starts_with(self.m_failing);
-        return isFailing ? self.m_answer : OS_STS_SUCCESS;
+        const bool isFailing = Title(m_toDevice.back()).starts_with(m_failing);
+        return isFailing ? m_answer : OS_STS_SUCCESS;
     }
-    static EOSSTS ToImaging(void* a_context)
+    EOSSTS ToImaging()
     {
-        auto& self = *static_cast<Setup*>(a_context);
-        self.m_toImaging.push_back(self.db.GetDbMakeXml()->GetTaskBuffer());
+        m_toImaging.push_back(db.GetDbMakeXml()->GetTaskBuffer());
         return OS_STS_SUCCESS;
     }
 };
@@ -185,8 +183,8 @@ TEST_F(Setup900, AFeederAndItsFlatbedEachGetAConfiguration)
     EXPECT_EQ(0, db.GetEdbidFirmwareForceDownload());
 
     // Nor does an end by an exception leave it, as when memory is short.
-    const auto refuse = [](void*) -> EOSSTS { throw std::bad_alloc(); };
-    EXPECT_THROW(std::ignore = db.MakeXmlAll(refuse, refuse, nullptr), std::bad_alloc);
+    const auto refuse = []() -> EOSSTS { throw std::bad_alloc(); };
+    EXPECT_THROW(std::ignore = db.MakeXmlAll(refuse, refuse), std::bad_alloc);
     EXPECT_EQ(0, db.GetEdbidFirmwareForceDownload());
 }
 

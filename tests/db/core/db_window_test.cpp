@@ -252,14 +252,14 @@ TEST_F(Windows, ImagesDifferWhileASideBringsTwo)
 {
     Put(DB_ID_TOGGLEPATCH, DB_ID_TOGGLEPATCH_ENUM_NONE);
     TurnOn({DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT});
-    EXPECT_EQ(DB_STS_SUCCESS, db.FixImagesDifferent(false));
+    db.FixImagesDifferent(false);
     EXPECT_EQ(DB_ID_IMAGESDIFFERENT_ENUM_TRUE, DbAt(DB_ID_IMAGESDIFFERENT).Number());
 
     // Then the one that is left gives the other its settings, once.
     TurnOn({DB_BIN_BITONAL_FRONT});
     Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_300_DPI, DB_BIN_BITONAL_FRONT);
     Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_200_DPI, DB_BIN_COLOR_FRONT);
-    EXPECT_EQ(DB_STS_SUCCESS, db.FixImagesDifferent(false));
+    db.FixImagesDifferent(false);
     EXPECT_EQ(DB_ID_IMAGESDIFFERENT_ENUM_FALSE, DbAt(DB_ID_IMAGESDIFFERENT).Number());
     db.CopyImagesDifferent(false);
     EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI,

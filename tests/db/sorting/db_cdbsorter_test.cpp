@@ -502,7 +502,7 @@ TEST_F(Sorter, ProfilesHaveRulesOfTheirOwn)
     ASSERT_EQ("success", Do("settingchanged",
                             Element("sortpatchconfig", Element("sortpatchenable", "false"))));
     EXPECT_TRUE(db.SorterIsProfileModified());
-    ASSERT_EQ(DB_STS_SUCCESS, db.SorterSaveProfile());
+    db.SorterSaveProfile();
     EXPECT_FALSE(db.SorterIsProfileModified());
 
     // What can't be done here stays in the profile.
