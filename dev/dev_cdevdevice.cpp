@@ -225,6 +225,10 @@ std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
 EDEVSTS CDevDevice::Dispatch(EDBID_FIRMWARE a_part, const std::string& a_reply, bool a_isOpening,
                              DeviceLog* a_log)
 {
+    if (a_reply.empty()) {
+        OS_LOG_ERROR("device %d doesn't answer...", a_part);
+        return DEV_STS_FAIL;
+    }
     return CDispatch(m_database, a_part, a_isOpening, a_log).Process(a_reply);
 }
 

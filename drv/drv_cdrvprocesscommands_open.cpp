@@ -167,7 +167,7 @@ private:
         std::array<char, g_osPathSize> name;
         COsFile::GetSafeFileName(name.data(), name.size(), a_caller.c_str());
         const std::string folder = profiles + "/" + name.data();
-        if (COsFile::Create(folder.c_str()) != OS_STS_SUCCESS) {
+        if (!OsIsThere(folder) && COsFile::Create(folder.c_str()) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("can't create <%s>...", folder.c_str());
         }
         return folder;

@@ -167,7 +167,8 @@ static int ScanBatch(const fs::path& a_folder)
 static bool IsWindowWanted()
 {
     const char* const wish = getenv("WINDOW");
-    return wish != nullptr && std::string(wish) == "yes" && getenv("DISPLAY") != nullptr;
+    const char* const display = getenv("DISPLAY");
+    return wish != nullptr && std::string(wish) == "yes" && display != nullptr && *display != '\0';
 }
 
 // The driver tells people what has gone wrong with a sheet, and they have seen to it.

@@ -28,8 +28,10 @@ DevDataScanner::DevDataScanner(EDBID_FIRMWARE a_part, CDatabase& a_database,
     const bool hasFolder = HasOwnFolder(a_part, config);
     folder = hasFolder ? OsStrOr(config.GetString("modeldirectoryflatbed"))
                        : COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-    model = OsStrOr(
-        config.GetString("model", hasFolder ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF));
+    const EDBCONFIGTARGET part = hasFolder ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
+    if (config.Exists("model", part)) { // else no scanner has said it yet
+        model = config.GetString("model", part);
+    }
 }
 
 // The number comes from the device, or from whoever sends a task.

@@ -84,7 +84,8 @@ static DevFacts FeederFacts(CDatabase& a_database)
     const auto count = [&](const char* a_key) {
         return config.Exists(a_key) ? std::to_string(config.GetNumber(a_key)) : "";
     };
-    DevFacts facts = {{"model", OsStrOr(config.GetString("model", DB_CONFIGTARGET_ADF))},
+    const bool isAsked = config.Exists("model", DB_CONFIGTARGET_ADF); // else no driver is open
+    DevFacts facts = {{"model", isAsked ? config.GetString("model", DB_CONFIGTARGET_ADF) : ""},
                       {"connection", a_database.GetWire(s_feeder)},
                       {"simplex", isDuplex ? "" : "true"},
                       {"printer", config.Exists("printer") ? "true" : ""},

@@ -8,12 +8,14 @@
 #include <thread>
 
 #include "drv/driverentry.h"
+#include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "tests/support/damage.h"
 #include "tests/support/running_driver.h"
 #include "tests/support/wait_until.h"
 #include "tests/support/xml_values.h"
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -285,6 +287,10 @@ TEST_F(DataTasks, CarryProfilesAndLogsWithoutADriver)
     EXPECT_EQ(Do("<export><id>qnlog</id><text>It hums.</text></export>"), "success");
     EXPECT_EQ((*this)["size"], std::to_string(fs::file_size((*this)["filename"])));
     EXPECT_THAT((*this)["filename"], HasSubstr("/tmp/exp"));
+    EXPECT_THAT(InstalledTree::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG)),
+                AllOf(HasSubstr("Unable to get log"), Not(HasSubstr("a_lDocumentLength")),
+                      Not(HasSubstr("cfg>>> getstr"))))
+        << "there is no scanner to ask, which is no fault of ours";
 
     EXPECT_EQ(Do("<export><id>qnlogprogress</id><action>begin</action></export>"), "success");
     EXPECT_TRUE(WaitUntil([&] {
