@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <clocale>
 #include <cstdint>
 #include <cstdio>
 #include <dlfcn.h>
@@ -212,7 +213,7 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
     Do("<interfaceopen><callername>scan</callername><simulate><simflag><id>sheets</id><value>" +
        a_sheets + "</value></simflag></simulate></interfaceopen>");
     const bool isWindowWanted = IsWindowWanted();
-    Do("<sessionbegin><language>en_usa</language>" +
+    Do("<sessionbegin><language>auto</language>" +
        std::string(isWindowWanted ? "<ui>pellogui</ui>" : "") + "</sessionbegin>");
     Set("windowenabledlist=frontcolor_00,rearcolor_00");
     for (const std::string& setting : a_settings) {
@@ -237,6 +238,7 @@ int main(int a_argc, char** a_argv)
         return 1;
     }
     s_driverEntry = reinterpret_cast<decltype(s_driverEntry)>(entry);
+    setlocale(LC_MESSAGES, ""); // its language is that of the window
     int result = 0;
     try {
         fs::create_directories(a_argv[2]);
