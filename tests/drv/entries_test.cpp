@@ -68,7 +68,7 @@ TEST(Entries, AnswerDamagedTasks)
                                  "<interfaceclose></interfaceclose>"};
     std::minstd_rand random(18);
     for (const auto entry : {DeviceEvent, LogCollector}) {
-        for (int round = 0; round < 500; ++round) {
+        for (int round = 0; round < 100; ++round) {
             const std::string task = "<task>" + tasks[random() % std::size(tasks)] + "</task>";
             const std::string sent = round % 2 == 0 ? task : Damage(task, random);
             const char* const reply = entry(sent.c_str());

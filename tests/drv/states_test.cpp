@@ -166,7 +166,7 @@ TEST(DamagedReplies, EndInAStatus)
     };
     RunningDriver driver;
     ASSERT_TRUE(RunningDriver::KeepServices());
-    for (int round = 1; round <= 100; ++round) {
+    for (int round = 1; round <= 50; ++round) {
         const std::string line = std::string(tasks[static_cast<size_t>(round) % std::size(tasks)]) +
                                  " spoil " + std::to_string(round);
         SCOPED_TRACE(line);

@@ -215,7 +215,7 @@ TEST(IsisLog, IsFoundWhereItsSettingsSay)
     EXPECT_EQ(find("SDKDebug=-1\nSDKDebugFile=/tmp/other.log\n"), "/tmp/other.log");
     EXPECT_EQ(find("SDKDebug=0\nSDKDebugFile=/tmp/another.log\n"), "");
     EXPECT_EQ(find("SDKDebug=-1\nSDKDebugFile=" + own + "\n"), "");
-    EXPECT_EQ(CDevData::GetIsisName(), "") << "no model of ours has one";
+    EXPECT_EQ(CDevData::GetIsisName(), "morva");
 }
 
 // ---- Who has a scanner open
