@@ -22,7 +22,13 @@ static constexpr auto s_fail = COsXmlTask::ReportStatusFail;
 // Tasks share it; whoever makes or ends the driver has it alone. So the driver outlives a query for
 // events that another thread has begun.
 static std::shared_mutex s_driverLock;
-static OsPtr<CDriver> s_driver;
+// A host may end in the middle of a task: so the end of the process isn't that of the driver.
+static union DriverPlace {
+    DriverPlace() : driver() {}
+    ~DriverPlace() {}
+    OsPtr<CDriver> driver;
+} s_place;
+static OsPtr<CDriver>& s_driver = s_place.driver;
 static unsigned s_drivers = 0; // how many there have been
 
 static Replies s_replies;
@@ -63,7 +69,6 @@ static void EndAtExit()
     const std::unique_lock alone(s_driverLock, std::try_to_lock);
     if (!alone) {
         CDevDevice::ShutDoors(); // the device libraries end next
-        s_driver.release();
     } else if (s_driver != nullptr) {
         s_driver.reset();
         DrvOsServicesStop();

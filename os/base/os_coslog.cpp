@@ -101,12 +101,15 @@ void COsLog::SetNetXfer(bool a_on)
     }
 }
 
-int COsLog::GetDsState() const { return m_impl == nullptr ? 0 : *m_impl->m_dsState.load(); }
+int COsLog::GetDsState() const
+{
+    return m_impl == nullptr ? 0 : std::atomic_ref(*m_impl->m_dsState.load()).load();
+}
 
 void COsLog::SetDsState(int a_state)
 {
     if (m_impl != nullptr) {
-        *m_impl->m_dsState.load() = static_cast<unsigned char>(a_state);
+        std::atomic_ref(*m_impl->m_dsState.load()) = static_cast<unsigned char>(a_state);
     }
 }
 

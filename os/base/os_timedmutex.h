@@ -6,31 +6,59 @@
 
 #pragma once
 
+#include <utility>
+
 #include "os/base/os_mutex.h"
 
 class OS_LOCK_CHECK(capability("mutex")) OsTimedMutex {
 public:
-    void lock() OS_LOCK_CHECK(acquire_capability()) { m_lock.lock(); }
-    void unlock() OS_LOCK_CHECK(release_capability()) { m_lock.unlock(); }
+    void lock() OS_LOCK_CHECK(acquire_capability())
+    {
+        while (!TryLock(std::chrono::hours(1))) {
+        }
+    }
+    void unlock() OS_LOCK_CHECK(release_capability())
+    {
+        const OsGuard guard(m_lock);
+        m_isHeld = false;
+        m_freed.NotifyAll();
+    }
 
 private:
     friend class OsTimedGuard;
-    std::timed_mutex m_lock;
+    bool TryLock(std::chrono::milliseconds a_patience)
+    {
+        const auto end = std::chrono::steady_clock::now() + a_patience;
+        const OsGuard guard(m_lock);
+        while (m_isHeld && m_freed.WaitUntil(m_lock, end)) {
+        }
+        return !std::exchange(m_isHeld, true);
+    }
+
+    OsMutex m_lock;
+    OsCondition m_freed;
+    bool m_isHeld OS_GUARDED_BY(m_lock) = false;
 };
 
 // The compiler takes the lock for held: whoever didn't get it has to leave.
 class OS_LOCK_CHECK(scoped_lockable) OsTimedGuard {
 public:
     OsTimedGuard(OsTimedMutex& a_lock, std::chrono::milliseconds a_patience) OS_ACQUIRES(a_lock)
-        : m_lock(a_lock.m_lock, a_patience)
+        : m_lock(a_lock), m_isHeld(a_lock.TryLock(a_patience))
     {
     }
-    ~OsTimedGuard() OS_LOCK_CHECK(release_capability()) {}
+    ~OsTimedGuard() OS_LOCK_CHECK(release_capability())
+    {
+        if (m_isHeld) {
+            m_lock.unlock();
+        }
+    }
     OsTimedGuard(const OsTimedGuard&) = delete;
     OsTimedGuard& operator=(const OsTimedGuard&) = delete;
 
-    bool IsHeld() const { return m_lock.owns_lock(); }
+    bool IsHeld() const { return m_isHeld; }
 
 private:
-    std::unique_lock<std::timed_mutex> m_lock;
+    OsTimedMutex& m_lock;
+    const bool m_isHeld;
 };

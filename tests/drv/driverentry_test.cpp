@@ -292,16 +292,17 @@ TEST(DriverEntry, RepliesOutliveTheDriver)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
-    const char* reply = nullptr;
-    std::string before;
+    std::atomic<bool> hasReply = false;
     std::atomic<bool> isClosed = false;
     std::thread other([&] {
-        reply = DriverEntry("<task><get><id>eventlist</id></get></task>");
-        before = reply;
+        const char* const reply = DriverEntry("<task><get><id>eventlist</id></get></task>");
+        const std::string before = reply;
+        EXPECT_NE(before, "");
+        hasReply = true;
         EXPECT_TRUE(WaitUntil([&] { return isClosed.load(); }));
         EXPECT_EQ(before, reply);
     });
-    EXPECT_TRUE(WaitUntil([&] { return !before.empty(); }));
+    EXPECT_TRUE(WaitUntil([&] { return hasReply.load(); }));
     EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
     EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
     isClosed = true;
