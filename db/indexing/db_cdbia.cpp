@@ -15,7 +15,7 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
-static int Format() { return DbAt(DB_ID_INDEXINGFORMAT).Number(); }
+static int Format() { return DbNumber(DB_ID_INDEXINGFORMAT); }
 
 bool CDbIa::IsAddressing() { return Format() == DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS; }
 
@@ -32,8 +32,8 @@ bool CDbIa::HasLevel(int a_level)
 bool CDbIa::IsRelaxed()
 {
     return CDbDatum::TestDbState(DB_STATE_PROFILE) ||
-           (COsCfg::GetLong(OS_CFGTAG_SKIP_IA_VALIDATION, 0) != 0 &&
-            (CDbDatum::TestDbState(DB_STATE_COMMAND) || CDbDatum::TestDbState(DB_STATE_UI)));
+           ((CDbDatum::TestDbState(DB_STATE_COMMAND) || CDbDatum::TestDbState(DB_STATE_UI)) &&
+            COsCfg::GetLong(OS_CFGTAG_SKIP_IA_VALIDATION, 0) != 0);
 }
 
 // ---- Access
@@ -66,9 +66,9 @@ static EDBACCESS AccessOfBatchCount(const CDbDatum& a_datum)
 {
     const CDbDatum* const changed = CDbDatum::GetModified();
     const bool isSwitched = changed != nullptr && changed->GetId() == DB_ID_BATCHCOUNTENABLED;
-    const bool isCounted = DbAt(DB_ID_PAGECOUNT).Number() > 0 || DbAt(DB_ID_XFERCOUNT).Number() > 0;
+    const bool isCounted = DbNumber(DB_ID_PAGECOUNT) > 0 || DbNumber(DB_ID_XFERCOUNT) > 0;
     return (isCounted && !isSwitched) ||
-                   DbAt(DB_ID_BATCHCOUNTENABLED).Number() != DB_ID_BATCHCOUNTENABLED_ENUM_TRUE
+                   DbNumber(DB_ID_BATCHCOUNTENABLED) != DB_ID_BATCHCOUNTENABLED_ENUM_TRUE
                ? DB_ACCESS_DISABLED
                : AccessWhileAddressing(a_datum);
 }
@@ -76,7 +76,7 @@ static EDBACCESS AccessOfBatchCount(const CDbDatum& a_datum)
 static EDBACCESS AccessOfBatch(const CDbDatum& a_datum)
 {
     return !a_datum.IsSupported() ? DB_ACCESS_UNDEFINED
-           : DbAt(DB_ID_BATCHCOUNTENABLED).Number() == DB_ID_BATCHCOUNTENABLED_ENUM_FALSE
+           : DbNumber(DB_ID_BATCHCOUNTENABLED) == DB_ID_BATCHCOUNTENABLED_ENUM_FALSE
                ? DB_ACCESS_DISABLED
                : AccessWhileAddressing(a_datum);
 }
@@ -84,7 +84,7 @@ static EDBACCESS AccessOfBatch(const CDbDatum& a_datum)
 static EDBACCESS AccessOfPatches(const CDbDatum& a_datum)
 {
     return !a_datum.IsSupported() ? DB_ACCESS_UNDEFINED
-           : CDbIa::IsAddressing() && DbAt(DB_ID_PATCHCODEDETECTIONENABLED).Number() !=
+           : CDbIa::IsAddressing() && DbNumber(DB_ID_PATCHCODEDETECTIONENABLED) !=
                                           DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE
                ? DB_ACCESS_DISABLED
                : AccessWhileAddressing(a_datum);
@@ -156,9 +156,8 @@ void CDbIa::FixAccess(CDbDatum& a_datum)
 }
 
 // Whether a change may open or close capabilities although no addresses are in use.
-static bool IsOfAddresses(int a_id)
-{
-    static constexpr struct {
+static constexpr auto s_isOfAddresses = [] {
+    constexpr struct {
         int first;
         int last;
     } ids[] = {
@@ -173,9 +172,12 @@ static bool IsOfAddresses(int a_id)
         {DB_ID_PATCHCODEDETECTIONENABLED, DB_ID_PATCHTRANSFER},
         {DB_ID_PRINTERIMAGEADDRESSFORMAT, DB_ID_PRINTERIMAGEADDRESSLEVEL},
     };
-    return std::ranges::any_of(
-        ids, [=](const auto& a_ids) { return a_ids.first <= a_id && a_id <= a_ids.last; });
-}
+    std::array<bool, DB_ID_LAST> isOne = {};
+    for (const auto& [first, last] : ids) {
+        std::fill(&isOne[first], &isOne[last] + 1, true);
+    }
+    return isOne;
+}();
 
 void CDbIa::React(CDbDatum& a_datum, const CDbDatum& a_changed)
 {
@@ -190,7 +192,7 @@ void CDbIa::React(CDbDatum& a_datum, const CDbDatum& a_changed)
         rule->react(a_datum, a_changed);
     }
     // While a profile is applied all accesses follow at its end.
-    if (!isProfile && (IsAddressing() || IsOfAddresses(a_changed.GetId()))) {
+    if (!isProfile && (IsAddressing() || s_isOfAddresses[a_changed.GetId()])) {
         a_datum.SetAccess(rule->access(a_datum));
     }
 }

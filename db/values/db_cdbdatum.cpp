@@ -327,14 +327,27 @@ void CDbDatum::DeviceUpdate()
     }
 }
 
+// Who reacts to each capability. It is the same in each database.
+static const CDbPass::Places& PlacesOfReacting(EDBID a_id)
+{
+    static const auto s_places = [] {
+        std::array<CDbPass::Places, DB_ID_LAST> places;
+        for (size_t id = 0; id < places.size(); ++id) {
+            for (const CDbDatum* const datum : (*g_dbTable.reactions)[id]) {
+                places[id].set(CDbPass::PlaceOf(*datum));
+            }
+        }
+        return places;
+    }();
+    return s_places[a_id];
+}
+
 void CDbDatum::Mark(unsigned a_kinds, bool a_isOn)
 {
     constexpr unsigned seen = DB_NOTIFY_VALUE | DB_NOTIFY_ACCESS | DB_NOTIFY_CONSTRAINT;
     CDbPass* const pass = CDbPass::Current();
     if (pass != nullptr && pass->asking != nullptr && (a_kinds & seen) != 0) {
-        for (const CDbDatum* const datum : (*g_dbTable.reactions)[m_id]) {
-            pass->asking->set(CDbPass::PlaceOf(*datum));
-        }
+        *pass->asking |= PlacesOfReacting(m_id);
     }
     if (a_isOn) {
         g_dbTable.notify.Set(a_kinds, this);

@@ -12,6 +12,13 @@ inline const char* DbText(int a_id)
     return datum.IsSupported() ? datum.GetCurrentStringNoCallback() : "";
 }
 
+// A number of the machine that no device knows better, or 0.
+inline int DbNumber(int a_id)
+{
+    const CDbDatum* const datum = g_dbTable.Get(0, a_id, DB_BIN_MACHINE);
+    return datum != nullptr && datum->IsSupported() ? datum->GetCurrentLongNoCallback() : 0;
+}
+
 // Many changes lead here, so it looks only at the table.
 inline bool DbIsCameraOn(int a_window, int a_bin)
 {

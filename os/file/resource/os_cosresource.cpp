@@ -2,12 +2,16 @@
 
 #include "os/file/resource/os_cosresource.h"
 
+#include <array>
 #include <cstring>
+#include <memory>
 #include <optional>
 #include <string>
+#include <sys/stat.h>
 #include <vector>
 
 #include "os/base/memory/os_mappedfile.h"
+#include "os/base/os_mutex.h"
 #include "os/base/text/os_strgive.h"
 #include "os/base/text/os_utf8.h"
 #include "os/config/os_coscfg.h"
@@ -42,10 +46,30 @@ public:
     void FindClose() { m_listing.reset(); }
 
 private:
-    std::optional<OsMappedFile> m_file; // while open
+    std::shared_ptr<const OsMappedFile> m_file; // while open
     std::string_view m_data;
     std::optional<std::vector<OsResource>> m_listing; // what is left of it
 };
+
+// The library's own resources are read one after the other: it stays where it is, unless somebody
+// has replaced it.
+static std::shared_ptr<const OsMappedFile> MapOwn(const std::string& a_path)
+{
+    static OsMutex s_lock;
+    static std::shared_ptr<const OsMappedFile> s_file;
+    static std::array<int64_t, 5> s_identity = {};
+    struct stat state = {};
+    const bool isThere = stat(a_path.c_str(), &state) == 0;
+    const std::array<int64_t, 5> identity = {static_cast<int64_t>(state.st_dev),
+                                             static_cast<int64_t>(state.st_ino), state.st_size,
+                                             state.st_mtim.tv_sec, state.st_mtim.tv_nsec};
+    const OsGuard guard(s_lock);
+    if (s_file == nullptr || !isThere || identity != s_identity) {
+        s_file = std::make_shared<const OsMappedFile>(a_path.c_str());
+        s_identity = identity;
+    }
+    return s_file;
+}
 
 static EOSSTS ReadDirectory(const char* a_name, const std::string& a_path,
                             const OsMappedFile& a_file, OsResourceDirectory* a_directory)
@@ -72,7 +96,9 @@ EOSSTS COsResourceImpl::Open(const char* a_file, const char* a_name, EOSRESOURCE
         return OS_STS_FAILED;
     }
     const std::string path = COsResource::GetPath(a_file);
-    m_file.emplace(path.c_str());
+    m_file = std::strcmp(a_file, g_osResourceLocal) == 0
+                 ? MapOwn(path)
+                 : std::make_shared<const OsMappedFile>(path.c_str());
     OsResourceDirectory directory;
     EOSSTS status = ReadDirectory(a_name, path, *m_file, &directory);
     if (status == OS_STS_SUCCESS) {
