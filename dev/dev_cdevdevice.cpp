@@ -148,20 +148,24 @@ void CDevDevice::Unload(EDBID_FIRMWARE a_part)
     m_events.SetLoaded(a_part, false);
 }
 
-const char* CDevDevice::Call(EDBID_FIRMWARE a_part, Library* a_library, const char* a_task)
+std::string CDevDevice::Call(EDBID_FIRMWARE a_part, Library* a_library, const char* a_task)
 {
-    const char* reply = nullptr;
+    std::string reply;
     a_library->isInside = true;
     try {
-        const Visit visit;
-        const OsMayCancel foreign;
-        reply = a_library->entry(a_task);
+        const Visit visit; // until the reply is copied: the library's end takes it away
+        const char* given = nullptr;
+        {
+            const OsMayCancel foreign;
+            given = a_library->entry(a_task);
+        }
+        a_library->isInside = false;
+        reply = OsStrOr(given);
     } catch (const abi::__forced_unwind&) {
         ms_isLost[a_part] = true;
         a_library->isInside = false;
         throw;
     }
-    a_library->isInside = false;
     // Who comes back from a library that was given up meanwhile ends here: all else may have gone.
     const OsMayCancel here;
     OsCancelPoint();
@@ -215,7 +219,7 @@ std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
         } else if (ms_isLost[part]) { // meanwhile
             reply = ReplyOfNone("disconnected");
         } else if (library.entry != nullptr) {
-            reply = OsStrOr(Call(part, &library, task));
+            reply = Call(part, &library, task);
         }
     }
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DEV%s2DRV>%s</DEV%s2DRV>", beside, reply.c_str(), beside);

@@ -135,7 +135,7 @@ private:
     static void WriteValue(CDbDatum* a_datum);
     EDEVSTS AskByType(EDBID_FIRMWARE a_part, const char* a_command);
 
-    static const char* Call(EDBID_FIRMWARE a_part, Library* a_library, const char* a_task)
+    static std::string Call(EDBID_FIRMWARE a_part, Library* a_library, const char* a_task)
         OS_REQUIRES(a_library->lock);
 
     static inline std::array<std::atomic<bool>, 3> ms_isLost; // by EDBID_FIRMWARE

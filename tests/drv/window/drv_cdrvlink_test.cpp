@@ -63,6 +63,8 @@ constexpr DrvLinkNames s_names = {"GUI",      "DRV2GUI",    "GUI2DRV", "drv2g>>>
 
 class Link : public testing::Test, public RunningServices, public DrvLinkOwner {
 protected:
+    void TearDown() override { link.Stop({}); } // its threads call us
+
     void Do(const DrvLinkTask& a_task) override
     {
         for (OsXmlNode one = a_task.task.First(); one; one = one.Next()) {
