@@ -15,6 +15,7 @@
 #include "dev/dev_messages.h"
 #include "dev/dev_parts.h"
 #include "dev/dev_statuswords.h"
+#include "os/base/os_leavebehind.h"
 #include "os/usb/os_cosusb.h"
 
 CDev::CDev(CDatabase* a_database, DevDriver a_driver)
@@ -43,9 +44,9 @@ CDev::~CDev()
     OsCatch([this] { InterfaceClose(); }, 0);
     if (CDevDevice::HasGivenUp()) { // a thread may come back from there, and its calls to us
         m_events->Close();
-        std::ignore = m_scan.release();
-        std::ignore = m_device.release();
-        std::ignore = m_events.release();
+        OsLeaveBehind(std::move(m_scan));
+        OsLeaveBehind(std::move(m_device));
+        OsLeaveBehind(std::move(m_events));
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "os/base/os_coslog.h"
+#include "os/base/os_leavebehind.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
@@ -145,7 +146,7 @@ void CDevMirel::EndHanging()
         }
         OS_LOG_SEVERE("mirel hangs, so we go on without...%d", part);
         component.isPresent = false;
-        std::ignore = component.road.release(); // somebody may still be in there
+        OsLeaveBehind(std::move(component.road)); // somebody may still be in there
     }
 }
 

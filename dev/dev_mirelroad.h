@@ -32,19 +32,18 @@ public:
 class DevMirelLibrary : public DevMirelRoad {
 public:
     static OsPtr<DevMirelRoad> Open(const std::string& a_library); // null, with a line in the log
-    static bool HasOneHung() { return ms_hung != nullptr; }        // in the life of this process
+    static bool HasOneHung() { return ms_hasOneHung; }             // in the life of this process
 
     bool Ask(const char* a_task, std::string* a_reply) override;
     bool IsReady() override { return !m_isInside; }
     bool Kill() override
     {
-        ms_hung = this;
+        ms_hasOneHung = true;
         return false;
     }
 
 private:
-    // The link has let go of it; who looks for leaks still finds it here.
-    static inline std::atomic<DevMirelLibrary*> ms_hung = nullptr;
+    static inline std::atomic<bool> ms_hasOneHung = false;
 
     COsFile m_file;
     const char* (*m_entry)(const char*) = nullptr;

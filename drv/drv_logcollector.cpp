@@ -44,7 +44,7 @@ static const char* CheckFiles() OS_REQUIRES(s_lock)
         reply.FinalizeCommand("inuse");
     }
     reply.FinalizeTask();
-    OsMemFree(users);
+    OsMemGiveHeap(OS_SOURCE, __LINE__, users); // also where no services run
     s_files = reply.GetTaskBuffer();
     return s_files.c_str();
 }

@@ -21,9 +21,10 @@ std::string ScannedImage::operator[](const char* a_element) const
 
 DeviceSession::DeviceSession(const std::vector<std::string>& a_lines, const char* a_model,
                              const char* a_mirelScript)
-    : device(&database,
+    : assistant(database, device),
+      device(&database,
              {.offerRecord = [this](auto... a_record) { return assistant.Offer(a_record...); }}),
-      assistant(database, device), m_log(Tree().Path("simulator.log"))
+      m_log(Tree().Path("simulator.log"))
 {
     // The library lies where the build has staged it.
     const std::filesystem::path stage = DeviceLibrary::Path("");

@@ -37,8 +37,8 @@ public:
     std::string Log() const; // what the simulator was told, where a line asked for a log
 
     CDatabase database;
+    CDrvAssistant assistant; // the scan thread of a device that goes still asks it
     CDev device;
-    CDrvAssistant assistant;
 
 private:
     const std::string m_log;
