@@ -6,6 +6,7 @@
 #include <unistd.h>
 #include <utility>
 
+#include "os/base/memory/os_mappedfile.h"
 #include "os/file/resource/os_resourcedirectory.h"
 #include "simulator/script.h"
 #include "simulator/studio.h"
@@ -27,9 +28,9 @@ Simulator::Simulator()
                        {"serialnumber", "SIM00001"},
                        {"meterfirstscan", "2026/01/31 09:05:00.000"}};
 
-    std::string library;
+    const OsMappedFile library(file.c_str());
     OsResourceDirectory resources;
-    if (ReadFile(file, &library) && resources.Read(library) == OS_STS_SUCCESS) {
+    if (resources.Read(library.GetContent()) == OS_STS_SUCCESS) {
         if (const OsResource* inquiry = resources.Find("INQUIRY")) {
             m_device.inquiry = inquiry->data;
         }

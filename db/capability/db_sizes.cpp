@@ -77,6 +77,9 @@ public:
 
     void FixDefault() override
     {
+        if (!DbTakeKeys(*this, {.needs = {"snaptosize"}})) {
+            return; // the model doesn't snap
+        }
         SetSelectionList(true);
         Db().EnumSizeConstrainDefaultList(this);
         FixDefaultReset();
