@@ -146,7 +146,7 @@ void CDrvGuiImpl::Do(const DrvLinkTask& a_task)
             CDrvGuiImpl& gui;
         };
         const Turn turn(*this);
-        if (m_link.IsEnding()) {
+        if (!m_link.IsRunning()) {
             return;
         }
         isDoing = true;

@@ -27,7 +27,6 @@ public:
     void Reply(int64_t a_to, std::string a_elements) { m_link.Reply(a_to, std::move(a_elements)); }
     void Tell(std::string a_elements) { m_link.Tell(std::move(a_elements)); }
     bool IsRunning() const { return m_link.IsRunning(); }
-    bool IsEnding() const { return m_link.IsEnding(); }
     void Leave(); // the settings: whatever people did there is over. With the task lock
 
     CDrvUiMessages& Messages() { return m_messages; }

@@ -228,7 +228,7 @@ bool CDrvLink::AwaitScanner()
     }
     OS_LOG_DEBUG("model wait completed...");
     if (!IsRunning() || !m_owner.IsScannerKnown()) {
-        OS_LOG_ERROR("%s was stopped before starting...%d %d", m_names.program, IsEnding(),
+        OS_LOG_ERROR("%s was stopped before starting...%d %d", m_names.program, !IsRunning(),
                      m_dispatcher.GetCommand());
         return false;
     }
@@ -239,7 +239,7 @@ bool CDrvLink::AwaitScanner()
 bool CDrvLink::Accept(COsSocket* a_channel, const char* a_name)
 {
     constexpr unsigned patience = 60'000;
-    if (IsEnding()) {
+    if (!IsRunning()) {
         return false;
     }
     const EOSSTS status = a_channel->Accept(patience, nullptr, nullptr);

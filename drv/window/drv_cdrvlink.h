@@ -90,8 +90,6 @@ public:
     void Stop(std::string_view a_farewell);
     // From its start until it has ended. Who waits for something to come of it has to look.
     bool IsRunning() const { return m_state != State::OVER; }
-    // True ends what its own threads are waiting for: somebody stops it, or the program has gone.
-    bool IsEnding() const { return !IsRunning(); }
 
     // Elements for the program, in an envelope that says their length and number. They wait in a
     // queue, so nobody waits here. What comes after the end is dropped.

@@ -102,7 +102,7 @@ EDEVSTS CDrvUiPreview::Fetch(int64_t a_replyTo)
     for (;;) {
         DevOutput image;
         const EDEVSTS status = m_driver.GetOutput(&image);
-        if (m_gui.wishes.isCancel || m_gui.IsEnding()) {
+        if (m_gui.wishes.isCancel || !m_gui.IsRunning()) {
             OS_LOG_ERROR("Preview canceled...telling the GUI...");
             return DEV_STS_CANCEL;
         }
