@@ -68,6 +68,8 @@ BENCHMARK(TaskOfCDatabaseSet);
 static void CDatabaseFixDefaultAll(benchmark::State& a_state)
 {
     LoadedDatabase model("tav900");
+    const InstalledTree& tree = model.Tree(); // each pass looks for the model's sound
+    InstalledTree::Write(tree.Path("opt/morva/tav100/lib/profiles/sounds/multifeed.wav"), "RIFF");
     for (auto _ : a_state) {
         model.db.FixDefaultAll();
     }

@@ -22,7 +22,10 @@ inline constexpr std::initializer_list<DbStep> g_dbPrinting = {
 // A number that is printed or stamped with so many digits. One that no longer fits begins again.
 class CDbCounter final : public CDbRuled<CDbRange> {
 public:
-    using CDbRuled::CDbRuled;
+    explicit CDbCounter(const DbRules& a_rules) : CDbRuled(a_rules)
+    {
+        m_looksAtAccess = true; // it counts while the printer can be used
+    }
     void FixAccess() override;
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override;
 

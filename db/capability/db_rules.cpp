@@ -30,7 +30,7 @@ bool DbWhen::IsMetBy(const CDbDatum& a_datum) const
 }
 
 // The machine hears of all cameras, and they of the machine.
-static bool IsOf(DbWhose a_whose, int a_own, int a_other)
+static inline bool IsOf(DbWhose a_whose, int a_own, int a_other)
 {
     return a_whose == DbWhose::ANY || a_own == a_other || a_own == DB_BIN_MACHINE ||
            a_other == DB_BIN_MACHINE ||
@@ -54,8 +54,15 @@ bool DbWhen::Holds(const CDbDatum& a_asking) const
     if (id == DB_ID_UNDEFINED) {
         return asks == nullptr || asks(a_asking);
     }
-    const CDbDatum* const machine = g_dbTable.Get(0, id, DB_BIN_MACHINE);
-    return machine != nullptr ? Fits(*this, *machine) : HoldsForCamera(*this, a_asking.GetBin());
+    const int bin = a_asking.GetBin();
+    if (const CDbDatum* const machine = g_dbTable.Get(0, id, DB_BIN_MACHINE)) {
+        return Fits(*this, *machine);
+    }
+    if (whose != DbWhose::OWN || bin == DB_BIN_MACHINE) {
+        return HoldsForCamera(*this, bin);
+    }
+    const CDbDatum* const own = g_dbTable.Get(0, id, bin);
+    return own != nullptr && Fits(*this, *own);
 }
 
 bool DbIsCropped(const CDbDatum& a_camera)
@@ -177,9 +184,7 @@ void DbFixAccess(CDbDatum& a_datum, const DbRules& a_rules)
             break;
         }
     }
-    if (a_datum.GetAccess() != access) {
-        a_datum.SetAccess(access);
-    }
+    a_datum.SetAccess(access);
 }
 
 static void Follow(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum& a_changed)
@@ -254,4 +259,25 @@ std::vector<EDBID> DbTriggers(EDBID a_own, const DbRules& a_rules)
         add(DB_ID_PHYSICALHEIGHTADJUST);
     }
     return ids;
+}
+
+bool DbLooksAtAccess(const DbRules& a_rules)
+{
+    return a_rules.access != nullptr ||
+           std::ranges::any_of(a_rules.steps, [](const DbStep& a_step) {
+               return a_step.when.isUsable || a_step.when.asks != nullptr;
+           });
+}
+
+// Rows mostly look at what the same camera has, so a change reaches only those that it concerns.
+bool DbHearsOfCamera(EDBBIN a_own, const DbRules& a_rules, EDBID a_id, EDBBIN a_other)
+{
+    const auto looks = [&](const DbWhen& a_when) {
+        return a_when.asks != nullptr || (a_when.id == a_id && IsOf(a_when.whose, a_own, a_other));
+    };
+    return IsOf(DbWhose::OWN, a_own, a_other) || a_rules.access != nullptr ||
+           a_rules.notAbove == a_id || a_rules.notBelow == a_id ||
+           std::ranges::count(a_rules.triggers, a_id) != 0 ||
+           std::ranges::any_of(a_rules.steps, looks, &DbStep::when) ||
+           std::ranges::any_of(a_rules.follows, looks, &DbFollow::change);
 }

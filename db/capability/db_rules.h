@@ -158,7 +158,7 @@ struct DbRules {
     std::initializer_list<DbStep> steps = {};
     void (*access)(CDbDatum& a_datum) = nullptr; // or a rule that several share
     // Either is asked again when something changes that the steps name, or one of these: what an
-    // If looks at, or a class reacts to.
+    // If looks at, or a class reacts to. Of these it hears whichever camera's it is.
     std::initializer_list<EDBID> triggers = {};
 
     std::initializer_list<DbFollow> follows = {};
@@ -180,12 +180,17 @@ bool DbTakeLimits(CDbRange& a_range, const DbRules& a_rules);
 void DbFixAccess(CDbDatum& a_datum, const DbRules& a_rules);
 void DbReact(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum& a_changed);
 std::vector<EDBID> DbTriggers(EDBID a_own, const DbRules& a_rules);
+bool DbLooksAtAccess(const DbRules& a_rules);
+bool DbHearsOfCamera(EDBBIN a_own, const DbRules& a_rules, EDBID a_id, EDBBIN a_other);
 
 // A capability that does what its row says. A class on a row derives from it and does the rest.
 template <class Base>
 class CDbRuled : public Base {
 public:
-    explicit CDbRuled(const DbRules& a_rules) : m_rules(a_rules) {}
+    explicit CDbRuled(const DbRules& a_rules) : m_rules(a_rules)
+    {
+        this->m_looksAtAccess = DbLooksAtAccess(a_rules);
+    }
 
     void FixDefault() override
     {
@@ -203,6 +208,10 @@ public:
     }
     void FixAccess() override { DbFixAccess(*this, m_rules); }
     std::vector<EDBID> Triggers() const override { return DbTriggers(this->GetId(), m_rules); }
+    bool HearsOfCamera(EDBID a_id, EDBBIN a_other) const override
+    {
+        return DbHearsOfCamera(this->GetBin(), m_rules, a_id, a_other);
+    }
     void React(const CDbDatum& a_changed) override { DbReact(*this, m_rules, a_changed); }
 
     using Base::MakeXml;

@@ -23,6 +23,19 @@ static void Visit(Function a_function)
 
 void CDatabase::ListReacting()
 {
+    const auto list = [this](CDbDatum* a_datum, int a_trigger) {
+        for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
+            auto& [all, toAccess] = m_reacting[a_trigger][bin];
+            if (g_dbTable.Get(0, a_trigger, bin) != nullptr &&
+                (all.empty() || all.back() != a_datum) &&
+                a_datum->HearsOfCamera(static_cast<EDBID>(a_trigger), static_cast<EDBBIN>(bin))) {
+                all.push_back(a_datum);
+                if (a_datum->LooksAtAccess()) {
+                    toAccess.push_back(a_datum);
+                }
+            }
+        }
+    };
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
         for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
             CDbDatum* const datum = g_dbTable.Get(0, id, bin);
@@ -32,18 +45,15 @@ void CDatabase::ListReacting()
             for (const EDBID trigger : datum->Triggers()) {
                 const bool isAny = trigger == DB_ID_UNDEFINED;
                 for (int i = isAny ? 1 : trigger; i < (isAny ? DB_ID_LAST : trigger + 1); ++i) {
-                    if (m_reacting[i].empty() || m_reacting[i].back() != datum) {
-                        m_reacting[i].push_back(datum);
-                    }
+                    list(datum, i);
                 }
             }
         }
     }
     // The others want their texts in the new language.
-    std::vector<CDbDatum*>& followers = m_reacting[DB_ID_LANGUAGE];
-    std::stable_partition(followers.begin(), followers.end(), [](const CDbDatum* a_datum) {
-        return a_datum->GetId() == DB_ID_LANGUAGE;
-    });
+    std::ranges::stable_partition(
+        m_reacting[DB_ID_LANGUAGE][DB_BIN_MACHINE].all,
+        [](const CDbDatum* a_datum) { return a_datum->GetId() == DB_ID_LANGUAGE; });
 }
 
 void CDatabase::FixAccessAll()
@@ -59,11 +69,10 @@ static void FixDefault(CDbDatum& a_datum)
     a_datum.UpdateProfile();
     const int value = a_datum.GetId() == DB_ID_CAMERAENABLE ? int{DB_ID_CAMERAENABLE_ENUM_FALSE}
                                                             : a_datum.GetCurrentLongNoCallback();
-    for (int window = 1; window < g_dbWindows; ++window) {
-        if (CDbDatum* const own = g_dbTable.Get(window, a_datum.GetId(), a_datum.GetBin())) {
-            own->CopyCurrentLong(value);
-            own->SetProfilesLong(value);
-        }
+    for (int window = 1; g_dbTable.IsInWindows(a_datum.GetId()) && window < g_dbWindows; ++window) {
+        CDbDatum* const own = g_dbTable.Get(window, a_datum.GetId(), a_datum.GetBin());
+        own->CopyCurrentLong(value);
+        own->SetProfilesLong(value);
     }
 }
 
@@ -95,11 +104,11 @@ void CDatabase::FixDefaultAll()
     if (isDumping) {
         Dump("TavDbFactoryDefaults.txt");
     }
-    if (m_profiles->SetCurrent(nullptr) != DB_STS_SUCCESS) {
+    if (m_profiles->SetCurrent(nullptr) != DB_STS_SUCCESS) { // which asks for all accesses, too
         OS_LOG_SEVERE("db>>> fixdefaultall had an error...");
+        FixAccessAll();
     }
     NotifyResetProfiles();
-    FixAccessAll();
     if (isDumping) {
         Dump("TavDbInitial.txt");
     }

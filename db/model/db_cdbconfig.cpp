@@ -204,8 +204,7 @@ bool CDbConfig::EnumExists(std::string_view a_id, std::string_view a_member,
     return IsKnown({a_id, a_target, s_member, a_member});
 }
 
-const char* CDbConfig::MemberAt(std::map<std::string, Entry, std::less<>>::const_iterator a_at,
-                                const Key& a_list) const
+const char* CDbConfig::MemberAt(Entries::const_iterator a_at, const Key& a_list) const
 {
     const bool isMember = a_at != m_entries.end() && a_at->first.starts_with(a_list.Text());
     return isMember ? a_at->first.c_str() + a_list.Text().size() : nullptr;
@@ -226,6 +225,13 @@ const char* CDbConfig::EnumGetNext(std::string_view a_id, std::string_view a_pre
     const auto place = CanAsk(previous) ? m_entries.find(previous.Text()) : m_entries.end();
     return place == m_entries.end() ? nullptr
                                     : MemberAt(std::next(place), {a_id, a_target, s_member});
+}
+
+bool CDbConfig::IsForApplications(std::string_view a_id) const
+{
+    const OsGuard guard(g_dbLock);
+    const Key key("app_", DB_CONFIGTARGET_COMMON, a_id);
+    return MemberAt(m_entries.lower_bound(key.Text()), key) != nullptr;
 }
 
 uint64_t CDbConfig::RangeGetMin(std::string_view a_id, EDBCONFIGTARGET a_target) const

@@ -4,6 +4,8 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
+#include <endian.h>
 #include <functional>
 #include <map>
 #include <set>
@@ -57,6 +59,9 @@ public:
     const char* EnumGetNext(std::string_view a_id, std::string_view a_previous,
                             EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
 
+    // Whether an application says something of a list, in one search: most have no such rules.
+    bool IsForApplications(std::string_view a_id) const;
+
     // 0 where there is no such limit.
     uint64_t RangeGetMin(std::string_view a_id,
                          EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
@@ -90,6 +95,26 @@ private:
         const char* text = nullptr;
         uint64_t number = 0;
     };
+    // In the order of the alphabet. Most keys differ in their first letters, which are compared as
+    // one number.
+    struct Before {
+        using is_transparent = void;
+        static uint64_t Head(std::string_view a_key)
+        {
+            uint64_t head = 0;
+            std::memcpy(&head, a_key.data(), sizeof head);
+            return be64toh(head);
+        }
+        bool operator()(std::string_view a_key, std::string_view a_other) const
+        {
+            if (a_key.size() >= sizeof(uint64_t) && a_other.size() >= sizeof(uint64_t) &&
+                Head(a_key) != Head(a_other)) {
+                return Head(a_key) < Head(a_other);
+            }
+            return a_key < a_other;
+        }
+    };
+    using Entries = std::map<std::string, Entry, Before>;
     // The reports of the feeder or the flatbed; empty until they come.
     struct Reports {
         std::string opening; // of the device library
@@ -102,8 +127,8 @@ private:
     bool CanAsk(const Key& a_key) const OS_REQUIRES(g_dbLock);
     bool IsKnown(const Key& a_key) const OS_REQUIRES(g_dbLock);
     const Entry* Read(const char* a_what, const Key& a_key) const OS_REQUIRES(g_dbLock);
-    const char* MemberAt(std::map<std::string, Entry, std::less<>>::const_iterator a_at,
-                         const Key& a_list) const OS_REQUIRES(g_dbLock);
+    const char* MemberAt(Entries::const_iterator a_at, const Key& a_list) const
+        OS_REQUIRES(g_dbLock);
 
     bool MergeModel(const std::string& a_name) OS_REQUIRES(g_dbLock);
     bool MergeModelOf(const char* a_model) OS_REQUIRES(g_dbLock);
@@ -111,7 +136,7 @@ private:
     bool MergeSheetSize(const std::string& a_id);
     void Derive();
 
-    std::map<std::string, Entry, std::less<>> m_entries OS_GUARDED_BY(g_dbLock);
+    Entries m_entries OS_GUARDED_BY(g_dbLock);
     std::set<std::string, std::less<>> m_texts OS_GUARDED_BY(g_dbLock); // all that there ever were
     Reports m_feeder OS_GUARDED_BY(g_dbLock);
     Reports m_flatbed OS_GUARDED_BY(g_dbLock);

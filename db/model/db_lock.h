@@ -4,10 +4,18 @@
 
 #include <atomic>
 #include <mutex>
-#include <pthread.h>
 #include <utility>
 
 #include "os/base/os_mutex.h"
+
+class CDbPass;
+
+// What a thread does with the database.
+struct DbThread {
+    unsigned states = 0;     // bits of EDBSTATE
+    CDbPass* pass = nullptr; // the change to which capabilities react right now
+};
+DbThread& DbFindThread(); // the caller's
 
 // Operations call each other, so a thread may take it again, which costs next to nothing; and
 // device libraries are called from within operations, so it can be let go whole, however often it
@@ -16,7 +24,7 @@ class OS_LOCK_CHECK(capability("mutex")) CDbLock {
 public:
     void lock() OS_LOCK_CHECK(acquire_capability())
     {
-        if (m_owner.load(std::memory_order_relaxed) != pthread_self()) {
+        if (!IsMine()) {
             Take(0);
         }
         ++m_depth;
@@ -27,18 +35,25 @@ public:
             Give();
         }
     }
+    // The caller's. Each rule asks for it, so it is at hand while the lock is held.
+    DbThread& Thread() { return IsMine() ? *m_thread : DbFindThread(); }
 
 private:
     friend class CDbCallOut;
+    bool IsMine() const
+    {
+        return m_owner.load(std::memory_order_relaxed) == __builtin_thread_pointer();
+    }
     void Take(int a_depth)
     {
         m_mutex.lock();
-        m_owner.store(pthread_self(), std::memory_order_relaxed);
+        m_owner.store(__builtin_thread_pointer(), std::memory_order_relaxed);
+        m_thread = &DbFindThread();
         m_depth = a_depth;
     }
     void Give()
     {
-        m_owner.store({}, std::memory_order_relaxed);
+        m_owner.store(nullptr, std::memory_order_relaxed);
         m_mutex.unlock();
     }
     int LetGo()
@@ -49,7 +64,8 @@ private:
     }
 
     std::mutex m_mutex;
-    std::atomic<pthread_t> m_owner = {}; // only its owner finds itself here
+    std::atomic<void*> m_owner = nullptr; // only its owner finds itself here
+    DbThread* m_thread = nullptr;         // the owner's
     int m_depth = 0;
 };
 

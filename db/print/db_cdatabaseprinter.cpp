@@ -19,14 +19,14 @@ static bool IsOn(EDBID a_id)
 bool CDatabase::IsPhysicalPrintingEnabled()
 {
     const OsGuard guard(g_dbLock);
-    return Config().Exists("printer") && IsOn(DB_ID_PRINTERENABLED);
+    return IsOn(DB_ID_PRINTERENABLED) && Config().Exists("printer");
 }
 
 bool CDatabase::IsDigitalPrintingEnabled()
 {
     const OsGuard guard(g_dbLock);
-    return Config().Exists("printonimage") &&
-           (IsOn(DB_ID_PRINTONIMAGEFRONT) || IsOn(DB_ID_PRINTONIMAGEREAR));
+    return (IsOn(DB_ID_PRINTONIMAGEFRONT) || IsOn(DB_ID_PRINTONIMAGEREAR)) &&
+           Config().Exists("printonimage");
 }
 
 bool CDatabase::IsDigitalStampingEnabled()
@@ -190,13 +190,13 @@ void CDatabase::TurnPrintingOnOff(CDbDatum* a_datum, int a_indexingFormat)
     }
     const EDBID id = a_datum->GetId();
     const bool isPhysical = id == DB_ID_PRINTERENABLED;
-    const bool isThere = Config().Exists(isPhysical ? "printer" : "printonimage");
+    const auto isThere = [&] { return Config().Exists(isPhysical ? "printer" : "printonimage"); };
     if (IsIndexPrinted(a_indexingFormat)) {
         const bool canTurnOn = isPhysical || id == DB_ID_PRINTONIMAGEFRONT;
-        if (isThere && canTurnOn && !IsPhysicalPrintingEnabled() && !IsDigitalPrintingEnabled()) {
+        if (canTurnOn && !IsPhysicalPrintingEnabled() && !IsDigitalPrintingEnabled() && isThere()) {
             a_datum->Put(DB_ID_PRINTERENABLED_ENUM_TRUE);
         }
-    } else if (IsIndexHidden(a_indexingFormat) && isThere && IsOn(id) && PrintsOnlyIndex(*this)) {
+    } else if (IsIndexHidden(a_indexingFormat) && IsOn(id) && PrintsOnlyIndex(*this) && isThere()) {
         a_datum->Put(DB_ID_PRINTERENABLED_ENUM_FALSE);
     }
 }

@@ -116,11 +116,30 @@ bool CDbStamps::IsStampGraphicSizeValid(const char* a_path)
     return size <= max;
 }
 
+bool CDbStamps::See(const std::string& a_path)
+{
+    const OsFileState state(a_path);
+    m_seen.push_back({a_path, state});
+    m_isSettled = m_isSettled && state.IsSettled();
+    return state.size >= 0;
+}
+
+bool CDbStamps::IsAsSeen() const
+{
+    return m_isSettled && m_userProfiles == Db().ProfileGetUserProfileDirectory() &&
+           std::ranges::all_of(
+               m_seen, [](const Seen& a_seen) { return OsFileState(a_seen.path) == a_seen.state; });
+}
+
 std::vector<std::string> CDbStamps::List()
 {
+    m_seen.clear();
+    m_isSettled = true;
+    m_userProfiles = Db().ProfileGetUserProfileDirectory();
     std::vector<std::string> paths;
     const auto add = [&](const fs::path& a_folder, bool a_isFactory) {
         OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
+            See(a_entry.path);
             const bool isGraphic =
                 a_entry.type != OS_FILETYPE_FOLDER && !a_entry.name.ends_with(s_deleted) &&
                 !(a_isFactory && IsDeleted(a_entry.name)) && HasFormat(a_entry.name) &&
@@ -131,12 +150,27 @@ std::vector<std::string> CDbStamps::List()
             return true;
         });
     };
-    add(FactoryFolder(), true);
-    add(UserFolder(), false);
+    const fs::path user = UserFolder();
+    See(user);
+    if (const fs::path factory = FactoryFolder(); See(factory)) {
+        See(DbSharedFolder("stamps")); // it has marks, too
+        add(factory, true);
+    }
+    add(user, false);
+    m_count = static_cast<int>(paths.size());
     return paths;
 }
 
-int CDbStamps::CountFolderContents() { return CanStamp() ? static_cast<int>(List().size()) : 0; }
+int CDbStamps::CountFolderContents()
+{
+    if (!CanStamp()) {
+        return 0;
+    }
+    if (!IsAsSeen()) {
+        List();
+    }
+    return m_count;
+}
 
 // ---- The capability
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "db/model/db_types.h"
+#include "os/file/os_filestate.h"
 
 class CDbEnum;
 
@@ -25,5 +26,18 @@ public:
     int CountFolderContents();
 
 private:
+    struct Seen {
+        std::string path;
+        OsFileState state;
+    };
+
     std::vector<std::string> List();
+    bool See(const std::string& a_path); // whether it is there
+    bool IsAsSeen() const;
+
+    // What the last listing went by. Nothing, if it could change without notice.
+    std::vector<Seen> m_seen;
+    std::string m_userProfiles; // where they were
+    bool m_isSettled = false;
+    int m_count = 0;
 };

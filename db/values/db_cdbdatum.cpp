@@ -13,8 +13,8 @@
 #include "os/document/os_cosxmltask.h"
 
 CDbDatum::CDbDatum(EDBID_WINDOW a_window, CDbDatum& a_twin)
-    : m_window(a_window), m_id(a_twin.m_id), m_bin(a_twin.m_bin), m_name(a_twin.m_name),
-      m_container(a_twin.m_container), m_twin(&a_twin)
+    : m_id(a_twin.m_id), m_bin(a_twin.m_bin), m_window(a_window), m_twin(&a_twin),
+      m_container(a_twin.m_container), m_name(a_twin.m_name)
 {
     g_dbTable.Enter(this);
 }
@@ -69,12 +69,12 @@ static const char* NameOf(EDBACCESS a_access)
     return static_cast<size_t>(a_access) < std::size(s_names) ? s_names[a_access] : "unknown";
 }
 
-EDBACCESS CDbDatum::SetAccess(EDBACCESS a_access)
+EDBACCESS CDbDatum::ChangeAccess(EDBACCESS a_access)
 {
     const OsGuard guard(g_dbLock);
     const EDBACCESS before = m_access;
-    if (m_id == DB_ID_UNDEFINED || a_access == before) {
-        return before;
+    if (CDbPass* const pass = g_dbLock.Thread().pass) {
+        pass->Follows(*this, before != DB_ACCESS_UNDEFINED && a_access != DB_ACCESS_UNDEFINED);
     }
     if (a_access == DB_ACCESS_UNDEFINED) {
         Mark(DB_NOTIFY_ALL, false);
@@ -196,8 +196,10 @@ EDBSTS CDbDatum::CheckText(const char* a_text, const char* a_name) const
         OS_LOG_ERROR("%s is NULL...%d", a_name, m_id);
         return DB_STS_BADARGUMENT;
     }
-    if (static_cast<size_t>(COsString::SUtf8Len(a_text)) > m_texts->maxLength ||
-        std::strlen(a_text) > DbTexts::ms_longest) {
+    const size_t bytes = std::strlen(a_text);
+    if (bytes > DbTexts::ms_longest ||
+        (bytes > m_texts->maxLength && // else there can't be more characters, either
+         static_cast<size_t>(COsString::SUtf8Len(a_text)) > m_texts->maxLength)) {
         OS_LOG_ERROR("%s is too large...%d <%s>", a_name, m_id, a_text);
         return DB_STS_BADVALUE;
     }
@@ -327,27 +329,12 @@ void CDbDatum::DeviceUpdate()
     }
 }
 
-// Who reacts to each capability. It is the same in each database.
-static const CDbPass::Places& PlacesOfReacting(EDBID a_id)
-{
-    static const auto s_places = [] {
-        std::array<CDbPass::Places, DB_ID_LAST> places;
-        for (size_t id = 0; id < places.size(); ++id) {
-            for (const CDbDatum* const datum : (*g_dbTable.reactions)[id]) {
-                places[id].set(CDbPass::PlaceOf(*datum));
-            }
-        }
-        return places;
-    }();
-    return s_places[a_id];
-}
-
 void CDbDatum::Mark(unsigned a_kinds, bool a_isOn)
 {
-    constexpr unsigned seen = DB_NOTIFY_VALUE | DB_NOTIFY_ACCESS | DB_NOTIFY_CONSTRAINT;
-    CDbPass* const pass = CDbPass::Current();
-    if (pass != nullptr && pass->asking != nullptr && (a_kinds & seen) != 0) {
-        *pass->asking |= PlacesOfReacting(m_id);
+    constexpr unsigned seen = DB_NOTIFY_VALUE | DB_NOTIFY_CONSTRAINT;
+    CDbPass* const pass = g_dbLock.Thread().pass;
+    if (pass != nullptr && (a_kinds & seen) != 0) {
+        pass->Follows(*this);
     }
     if (a_isOn) {
         g_dbTable.notify.Set(a_kinds, this);
@@ -366,27 +353,26 @@ bool CDbDatum::DiffersFrom(const CDbDatum* a_other) const
 }
 
 // In another window also the same camera counts.
-bool CDbDatum::DiffersIn(int a_window, EDBBIN a_otherBin) const
-{
-    return (a_window != m_window && DiffersFrom(g_dbTable.Get(a_window, m_id, m_bin))) ||
-           DiffersFrom(g_dbTable.Get(a_window, m_id, a_otherBin));
-}
-
 void CDbDatum::MarkDifferences()
 {
     if (!DbIsWindowUsed(m_window)) {
         return;
     }
     const int windows = g_dbTable.IsInWindows(m_id) ? g_dbTable.windowCount : 1;
-    const auto mark = [&](EDBNOTIFY a_kind, EDBBIN a_otherBin) {
-        int window = 0;
-        while (window < windows && !(DbIsWindowUsed(window) && DiffersIn(window, a_otherBin))) {
-            ++window;
-        }
-        Mark(a_kind, window < windows);
+    const auto differs = [this](int a_window, EDBBIN a_bin) {
+        return DiffersFrom(g_dbTable.Get(a_window, m_id, a_bin));
     };
-    mark(DB_NOTIFY_SIDES, DbOtherSide(m_bin));
-    mark(DB_NOTIFY_IMAGES, DbSameSide(m_bin));
+    bool isOtherSide = false;
+    bool isOtherImage = false;
+    for (int window = 0; window < windows && !(isOtherSide && isOtherImage); ++window) {
+        if (DbIsWindowUsed(window)) {
+            const bool isOther = window != m_window && differs(window, m_bin);
+            isOtherSide = isOtherSide || isOther || differs(window, DbOtherSide(m_bin));
+            isOtherImage = isOtherImage || isOther || differs(window, DbSameSide(m_bin));
+        }
+    }
+    Mark(DB_NOTIFY_SIDES, isOtherSide);
+    Mark(DB_NOTIFY_IMAGES, isOtherImage);
 }
 
 // A window that comes or goes brings differences with it, or takes them along.
@@ -439,9 +425,12 @@ static constexpr unsigned Bits(auto... a_states) { return ((1u << a_states) | ..
 static constexpr unsigned s_scannerStates =
     Bits(DB_STATE_FLATBEDSCAN, DB_STATE_DIAGNOSTICS, DB_STATE_COLORLEARNING, DB_STATE_ECDOLEARNING,
          DB_STATE_PREVIEWRESCAN, DB_STATE_ASSISTANT);
-static std::atomic<unsigned> s_scanner = 0;
-static thread_local unsigned s_thread = 0;
-static thread_local CDbPass* s_pass = nullptr;
+
+DbThread& DbFindThread()
+{
+    static thread_local DbThread s_thread;
+    return s_thread;
+}
 
 static bool IsState(EDBSTATE a_state)
 {
@@ -454,28 +443,27 @@ static bool IsState(EDBSTATE a_state)
 
 void CDbDatum::SetDbState(EDBSTATE a_state)
 {
-    if (IsState(a_state)) {
-        s_scanner |= Bits(a_state) & s_scannerStates;
-        s_thread |= Bits(a_state) & ~s_scannerStates;
+    if (!IsState(a_state)) {
+        return;
+    }
+    if ((s_scannerStates >> a_state & 1) != 0) {
+        ms_scanner |= Bits(a_state);
+    } else {
+        g_dbLock.Thread().states |= Bits(a_state);
     }
 }
 
 void CDbDatum::ClearDbState(EDBSTATE a_state)
 {
-    if (IsState(a_state)) {
-        s_scanner &= ~(Bits(a_state) & s_scannerStates);
-        s_thread &= ~Bits(a_state);
+    if (!IsState(a_state)) {
+        return;
+    }
+    if ((s_scannerStates >> a_state & 1) != 0) {
+        ms_scanner &= ~Bits(a_state);
+    } else {
+        g_dbLock.Thread().states &= ~Bits(a_state);
     }
 }
-
-bool CDbDatum::TestDbState(EDBSTATE a_state)
-{
-    return ((s_thread | s_scanner.load(std::memory_order_relaxed)) >> a_state & 1) != 0;
-}
-
-CDbPass* CDbPass::Current() { return s_pass; }
-
-CDbDatum* CDbDatum::GetModified() { return s_pass == nullptr ? nullptr : &s_pass->changed; }
 
 bool CDbDatum::WasModifiedWindow() const
 {
@@ -484,18 +472,4 @@ bool CDbDatum::WasModifiedWindow() const
            modified ==
                g_dbTable.Get(DbDatumFindQuick(0, DB_ID_WINDOW, DB_BIN_MACHINE).GetCurrentLong(),
                              m_id, m_bin);
-}
-
-CDbPass::CDbPass(CDbDatum& a_changed, Places* a_asking)
-    : changed(a_changed), asking(a_asking), m_before(std::exchange(s_pass, this))
-{
-    CDbDatum::SetDbState(DB_STATE_FIXCURRENT);
-}
-
-CDbPass::~CDbPass()
-{
-    s_pass = m_before;
-    if (m_before == nullptr) {
-        CDbDatum::ClearDbState(DB_STATE_FIXCURRENT);
-    }
 }

@@ -4,7 +4,9 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <bitset>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -53,15 +55,20 @@ struct DbTexts {
 // The groups whose values a profile keeps.
 inline constexpr unsigned g_dbProfileGroups = 0x7021FFFF;
 
-// Who reacts to each capability, by id and camera.
-using DbReactions = std::array<std::vector<CDbDatum*>, DB_ID_LAST>;
+// Who reacts to each capability, by id and camera, and who of them also looks at whether it can be
+// set: most go by what it is set to.
+struct DbReacting {
+    std::vector<CDbDatum*> all;
+    std::vector<CDbDatum*> toAccess;
+};
+using DbReactions = std::array<std::array<DbReacting, DB_BIN_LAST>, DB_ID_LAST>;
 
 // Rules and the database use it directly, with the lock held. Everybody else asks CDatabase, or
 // stores values with the operations here that take the lock themselves.
 //
 // Windows 1 to 10 have plain datums of their own for what can differ there. These hold a value
 // only; lists, limits and rules are those of their twin in the base window.
-class CDbDatum {
+class alignas(64) CDbDatum {
 public:
     CDbDatum(EDBID_WINDOW a_window, CDbDatum& a_twin);
     virtual ~CDbDatum() = default;
@@ -90,7 +97,10 @@ public:
 
     // Without one of its own, a window's datum has its twin's access.
     EDBACCESS GetAccess() const { return m_access == 0 ? m_twin->m_access : m_access; }
-    EDBACCESS SetAccess(EDBACCESS a_access); // gives the one before
+    EDBACCESS SetAccess(EDBACCESS a_access) // gives the one before
+    {
+        return a_access == m_access || m_id == DB_ID_UNDEFINED ? m_access : ChangeAccess(a_access);
+    }
     bool IsSupported() const { return GetAccess() != DB_ACCESS_UNDEFINED; }
     bool IsModifiable() const;
 
@@ -145,6 +155,10 @@ public:
 
     // The capabilities whose changes it reacts to; DB_ID_UNDEFINED means all of them.
     virtual std::vector<EDBID> Triggers() const { return {}; }
+    // Whether it does so when that is another camera's.
+    virtual bool HearsOfCamera(EDBID, EDBBIN) const { return true; }
+    // Whether it wants to know when others open or shut.
+    bool LooksAtAccess() const { return m_looksAtAccess; }
 
     // The change that capabilities react to right now, on this thread; else null.
     static CDbDatum* GetModified();
@@ -155,7 +169,11 @@ public:
     // everybody's.
     static void SetDbState(EDBSTATE a_state);
     static void ClearDbState(EDBSTATE a_state);
-    static bool TestDbState(EDBSTATE a_state);
+    static bool TestDbState(EDBSTATE a_state)
+    {
+        return ((g_dbLock.Thread().states | ms_scanner.load(std::memory_order_relaxed)) >> a_state &
+                1) != 0;
+    }
 
 protected:
     explicit CDbDatum(EDBCONTAINERTYPE a_container) : m_container(a_container) {}
@@ -169,31 +187,36 @@ protected:
     void Mark(unsigned a_kinds, bool a_isOn = true);
     void Init(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value);
 
-    DbTexts* m_texts = nullptr; // of a CDbString
+    DbTexts* m_texts = nullptr;  // of a CDbString
+    bool m_looksAtAccess = true; // FixAccess may go by whether others can be set
 
 private:
+    static inline std::atomic<unsigned> ms_scanner = 0; // the scanner's states, bits
+
+    EDBACCESS ChangeAccess(EDBACCESS a_access);
     void Call(EDBCALLBACK a_kind) OS_REQUIRES(g_dbLock);
     void MarkDifferences();
     void MarkWindows() const;
-    bool DiffersIn(int a_window, EDBBIN a_otherBin) const;
     bool DiffersFrom(const CDbDatum* a_other) const;
     EDBSTS CheckText(const char* a_text, const char* a_name) const;
     const char* Text(std::string DbTexts::*a_which) const;
 
-    EDBID_WINDOW m_window = {};
+    // What rules ask of each other comes first, in one line of the cache.
     EDBID m_id = {};
     EDBBIN m_bin = {};
-    const char* m_name = "";
+    EDBACCESS m_access = {};
+    int m_current = 0;
+    int m_previous = 0;
+    EDBID_WINDOW m_window = {};
+    CDbDatum* m_twin = this;
+
+    DbLookup2* m_lookup = nullptr;
+    int m_default = 0;
+    int m_profile = 0;
     EDBCONTAINERTYPE m_container;
     EDBDEVICEDATA m_deviceData = {};
-    EDBACCESS m_access = {};
-    DbLookup2* m_lookup = nullptr;
-    CDbDatum* m_twin = this;
-    int m_current = 0;
-    int m_default = 0;
-    int m_previous = 0;
+    const char* m_name = "";
     DbRemembered<int> m_restore;
-    int m_profile = 0;
     std::array<DbDevice*, DB_CALLBACK_LAST> m_callbacks = {};
 };
 
@@ -221,22 +244,40 @@ private:
 // A change on its way through the capabilities: whoever they set meanwhile starts no other one.
 class CDbPass {
 public:
-    static constexpr size_t ms_bins = DB_BIN_LAST;
-    using Places = std::bitset<DB_ID_LAST * ms_bins>; // by capability and camera
-    explicit CDbPass(CDbDatum& a_changed, Places* a_asking = nullptr);
+    // a_asksOthers: whoever looks at something that only followed is to hear of it, too.
+    explicit CDbPass(CDbDatum& a_changed, bool a_asksOthers = false);
     ~CDbPass();
     CDbPass(const CDbPass&) = delete;
     CDbPass& operator=(const CDbPass&) = delete;
 
-    static CDbPass* Current(); // this thread's, or null
+    void Hears(const CDbDatum& a_datum) // of all that has followed so far
+    {
+        if (m_asking) {
+            m_asking->reset(PlaceOf(a_datum));
+            m_last = 0;
+        }
+    }
+    void Follows(const CDbDatum& a_datum, bool a_isOnlyAccess = false);
+    void AskOthers();
+
+    CDbDatum& changed;
+
+private:
+    static constexpr size_t ms_bins = DB_BIN_LAST;
+    using Places = std::bitset<DB_ID_LAST * ms_bins>; // by capability and camera
     static size_t PlaceOf(const CDbDatum& a_datum)
     {
         return a_datum.GetId() * ms_bins + a_datum.GetBin();
     }
 
-    CDbDatum& changed;
-    Places* const asking; // who hasn't seen yet what has followed; null: all will be asked
-
-private:
+    std::optional<Places> m_asking; // only if others are to hear of it
+    bool m_hasAsking = false;       // mostly there are none
+    size_t m_last = 0;              // the place of what followed, while nobody has heard of it
     CDbPass* const m_before;
 };
+
+inline CDbDatum* CDbDatum::GetModified()
+{
+    const CDbPass* const pass = g_dbLock.Thread().pass;
+    return pass == nullptr ? nullptr : &pass->changed;
+}

@@ -203,7 +203,8 @@ bool CDbEnum::ApplyApplicationRules()
 
 void CDbEnum::FixDefault()
 {
-    if (GetLookup() != nullptr && *GetLookup()->driverLexicon != '\0' && ApplyApplicationRules()) {
+    const char* const word = GetLookup() == nullptr ? "" : GetLookup()->driverLexicon;
+    if (*word != '\0' && g_dbTable.config->IsForApplications(word) && ApplyApplicationRules()) {
         if (!HasDefaultItem(GetDefaultLong())) {
             SetDefaultLong(GetDefaultItem(0));
         }

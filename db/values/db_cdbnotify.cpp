@@ -2,6 +2,8 @@
 
 #include "db/values/db_cdbnotify.h"
 
+#include <bit>
+
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
 
@@ -36,19 +38,19 @@ void CDbNotify::Reset(unsigned a_kinds, CDbDatum* a_datum)
     Change(a_kinds, a_datum, false);
 }
 
+// Each change comes here several times: the sets stand in the order of the kinds' bits.
 void CDbNotify::Change(unsigned a_kinds, CDbDatum* a_datum, bool a_isIn)
 {
-    for (size_t i = 0; i < m_sets.size(); ++i) {
-        if ((a_kinds & s_kinds[i]) != 0) {
-            const int window = SetWindow(s_kinds[i], a_datum->GetWindow());
-            m_sets[i][window][a_datum->GetBin()][a_datum->GetId()] = a_isIn;
-        }
-    }
-    for (size_t i = 0; i < m_pairs.size(); ++i) {
-        if ((a_kinds & s_pairKinds[i]) != 0) {
-            CDbDatum*& place = m_pairs[i].datums[a_datum->GetId()];
-            m_pairs[i].count += int(a_isIn) - int(place != nullptr);
-            place = a_isIn ? a_datum : nullptr;
+    const EDBID id = a_datum->GetId();
+    for (unsigned kinds = a_kinds; kinds != 0; kinds &= kinds - 1) {
+        const size_t kind = std::countr_zero(kinds);
+        if (kind < m_sets.size()) {
+            const int window = SetWindow(1u << kind, a_datum->GetWindow());
+            m_sets[kind][window][a_datum->GetBin()][id] = a_isIn;
+        } else if (kind < m_sets.size() + m_pairs.size()) {
+            Pairs& pairs = m_pairs[kind - m_sets.size()];
+            pairs.count += int(a_isIn) - int(pairs.datums[id] != nullptr);
+            pairs.datums[id] = a_isIn ? a_datum : nullptr;
         }
     }
 }

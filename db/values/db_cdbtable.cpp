@@ -2,36 +2,70 @@
 
 #include "db/values/db_cdbtable.h"
 
-#include <optional>
-
 void CDbTable::FixCurrentAll(CDbDatum* a_changed)
 {
-    if (a_changed == nullptr || reactions == nullptr || (*reactions)[a_changed->GetId()].empty() ||
+    if (a_changed == nullptr || reactions == nullptr || ReactingTo(*a_changed).all.empty() ||
         CDbDatum::TestDbState(DB_STATE_FIXCURRENT)) {
         return;
     }
     const OsGuard guard(g_dbLock);
-    std::optional<CDbPass::Places> asking;
-    if (!CDbDatum::TestDbState(DB_STATE_PROFILE)) { // else all are asked when it has been applied
-        asking.emplace();
+    const bool isProfile = CDbDatum::TestDbState(DB_STATE_PROFILE); // all are asked at its end
+    CDbPass pass(*a_changed, !isProfile);
+    const std::vector<CDbDatum*>& reacting = ReactingTo(*a_changed).all;
+    for (const CDbDatum* const datum : reacting) {
+        __builtin_prefetch(datum); // they lie far apart in memory
     }
-    const CDbPass pass(*a_changed, asking ? &*asking : nullptr);
-    for (CDbDatum* const datum : (*reactions)[a_changed->GetId()]) {
+    for (CDbDatum* const datum : reacting) {
         if (datum->IsSupported()) {
-            if (asking) {
-                asking->reset(CDbPass::PlaceOf(*datum));
-            }
+            pass.Hears(*datum);
             datum->React(*a_changed);
         }
     }
-    // Who looks at something that only followed hasn't heard of it. Some look at each other: they
-    // are asked until they agree.
+    pass.AskOthers();
+}
+
+CDbPass::CDbPass(CDbDatum& a_changed, bool a_asksOthers)
+    : changed(a_changed), m_before(std::exchange(g_dbLock.Thread().pass, this))
+{
+    if (a_asksOthers) {
+        m_asking.emplace();
+    }
+    CDbDatum::SetDbState(DB_STATE_FIXCURRENT);
+}
+
+CDbPass::~CDbPass()
+{
+    g_dbLock.Thread().pass = m_before;
+    if (m_before == nullptr) {
+        CDbDatum::ClearDbState(DB_STATE_FIXCURRENT);
+    }
+}
+
+// A paper size is stored for all windows of a camera, one after the other.
+void CDbPass::Follows(const CDbDatum& a_datum, bool a_isOnlyAccess)
+{
+    const size_t place = PlaceOf(a_datum);
+    if (!m_asking || place == m_last) {
+        return;
+    }
+    const DbReacting& reacting = g_dbTable.ReactingTo(a_datum);
+    for (const CDbDatum* const datum : a_isOnlyAccess ? reacting.toAccess : reacting.all) {
+        m_asking->set(PlaceOf(*datum));
+        m_hasAsking = true;
+        __builtin_prefetch(datum);
+    }
+    m_last = a_isOnlyAccess ? m_last : place;
+}
+
+// Some look at each other: they are asked until they agree.
+void CDbPass::AskOthers()
+{
     constexpr int rounds = 5;
-    for (int round = 0; asking && round < rounds && asking->any(); ++round) {
-        for (size_t place = asking->_Find_first(); place < asking->size();
-             place = asking->_Find_next(place)) {
-            asking->reset(place);
-            CDbDatum* const datum = m_datums[0][place / CDbPass::ms_bins][place % CDbPass::ms_bins];
+    for (int round = 0; m_hasAsking && round < rounds && m_asking->any(); ++round) {
+        for (size_t place = m_asking->_Find_first(); place < m_asking->size();
+             place = m_asking->_Find_next(place)) {
+            CDbDatum* const datum = g_dbTable.Get(0, place / ms_bins, place % ms_bins);
+            Hears(*datum);
             if (datum->IsSupported()) {
                 datum->FixAccess();
             }

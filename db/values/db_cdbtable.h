@@ -45,6 +45,10 @@ public:
     // One change, one pass: what settings store while they react starts none of its own. It only
     // opens and closes others.
     void FixCurrentAll(CDbDatum* a_changed);
+    const DbReacting& ReactingTo(const CDbDatum& a_changed) const
+    {
+        return (*reactions)[a_changed.GetId()][a_changed.GetBin()];
+    }
 
     CDatabase* database = nullptr;
     CDbConfig* config = nullptr;    // what the model supports

@@ -113,7 +113,7 @@ int LogSStrPrintf(char* a_destination, size_t a_size, const char* a_format, ...)
 
 #define OS_LOG_AT(a_file, a_line, a_flag, ...)                                                     \
     do {                                                                                           \
-        if (OsLogWants(a_flag)) {                                                                  \
+        if (OsLogWants(a_flag)) [[unlikely]] {                                                     \
             OsLogMessage(a_file, a_line, a_flag, __VA_ARGS__);                                     \
         }                                                                                          \
     } while (false)

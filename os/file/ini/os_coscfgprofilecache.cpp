@@ -49,15 +49,6 @@ OsProfileLock::~OsProfileLock()
     }
 }
 
-OsProfileCache::State OsProfileCache::StateOf(const std::string& a_path)
-{
-    struct stat state;
-    if (stat(a_path.c_str(), &state) != 0) {
-        return {};
-    }
-    return {state.st_ino, state.st_size, state.st_mtim.tv_sec, state.st_mtim.tv_nsec};
-}
-
 bool OsProfileCache::Apply(const std::vector<Edit>& a_edits, OsIniText& a_text)
 {
     bool isDone = true;
@@ -73,12 +64,12 @@ bool OsProfileCache::Apply(const std::vector<Edit>& a_edits, OsIniText& a_text)
 // at it tries again.
 bool OsProfileCache::Load(Profile& a_profile)
 {
-    const State state = StateOf(a_profile.path);
+    const OsFileState state(a_profile.path);
     const std::optional<std::string> content = OsIniRead(a_profile.path, OsIniText::ms_most);
     if (!content) {
         OS_LOG_DEBUG("profile fopen failed...<%s>", a_profile.path.c_str());
         a_profile.state = {};
-        return state.size < 0;
+        return !state;
     }
     a_profile.text = OsIniText(*content);
     a_profile.state = state;
@@ -93,8 +84,8 @@ bool OsProfileCache::Load(Profile& a_profile)
 // file the text that we know stays.
 void OsProfileCache::Refresh(Profile& a_profile)
 {
-    const State state = StateOf(a_profile.path);
-    if (state.size >= 0 && state != a_profile.state) {
+    const OsFileState state(a_profile.path);
+    if (state && state != a_profile.state) {
         if (!a_profile.edits.empty()) {
             OS_LOG_DEBUG("we're reloading over a dirty profile...<%s>", a_profile.path.c_str());
         }
@@ -209,7 +200,7 @@ EOSSTS OsProfileCache::Flush(Profile& a_profile)
     }
     chmod(path, OsSharedFileMode()); // whoever uses the file next may have to write it too
     a_profile.edits.clear();
-    a_profile.state = StateOf(a_profile.path);
+    a_profile.state = OsFileState(a_profile.path);
     OS_LOG_DEBUG("profile successfully written...<%s>", path);
     return OS_STS_SUCCESS;
 }

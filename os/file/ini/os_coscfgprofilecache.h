@@ -3,7 +3,6 @@
 
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
@@ -12,6 +11,7 @@
 #include "os/base/os_mutex.h"
 #include "os/base/os_status.h"
 #include "os/file/ini/os_initext.h"
+#include "os/file/os_filestate.h"
 
 class OsProfileCache {
 public:
@@ -30,22 +30,13 @@ public:
 private:
     static constexpr size_t ms_most = 8; // without those that can't be written now
 
-    // Tells one state of a file from another.
-    struct State {
-        uint64_t file = 0;
-        int64_t size = -1; // there is none, or it can't be read
-        int64_t seconds = 0;
-        int64_t nanoseconds = 0;
-        bool operator==(const State&) const = default;
-    };
     struct Profile {
         std::string path;
-        State state;             // of the file when it was read
+        OsFileState state;       // of the file when it was read
         OsIniText text;          // the file with the edits
         std::vector<Edit> edits; // not written yet
     };
 
-    static State StateOf(const std::string& a_path);
     static bool Apply(const std::vector<Edit>& a_edits, OsIniText& a_text);
     static bool Load(Profile& a_profile);
     static void Refresh(Profile& a_profile);

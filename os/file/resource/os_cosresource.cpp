@@ -2,12 +2,10 @@
 
 #include "os/file/resource/os_cosresource.h"
 
-#include <array>
 #include <cstring>
 #include <memory>
 #include <optional>
 #include <string>
-#include <sys/stat.h>
 #include <vector>
 
 #include "os/base/memory/os_mappedfile.h"
@@ -16,6 +14,7 @@
 #include "os/base/text/os_utf8.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_filestate.h"
 #include "os/file/resource/os_resourcedirectory.h"
 
 std::string COsResource::GetPath(const char* a_file)
@@ -57,16 +56,12 @@ static std::shared_ptr<const OsMappedFile> MapOwn(const std::string& a_path)
 {
     static OsMutex s_lock;
     static std::shared_ptr<const OsMappedFile> s_file;
-    static std::array<int64_t, 5> s_identity = {};
-    struct stat state = {};
-    const bool isThere = stat(a_path.c_str(), &state) == 0;
-    const std::array<int64_t, 5> identity = {static_cast<int64_t>(state.st_dev),
-                                             static_cast<int64_t>(state.st_ino), state.st_size,
-                                             state.st_mtim.tv_sec, state.st_mtim.tv_nsec};
+    static OsFileState s_state;
+    const OsFileState state(a_path);
     const OsGuard guard(s_lock);
-    if (s_file == nullptr || !isThere || identity != s_identity) {
+    if (s_file == nullptr || !state || state != s_state) {
         s_file = std::make_shared<const OsMappedFile>(a_path.c_str());
-        s_identity = identity;
+        s_state = state;
     }
     return s_file;
 }

@@ -64,6 +64,25 @@ protected:
                          std::to_string(value) + ", not up to " + std::to_string(limits.max);
     }
 
+    // What is asked once more says the same, since it heard of all that it looks at.
+    static std::string Missed(CDbDatum& a_datum)
+    {
+        const auto state = [&] {
+            return std::to_string(a_datum.GetAccess()) + " " +
+                   std::to_string(a_datum.GetCurrentLongNoCallback()) + " from " +
+                   std::to_string(DbSetting(&a_datum).Limits().min);
+        };
+        // The content of blank pages is shut until their mode is chosen again.
+        if (a_datum.GetWindow() != 0 || !a_datum.IsSupported() ||
+            a_datum.GetId() == DB_ID_BLANKPAGECONTENT) {
+            return "";
+        }
+        const std::string before = state();
+        a_datum.FixAccess();
+        return state() == before ? ""
+                                 : a_datum.GetName() + (" was " + before) + ", and is " + state();
+    }
+
     static EOSSTS ReadBack()
     {
         OsXmlDocument document;
@@ -99,7 +118,7 @@ TEST_P(Walk, LeavesEverySettingWithinItsLimits)
             continue;
         }
         for (CDbDatum* const datum : m_all) {
-            EXPECT_EQ(Fault(*datum), "") << "step " << step << ": " << way;
+            EXPECT_EQ(Fault(*datum) + Missed(*datum), "") << "step " << step << ": " << way;
         }
         if (step % 50 == 0) {
             std::ignore = db.MakeXmlAll(ReadBack, ReadBack); // it may have no cameras
