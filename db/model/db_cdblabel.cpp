@@ -75,6 +75,7 @@ bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
             found.emplace_back(row.Text(), "");
         } else if (column == wanted && !found.empty()) {
             found.back().second = row.Text();
+            row.PassTo('a');
         } else {
             continue;
         }

@@ -3,6 +3,9 @@
 
 #pragma once
 
+#include <algorithm>
+#include <bit>
+#include <emmintrin.h>
 #include <string_view>
 
 #include "os/document/os_cosxmldocument.h"
@@ -37,6 +40,15 @@ public:
         m_rest.remove_prefix(next);
         return true;
     }
+    // Passes over all elements before the next one with that letter for a name, or to the last tag.
+    void PassTo(char a_letter)
+    {
+        size_t at = FindTag(0, a_letter);
+        while (at < m_rest.size() && m_rest[at + 1] == '!') { // where tags are only text
+            at = FindTag(std::min(m_rest.find(g_osCdataClose, at), m_rest.size()), a_letter);
+        }
+        m_rest.remove_prefix(std::min(at == m_rest.size() ? m_rest.rfind('<') : at, m_rest.size()));
+    }
     // A single tag, if it comes next: some elements stand together in another one.
     bool Skip(std::string_view a_tag)
     {
@@ -62,6 +74,24 @@ private:
             ++end;
         }
         return end > 1 && end + 1 < m_rest.size() ? end : 0;
+    }
+
+    // The next tag that begins with the letter, or CDATA section; else the end.
+    size_t FindTag(size_t a_from, char a_letter) const
+    {
+        const auto equals = [this](size_t a_at, char a_char) {
+            const auto* const block = reinterpret_cast<const __m128i*>(m_rest.data() + a_at);
+            return _mm_cmpeq_epi8(_mm_loadu_si128(block), _mm_set1_epi8(a_char));
+        };
+        for (; a_from + sizeof(__m128i) < m_rest.size(); a_from += sizeof(__m128i)) {
+            const __m128i begin =
+                _mm_or_si128(equals(a_from + 1, a_letter), equals(a_from + 1, '!'));
+            const int tags = _mm_movemask_epi8(_mm_and_si128(equals(a_from, '<'), begin));
+            if (tags != 0) {
+                return a_from + std::countr_zero(static_cast<unsigned>(tags));
+            }
+        }
+        return m_rest.size();
     }
 
     std::string_view m_rest;
