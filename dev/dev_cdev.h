@@ -59,7 +59,9 @@ public:
     CDev(const CDev&) = delete;
     CDev& operator=(const CDev&) = delete;
 
-    // dev_cdevopen.cpp: opening. The front end's event has its name once it has succeeded.
+    // dev_cdevopen.cpp: opening. The front end's event has its name once it has succeeded. Who has
+    // other things to do before lets begin what takes time.
+    void BeginInterfaceOpen();
     EDEVSTS InterfaceOpen(EDEVDRIVER a_kind);
     void InterfaceClose();
 

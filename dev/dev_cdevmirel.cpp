@@ -88,9 +88,23 @@ static void TellLogFolder()
     std::ignore = COsCfg::SetEnv("MIREL_LOGDEBUG", COsCfg::GetText(OS_CFGTAG_DEBUG));
 }
 
+enum Call { USUAL = 0, INPROCESS = 1, HOSTED = 2, HOSTEDTOO = 3 };
+
+static long WantedCall() { return COsCfg::GetLong(OS_CFGTAG_FORCE_MIREL_CALL, USUAL); }
+
+void CDevMirel::BeginLoad()
+{
+    constexpr EDBID_FIRMWARE feeder = DB_ID_FIRMWARE_ENUM_ADF;
+    CheckForMirelInterfaceOpen();
+    const std::string program = Folder(feeder) + "ravexe";
+    if (HaveAdf() && WantedCall() != INPROCESS && OsIsThere(program)) {
+        TellLogFolder();
+        m_begun = DevRavexe::Begin(program, m_components[feeder].library);
+    }
+}
+
 EDEVSTS CDevMirel::Load(EDBID_FIRMWARE a_part)
 {
-    enum Call { USUAL = 0, INPROCESS = 1, HOSTED = 2, HOSTEDTOO = 3 };
     Component& component = m_components[a_part];
     if (!component.isPresent) {
         return DEV_STS_SUCCESS;
@@ -99,11 +113,12 @@ EDEVSTS CDevMirel::Load(EDBID_FIRMWARE a_part)
         OS_LOG_SEVERE("The library is already in use...");
         return DEV_STS_SUCCESS;
     }
-    const long call = COsCfg::GetLong(OS_CFGTAG_FORCE_MIREL_CALL, USUAL);
+    const long call = WantedCall();
     if (call < USUAL || call > HOSTEDTOO) {
         OS_LOG_SEVERE("unrecognized edevmirelcall...%ld", call);
         return DEV_STS_FAIL;
     }
+    component.leaving.reset();
     TellLogFolder();
     const std::string program = Folder(a_part) + "ravexe";
     const bool isHosted = call != INPROCESS && OsIsThere(program);
@@ -111,7 +126,8 @@ EDEVSTS CDevMirel::Load(EDBID_FIRMWARE a_part)
         OS_LOG_DEBUG("Ravexe not found, running in-process... <%s>", program.c_str());
         OS_LOG_DEBUG("(depending on the mirel version and OS we may abort soon)");
     }
-    component.road = isHosted ? DevRavexe::Open(program, component.library)
+    OsPtr<DevRavexe> begun = a_part == DB_ID_FIRMWARE_ENUM_ADF ? std::move(m_begun) : nullptr;
+    component.road = isHosted ? DevRavexe::Open(program, component.library, std::move(begun))
                               : DevMirelLibrary::Open(component.library);
     return component.road == nullptr ? DEV_STS_FAIL : DEV_STS_SUCCESS;
 }
@@ -127,6 +143,9 @@ void CDevMirel::Unload(EDBID_FIRMWARE a_part)
     component.isScanning = false;
     if (std::exchange(component.isOpen, false)) {
         std::ignore = Do(a_part, "interfaceclose"); // it goes in any case
+    }
+    if (component.road->Leave()) {
+        component.leaving = std::move(component.road);
     }
     component.road.reset();
 }

@@ -29,6 +29,8 @@ public:
     bool HaveFlatbed() const { return m_components[DB_ID_FIRMWARE_ENUM_FLATBED].isPresent; }
     bool IsUsedToScan() const { return m_isUsedToScan; }
 
+    // Who is about to open the driver lets the program that hosts the feeder's start meanwhile.
+    void BeginLoad();
     EDEVSTS Load(EDBID_FIRMWARE a_part);
     void Unload(EDBID_FIRMWARE a_part); // ends what is open in it
     // Once a thread that may wait for a component has been stopped: one that still hasn't answered
@@ -66,6 +68,7 @@ private:
         std::string library;
         // Changed between scans only.
         OsPtr<DevMirelRoad> road;
+        OsPtr<DevMirelRoad> leaving; // ends while the driver goes on closing
         bool isOpen = false;
         bool hasSession = false;
         DevHeld resource = DevHeld::NO;
@@ -83,6 +86,7 @@ private:
 
     CDatabase& m_database;
     std::array<Component, 3> m_components; // by EDBID_FIRMWARE
+    OsPtr<DevRavexe> m_begun;              // until the feeder's component is loaded
     std::atomic<int> m_taskId = 0;
     std::atomic<bool> m_isUsedToScan = false;
 };

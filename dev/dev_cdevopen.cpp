@@ -73,6 +73,8 @@ void CDev::DropFlatbed()
     m_database.Config().Delete("modeldirectoryflatbed");
 }
 
+void CDev::BeginInterfaceOpen() { m_mirel->BeginLoad(); }
+
 EDEVSTS CDev::InterfaceOpen(EDEVDRIVER a_kind)
 {
     m_kind = a_kind;

@@ -1,10 +1,7 @@
 #include "dev/dev_mirelroad.h"
 
 #include <array>
-#include <cstdio>
 #include <cstdlib>
-#include <fstream>
-#include <sstream>
 #include <unistd.h>
 
 #include "os/base/os_coslog.h"
@@ -57,17 +54,33 @@ bool DevMirelLibrary::Ask(const char* a_task, std::string* a_reply)
 
 // ---- In a program of its own
 
+bool DevRavexe::Leave()
+{
+    m_socket.Close(false); // which the program takes for its end
+    return true;
+}
+
 DevRavexe::~DevRavexe()
 {
     constexpr int patience = 1'000;
-    m_socket.Close(true);
+    m_socket.Close(false);
     if (m_process.SpawnIsRunning() && m_process.SpawnWait(patience) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("SpawnWait failed (so we'll try to kill it)...");
         m_process.SpawnStop(patience);
     }
 }
 
-OsPtr<DevMirelRoad> DevRavexe::Open(const std::string& a_program, const std::string& a_library)
+OsPtr<DevRavexe> DevRavexe::Begin(const std::string& a_program, const std::string& a_library)
+{
+    OsPtr<DevRavexe> road = OS_NEW(DevRavexe);
+    if (road != nullptr) {
+        road->Start(a_program, a_library);
+    }
+    return road;
+}
+
+OsPtr<DevMirelRoad> DevRavexe::Open(const std::string& a_program, const std::string& a_library,
+                                    OsPtr<DevRavexe> a_begun)
 {
     constexpr int attempts = 3;
     constexpr int pause = 1'000;
@@ -75,11 +88,12 @@ OsPtr<DevMirelRoad> DevRavexe::Open(const std::string& a_program, const std::str
         if (attempt > 1) {
             COsTime::Sleep(pause);
         }
-        OsPtr<DevRavexe> road = OS_NEW(DevRavexe);
+        OsPtr<DevRavexe> road =
+            a_begun != nullptr ? std::move(a_begun) : Begin(a_program, a_library);
         if (road == nullptr) {
             break;
         }
-        if (road->Start(a_program, a_library)) {
+        if (road->Accept()) {
             return road;
         }
         OS_LOG_ERROR("Accept failed...(attempt %d of %d)", attempt, attempts);
@@ -87,33 +101,9 @@ OsPtr<DevMirelRoad> DevRavexe::Open(const std::string& a_program, const std::str
     return nullptr;
 }
 
-// Anybody on this computer can connect to a port of it. The system's lists name the port at the
-// other end, in hexadecimal digits, and who owns the socket.
-static bool HasForeignPeer(const char* a_port)
-{
-    constexpr std::string_view connected = "01";
-    std::array<char, 8> end;
-    std::snprintf(end.data(), end.size(), ":%04X", std::atoi(a_port));
-    for (const char* const list : {"/proc/net/tcp", "/proc/net/tcp6"}) {
-        std::ifstream sockets(list);
-        for (std::string line; std::getline(sockets, line);) {
-            std::istringstream fields(line);
-            std::string number, here, there, state, queues, timer, tries;
-            uid_t user = 0;
-            fields >> number >> here >> there >> state >> queues >> timer >> tries >> user;
-            if (fields && state == connected && there.ends_with(end.data()) && user != geteuid()) {
-                OS_LOG_ERROR("a process of another user wants to be ravexe...%u", user);
-                return true;
-            }
-        }
-    }
-    return false;
-}
-
 // The program connects to us, so that nobody else has to know of a port.
-bool DevRavexe::Start(const std::string& a_program, const std::string& a_library)
+void DevRavexe::Start(const std::string& a_program, const std::string& a_library)
 {
-    constexpr unsigned patience = 30'000; // for a program that hangs; one that ends is seen at once
     std::array<char, 64> address;
     std::array<char, 16> port;
     if (m_socket.Create(nullptr, "0", OS_SOCKETTYPE_TCP, "RavexeMirel") != OS_STS_SUCCESS ||
@@ -121,7 +111,7 @@ bool DevRavexe::Start(const std::string& a_program, const std::string& a_library
             OS_STS_SUCCESS ||
         m_socket.Listen(1) != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("Create failed...");
-        return false;
+        return;
     }
     OS_LOG_DEBUG("spawning %s...", a_program.c_str());
     const std::string arguments[] = {
@@ -137,10 +127,22 @@ bool DevRavexe::Start(const std::string& a_program, const std::string& a_library
                         arguments[2].c_str(), arguments[3].c_str(), arguments[4].c_str(), nullptr);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("Spawn failed...%d", status);
+        return;
+    }
+    m_isStarted = true;
+}
+
+bool DevRavexe::Accept()
+{
+    constexpr unsigned patience = 30'000; // for a program that hangs; one that ends is seen at once
+    if (!m_isStarted || m_socket.Accept(patience, &m_process, nullptr) != OS_STS_SUCCESS) {
         return false;
     }
-    if (m_socket.Accept(patience, &m_process, nullptr) != OS_STS_SUCCESS ||
-        HasForeignPeer(port.data())) {
+    // Anybody on this computer can connect to a port of it.
+    if (const long user = m_socket.GetPeerUser(); user != static_cast<long>(geteuid())) {
+        OS_LOG_ERROR(user < 0 ? "ravexe has gone again...%ld"
+                              : "a process of another user wants to be ravexe...%ld",
+                     user);
         return false;
     }
     m_socket.MonitorChildProcess(m_process.SpawnProcessId()); // its death ends our reads

@@ -27,6 +27,9 @@ public:
     // Ends one that hangs. False when that can't be: its code still runs in this process, so nobody
     // may call or unload it any more.
     virtual bool Kill() = 0;
+    // After the last task. True when it needs a moment to end by itself, for which its destructor
+    // waits.
+    virtual bool Leave() { return false; }
 };
 
 class DevMirelLibrary : public DevMirelRoad {
@@ -53,19 +56,26 @@ private:
 // Program and driver talk over a local connection. A message has no frame but its own last tag.
 class DevRavexe : public DevMirelRoad {
 public:
-    ~DevRavexe() override; // waits a moment for the program to end by itself
+    ~DevRavexe() override;
 
-    static OsPtr<DevMirelRoad> Open(const std::string& a_program, const std::string& a_library);
+    // The program loads the component by itself, and Open waits until it has: it may have begun
+    // before. Null without memory.
+    static OsPtr<DevRavexe> Begin(const std::string& a_program, const std::string& a_library);
+    static OsPtr<DevMirelRoad> Open(const std::string& a_program, const std::string& a_library,
+                                    OsPtr<DevRavexe> a_begun);
 
     bool Ask(const char* a_task, std::string* a_reply) override;
     bool IsReady() override { return m_isInStep && m_process.SpawnIsRunning(); }
     bool Kill() override;
+    bool Leave() override;
 
 private:
-    bool Start(const std::string& a_program, const std::string& a_library);
+    void Start(const std::string& a_program, const std::string& a_library);
+    bool Accept();
     bool Read(std::string* a_reply);
 
     COsThread m_process;
     COsSocket m_socket;
+    bool m_isStarted = false;
     std::atomic<bool> m_isInStep = true;
 };

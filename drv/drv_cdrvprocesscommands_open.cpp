@@ -24,8 +24,14 @@ class DrvOpenCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    EOSSTS EnterInterfaceopen()
+    EOSSTS EnterInterfaceopen(const DrvCall& a_call)
     {
+        const std::string caller = OsXmlElement(a_call.content, "callername");
+        const bool isFeederOpened =
+            caller != "wia" && caller != "sti" && OsXmlElement(a_call.content, "ipdns").empty();
+        if (isFeederOpened) {
+            m_device.BeginInterfaceOpen();
+        }
         m_database.Config().SetNumber("usenomedia", 0);
         return m_database.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal) ==
                        DB_STS_SUCCESS

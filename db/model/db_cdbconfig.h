@@ -33,6 +33,8 @@ using DbTell = std::function<bool(const char* a_report)>;
 class CDbConfig {
 public:
     CDbConfig(); // knows what all models have in common
+    struct Empty {};
+    explicit CDbConfig(Empty) {}
 
     void Add(std::string_view a_id, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
     void Delete(std::string_view a_id, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);

@@ -8,73 +8,13 @@
 #include <utility>
 
 #include "db/model/db_cdblookup.h"
+#include "db/model/db_resourcerow.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_coslocale.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
-#include "os/document/os_cosxmldocument.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/resource/os_cosresource.h"
-
-namespace {
-
-// The resource is one row of elements with a text, and none inside. Most are in languages that
-// nobody here speaks, so they are only passed over.
-class LabelRow {
-public:
-    explicit LabelRow(std::string_view a_elements) : m_rest(a_elements) {}
-
-    // False at the end, or where the row is damaged.
-    bool Next()
-    {
-        const size_t nameEnd = FindNameEnd();
-        if (nameEnd == 0) {
-            return false;
-        }
-        size_t begin = nameEnd + 1;
-        const bool isCdata =
-            m_rest[begin] == '<' && m_rest.substr(begin).starts_with(g_osCdataOpen);
-        begin += isCdata ? g_osCdataOpen.size() : 0;
-        const size_t end = isCdata ? m_rest.find(g_osCdataClose, begin) : m_rest.find('<', begin);
-        if (end == m_rest.npos) {
-            return false;
-        }
-        const size_t closing = end + (isCdata ? g_osCdataClose.size() : 0);
-        const size_t next = closing + nameEnd + 2; // </name>
-        if (next > m_rest.size() || m_rest[closing + 1] != '/' || m_rest[next - 1] != '>') {
-            return false;
-        }
-        m_name = m_rest.substr(1, nameEnd - 1);
-        m_text = m_rest.substr(begin, end - begin);
-        m_rest.remove_prefix(next);
-        return true;
-    }
-
-    std::string_view Name() const { return m_name; }
-    std::string_view Text() const { return m_text; }
-    std::string_view Rest() const { return m_rest; }
-
-private:
-    // Names are short: nearly all have one letter. 0 when no element with something behind its name
-    // begins here.
-    size_t FindNameEnd() const
-    {
-        if (!m_rest.starts_with('<')) {
-            return 0;
-        }
-        size_t end = 1;
-        while (end < m_rest.size() && m_rest[end] != '>') {
-            ++end;
-        }
-        return end + 1 < m_rest.size() ? end : 0;
-    }
-
-    std::string_view m_rest;
-    std::string_view m_name;
-    std::string_view m_text;
-};
-
-} // namespace
 
 static unsigned ReadColumn(std::string_view a_place)
 {
@@ -88,9 +28,10 @@ static unsigned ReadColumn(std::string_view a_place)
     return static_cast<unsigned>(std::max(column, 1UL));
 }
 
-// The first elements say in which column each language stands: <en_usa>bytes=SIZE,COLUMN</en_usa>.
+// Most texts are in languages that nobody here speaks, so they are only passed over. The first
+// elements say in which column each language stands: <en_usa>bytes=SIZE,COLUMN</en_usa>.
 // 0 when there is none that the user may understand.
-static unsigned FindLanguage(LabelRow& a_row)
+static unsigned FindLanguage(DbResourceRow& a_row)
 {
     std::map<std::string_view, std::string_view> places;
     while (a_row.Next() && a_row.Name() != "endlangs") {
@@ -113,7 +54,7 @@ static unsigned FindLanguage(LabelRow& a_row)
 // Behind the languages, each name (<a>) is followed by its text in all of them.
 bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
 {
-    LabelRow row(a_resource.substr(std::min(a_resource.find('>') + 1, a_resource.size())));
+    DbResourceRow row(a_resource.substr(std::min(a_resource.find('>') + 1, a_resource.size())));
     if (!a_resource.starts_with("<labels") || !row.Next() || !row.Text().starts_with("bytes=")) {
         OS_LOG_SEVERE("Load: Invalid file format");
         return false;
@@ -122,7 +63,9 @@ bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
     if (wanted == 0) {
         return false;
     }
+    constexpr size_t usual = 2048; // a little more than ours
     std::vector<std::pair<std::string_view, std::string_view>> found;
+    found.reserve(usual);
     size_t size = 0;
     unsigned column = 0;
     while (row.Next()) {
@@ -132,6 +75,7 @@ bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
             found.emplace_back(row.Text(), "");
         } else if (column == wanted && !found.empty()) {
             found.back().second = row.Text();
+            row.PassTo('a');
         } else {
             continue;
         }

@@ -5,16 +5,16 @@
 #include <algorithm>
 
 #include "db/model/db_dumptext.h"
+#include "db/model/db_resourcerow.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
-#include "os/document/os_cosxmldocument.h"
 #include "os/file/resource/os_cosresource.h"
 
 namespace {
 
-// Fills the records from the elements of the resource. The first letter of a name says enough: a
-// new record or value begins with its own name, the rest follows.
+// Fills the records from the elements of the resource. Their letters say what they are: a new
+// record or value begins with its own name, the rest follows.
 class DbLookupReader {
 public:
     DbLookupReader(std::vector<DbLookup2>& a_records, std::string& a_texts)
@@ -24,83 +24,87 @@ public:
 
     bool Read(std::string_view a_text)
     {
-        const OsXmlAtom* const root =
-            m_document.Load(a_text.data(), a_text.size()) == OS_STS_SUCCESS ? m_document.Root()
-                                                                            : nullptr;
-        if (root == nullptr || m_document.Name(*root) != "lookup") {
+        const size_t begin = a_text.find('>');
+        if (!a_text.starts_with("<lookup") || begin == a_text.npos) {
             return false;
         }
         m_texts.reserve(a_text.size()); // what is kept of it fits, so the texts never move
         m_records.reserve(DB_ID_LAST);
-        for (const OsXmlAtom* atom = root->FirstChild(); atom != nullptr; atom = atom->Sibling()) {
-            ReadElement(*atom);
+        DbResourceRow row(a_text.substr(begin + 1));
+        while (row.Skip("<Z>") ? ReadValues(&row) : ReadElement(&row)) {
         }
-        return !m_records.empty();
+        return row.Skip("</lookup>") && !m_records.empty();
     }
 
 private:
-    void ReadElement(const OsXmlAtom& a_atom)
+    // Both are false where nothing more can be read.
+    bool ReadElement(DbResourceRow* a_row)
     {
-        const char letter = m_document.Name(a_atom)[0];
+        if (!a_row->Next()) {
+            return false;
+        }
+        const char letter = a_row->Name()[0];
         if (letter == 'a') {
-            m_records.push_back({.name = Keep(a_atom)});
+            m_records.push_back({.name = Keep(*a_row)});
         }
         if (m_records.empty()) {
-            return;
+            return true;
         }
         DbLookup2& record = m_records.back();
         switch (letter) {
         case 'b':
-            record.id = static_cast<EDBID>(Number(a_atom));
+            record.id = static_cast<EDBID>(Number(*a_row));
             break;
         case 'c':
-            record.lexicon = Keep(a_atom);
+            record.lexicon = Keep(*a_row);
             break;
         case 'k':
-            record.group |= Number(a_atom);
+            record.group |= Number(*a_row);
             break;
         case 'l':
-            record.driverLexicon = Keep(a_atom);
-            break;
-        case 'Z':
-            ReadValues(a_atom, record.values);
+            record.driverLexicon = Keep(*a_row);
             break;
         }
+        return true;
     }
 
-    void ReadValues(const OsXmlAtom& a_atom, std::vector<DbLookupEnum>& a_values)
+    // All values of a record stand in one element.
+    bool ReadValues(DbResourceRow* a_row)
     {
-        constexpr uint32_t atomsOfOne = 3;
-        a_values.reserve(a_atom.span / atomsOfOne);
-        for (const OsXmlAtom* atom = a_atom.FirstChild(); atom != nullptr; atom = atom->Sibling()) {
-            const char letter = m_document.Name(*atom)[0];
+        m_values.clear();
+        while (a_row->Next()) {
+            const char letter = a_row->Name()[0];
             if (letter == 'l') {
-                a_values.push_back({.name = Keep(*atom)});
-            } else if (a_values.empty()) {
+                m_values.push_back({.name = Keep(*a_row)});
+            } else if (m_values.empty()) {
                 continue;
             } else if (letter == 'm') {
-                a_values.back().value = static_cast<int>(Number(*atom));
+                m_values.back().value = static_cast<int>(Number(*a_row));
             } else if (letter == 'n') {
-                a_values.back().lexicon = Keep(*atom);
+                m_values.back().lexicon = Keep(*a_row);
             }
         }
+        if (!m_records.empty()) {
+            m_records.back().values = m_values;
+        }
+        return a_row->Skip("</Z>");
     }
 
-    const char* Keep(const OsXmlAtom& a_atom)
+    const char* Keep(const DbResourceRow& a_row)
     {
         const size_t begin = m_texts.size();
-        m_texts.append(m_document.Data(a_atom)).push_back('\0');
+        m_texts.append(a_row.Text()).push_back('\0');
         return m_texts.data() + begin;
     }
 
-    unsigned Number(const OsXmlAtom& a_atom)
+    static unsigned Number(const DbResourceRow& a_row)
     {
-        return COsString::StrToFastHex(m_document.Data(a_atom).data()); // up to its end tag
+        return COsString::StrToFastHex(a_row.Text().data()); // up to its end tag
     }
 
-    OsXmlDocument m_document;
     std::vector<DbLookup2>& m_records;
     std::string& m_texts;
+    std::vector<DbLookupEnum> m_values; // of one record
 };
 
 } // namespace

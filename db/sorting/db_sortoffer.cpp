@@ -35,7 +35,7 @@ static int ToInt(uint64_t a_number)
 
 EOSSTS CDbSortOffer::Load()
 {
-    OsPtr<CDbConfig> config = OS_NEED(CDbConfig);
+    OsPtr<CDbConfig> config = OS_NEED(CDbConfig, CDbConfig::Empty());
     std::string report = "<reportinquiry>";
     for (const char* const feature : {"sortbarcode", "sortmultifeed", "sortpatch", "sortsize"}) {
         report += "\n" + OsXmlElement(Inquiry(feature), feature);

@@ -42,7 +42,13 @@ struct OsLogSettings {
     bool Wants(std::string_view a_source) const;
 };
 
-// What the header of a line shows, and the room in which the line is put together.
+// The room in which a line is put together.
+struct OsLogRoom {
+    char source[512];
+    char text[4096];
+};
+
+// What the header of a line shows.
 struct OsLogSlot {
     bool busy = false; // its thread is inside the log: what it logs from there is dropped
     uint64_t thread = 0;
@@ -50,8 +56,7 @@ struct OsLogSlot {
     int error = 0;
     int line = 0;
     char letter = '.';
-    char source[512] = {};
-    char text[4096] = {};
+    OsLogRoom* room = nullptr;
 };
 
 class COsLogImpl {
@@ -118,5 +123,6 @@ private:
     OsSpinLock m_slotLock; // the owners below, when one changes
     std::atomic<uint64_t> m_owners[ms_slots] = {};
     OsLogSlot m_slots[ms_slots];
-    OsSpinLock m_textLock; // the start of a file, and the room for long lines
+    OsLogRoom m_rooms[ms_slots]; // not cleared: most are never used, and take no memory then
+    OsSpinLock m_textLock;       // the start of a file, and the room for long lines
 };

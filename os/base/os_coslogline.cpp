@@ -185,6 +185,7 @@ OsLogSlot* COsLogImpl::ClaimSlot()
             m_owners[i] = self;
             m_slots[i].thread = self;
             m_slots[i].busy = false;
+            m_slots[i].room = &m_rooms[i];
             return &m_slots[i];
         }
     }
@@ -194,7 +195,8 @@ OsLogSlot* COsLogImpl::ClaimSlot()
 bool COsLogImpl::WriteLine(OsLogSlot& a_slot, const char* a_file, unsigned a_flag,
                            const char* a_format, va_list a_args)
 {
-    const std::string_view source = TakeSource(a_file, a_slot.source, sizeof(a_slot.source));
+    const std::string_view source =
+        TakeSource(a_file, a_slot.room->source, sizeof(a_slot.room->source));
     std::shared_ptr<const OsLogSettings> settings = m_settings.load();
     if (a_flag != OS_LOGFLAG_ERROR && !settings->Wants(source)) {
         return false;
@@ -238,14 +240,15 @@ int COsLogImpl::FormatHeader(const OsLogSlot& a_slot, long a_sequence, char* a_o
     const OsTimeRecord time = counts ? a_slot.time : OsTimeRecord{};
     return std::snprintf(a_out, a_size, "%05ld %02d%02d%02d%03d %-32.32s %5d %5d T%04llu S%d V%c ",
                          counts ? a_sequence : 0, time.hour, time.minute, time.second,
-                         time.milliseconds, a_slot.source, a_slot.line, counts ? a_slot.error : 0,
-                         static_cast<unsigned long long>(a_slot.thread), m_log.GetDsState(),
-                         a_slot.letter);
+                         time.milliseconds, a_slot.room->source, a_slot.line,
+                         counts ? a_slot.error : 0, static_cast<unsigned long long>(a_slot.thread),
+                         m_log.GetDsState(), a_slot.letter);
 }
 
 void COsLogImpl::WriteText(int a_fd, OsLogSlot& a_slot, const char* a_format, va_list a_args)
 {
-    const size_t header = FormatHeader(a_slot, ++m_sequence, a_slot.text, sizeof(a_slot.text));
+    const size_t header =
+        FormatHeader(a_slot, ++m_sequence, a_slot.room->text, sizeof(a_slot.room->text));
     const auto write = [&](char* a_text, size_t a_length) {
         std::memcpy(a_text + a_length, s_lineEnd.data(), s_lineEnd.size());
         OsWriteAll(a_fd, a_text, a_length + s_lineEnd.size());
@@ -253,21 +256,21 @@ void COsLogImpl::WriteText(int a_fd, OsLogSlot& a_slot, const char* a_format, va
 
     va_list args;
     va_copy(args, a_args);
-    const size_t room = sizeof(a_slot.text) - header - s_lineEnd.size();
-    const int length = std::vsnprintf(a_slot.text + header, room, a_format, args);
+    const size_t room = sizeof(a_slot.room->text) - header - s_lineEnd.size();
+    const int length = std::vsnprintf(a_slot.room->text + header, room, a_format, args);
     va_end(args);
     if (length >= 0 && static_cast<size_t>(length) < room) {
-        write(a_slot.text, header + length);
+        write(a_slot.room->text, header + length);
         return;
     }
 
     const size_t longRoom = s_longTextSize - header - s_lineEnd.size();
     if (length < 0 || static_cast<size_t>(length) >= longRoom) {
-        write(a_slot.text, header - 1); // what can't be shown leaves its header
+        write(a_slot.room->text, header - 1); // what can't be shown leaves its header
         return;
     }
     const OsGuard guard(m_textLock);
-    std::memcpy(s_longText, a_slot.text, header);
+    std::memcpy(s_longText, a_slot.room->text, header);
     std::vsnprintf(s_longText + header, longRoom, a_format, a_args);
     write(s_longText, header + length);
 }

@@ -259,6 +259,14 @@ int COsSocket::IsSecure()
     });
 }
 
+long COsSocket::GetPeerUser()
+{
+    return ForwardOr(-1L, m_impl, [](COsSocketImpl& a_socket) {
+        const std::shared_ptr<COsSocketEnd> end = a_socket.End();
+        return end == nullptr ? -1L : end->PeerUser();
+    });
+}
+
 void COsSocket::CancelSelect() { TellEnd(m_impl, &COsSocketEnd::CancelWaits); }
 void COsSocket::Close(bool a_graceful) { Forward(m_impl, &COsSocketImpl::Close, a_graceful); }
 void COsSocket::MonitorChildProcess(uint64_t a_pid)

@@ -79,7 +79,8 @@ public:
     void SetRetry(int a_retry);
     int GetSleepTime();
     void SetSleepTime(int a_milliseconds);
-    int IsSecure(); // 303: TLS 1.2; 304: TLS 1.3; 0: in clear
+    int IsSecure();     // 303: TLS 1.2; 304: TLS 1.3; 0: in clear
+    long GetPeerUser(); // whose process on this computer is at the other end; -1: nobody's
     EOSSTS FirewallAddApplication(const char*, const char*) { return OS_STS_SUCCESS; }
 
     // The reply is a tracked block that the caller frees; a NUL stands behind its bytes.

@@ -81,6 +81,7 @@ public:
     // Before Connect. Other streams than TCP don't leave the machine.
     virtual void WantTls(EOSSOCKETTLS) {}
     virtual int TlsVersion() { return 0; }
+    virtual long PeerUser() { return -1; } // of another process here; -1: nobody that we know
 
     virtual EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read,
                         const OsReadOptions& a_options) = 0;

@@ -13,6 +13,7 @@
 #include <unistd.h>
 #include <vector>
 
+#include "os/channel/os_tcppeer.h"
 #include "os/config/os_coscfg.h"
 
 namespace {
@@ -219,6 +220,12 @@ EOSSTS COsSocketTcp::Secure(int a_peer, EOSSOCKETTLS a_tls, const OsDeadline& a_
            "sock>>> connect: no secure connection to <%s>: %s...", m_address.c_str(),
            status == OS_STS_TIMEOUT ? "it doesn't answer" : tls->WhyNot().c_str());
     return OS_STS_FAILED;
+}
+
+long COsSocketTcp::PeerUser()
+{
+    const std::optional<uid_t> user = OsTcpPeerUser(m_peer);
+    return user ? static_cast<long>(*user) : -1;
 }
 
 EOSSTS COsSocketTcp::GetAddress(std::string* a_address, std::string* a_port)

@@ -22,6 +22,7 @@ public:
     EOSSTS GetAddress(std::string* a_address, std::string* a_port) override;
     void WantTls(EOSSOCKETTLS a_tls) override { m_wantedTls = a_tls; }
     int TlsVersion() override { return m_peer >= 0 && m_tls != nullptr ? m_tls->Version() : 0; }
+    long PeerUser() override;
     EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read,
                 const OsReadOptions& a_options) override;
     EOSSTS Write(const void* a_buffer, size_t a_size, unsigned a_milliseconds,

@@ -96,7 +96,8 @@ const char** COsCfgImpl::Find(unsigned a_section, unsigned a_tag)
 const char* COsCfgImpl::Get(unsigned a_section, unsigned a_tag)
 {
     const char** place = Find(a_section, a_tag);
-    return place == nullptr ? "" : OsStrOr(*place);
+    const char* const value = place == nullptr ? "" : OsStrOr(*place);
+    return value == ms_desktop ? AskDesktop() : value;
 }
 
 const char* COsCfgImpl::GetByName(const char* a_section, const char* a_tag)
@@ -121,7 +122,7 @@ void COsCfgImpl::ForEachValue(const Visit& a_visit)
             for (const OsCfgName* tag = a_tags; tag->name != nullptr; ++tag) {
                 const char** place = Find(a_sections->id, tag->id);
                 if (place != nullptr && *place != nullptr) {
-                    a_visit(a_sections->name, tag->name, *place);
+                    a_visit(a_sections->name, tag->name, Get(a_sections->id, tag->id));
                 }
             }
         }

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "os/base/os_mutex.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfginfo.h"
 
@@ -88,9 +89,18 @@ private:
 
     // The steps of the folders.
     EOSSTS FindModel(std::string* a_model) const;
-    void SetFolder(std::initializer_list<EOSCFGTAG> a_tags, const std::string& a_path);
+    void SetFolder(std::initializer_list<EOSCFGTAG> a_tags, const std::string& a_path)
+    {
+        PutFolder(a_tags, Keep(a_path));
+    }
+    void PutFolder(std::initializer_list<EOSCFGTAG> a_tags, const char* a_path);
     const char* GetFolder(EOSCFGTAG a_tag) const { return m_folders.at(a_tag); }
     void CreateFolders();
+    void SetDesktop(const std::string& a_otherwise, bool a_isMoved);
+    // A program of the system knows the user's desktop. To start it takes as long as all other
+    // steps together, and hardly anybody asks: until somebody does, this is the value.
+    static constexpr char ms_desktop[] = "(ask for it)";
+    const char* AskDesktop();
 
     std::string m_uniqueName;
     EOSCFGENTITY m_entity;
@@ -105,4 +115,6 @@ private:
     std::map<EOSCFGTAG, const char*> m_folders;
     std::string m_versionText;
     std::forward_list<std::string> m_texts; // all that Keep was given: readers may hold old values
+    OsMutex m_desktopLock;
+    std::string* m_desktop OS_GUARDED_BY(m_desktopLock) = nullptr; // one of them, empty at first
 };

@@ -10,6 +10,8 @@
 #include <sys/utsname.h>
 #include <unistd.h>
 
+#include "os/base/os_object.h"
+
 namespace {
 
 // Windows gave these numbers, and the logs of all platforms show them.
@@ -116,13 +118,15 @@ bool IsMemory(EOSCFGINFO a_item)
     return a_item >= OS_CFGINFO_MEM_PHYSICALFREE && a_item <= OS_CFGINFO_MEM_LOAD;
 }
 
+bool IsOfProcessors(EOSCFGINFO a_item)
+{
+    return a_item == OS_CFGINFO_CPU_TOTAL || a_item == OS_CFGINFO_CPU_MASK ||
+           (a_item >= OS_CFGINFO_CPU_LEVEL && a_item <= OS_CFGINFO_CPU_SPEED);
+}
+
 } // namespace
 
-COsCfgInfo::COsCfgInfo()
-{
-    AddSystem();
-    AddProcessors();
-}
+COsCfgInfo::COsCfgInfo() { AddSystem(); }
 
 void COsCfgInfo::AddSystem()
 {
@@ -155,7 +159,7 @@ void COsCfgInfo::AddSystem()
     Add(OS_CFGINFO_PROCESS_BITS, 8 * static_cast<int>(sizeof(void*)));
 }
 
-void COsCfgInfo::AddProcessors()
+void COsCfgInfo::AddProcessors() const
 {
     const long total = std::max(sysconf(_SC_NPROCESSORS_ONLN), 1L);
     Add(OS_CFGINFO_CPU_TOTAL, total);
@@ -176,18 +180,21 @@ void COsCfgInfo::AddProcessors()
     });
 }
 
-void COsCfgInfo::Add(EOSCFGINFO a_item, const std::string& a_text)
+void COsCfgInfo::Add(EOSCFGINFO a_item, const std::string& a_text) const
 {
     m_facts[a_item].push_back({a_text, std::atoll(a_text.c_str())});
 }
 
-void COsCfgInfo::Add(EOSCFGINFO a_item, int64_t a_number)
+void COsCfgInfo::Add(EOSCFGINFO a_item, int64_t a_number) const
 {
     m_facts[a_item].push_back({std::to_string(a_number), a_number});
 }
 
 const COsCfgInfo::Fact* COsCfgInfo::Find(EOSCFGINFO a_item, int a_index) const
 {
+    if (IsOfProcessors(a_item)) {
+        OsCatch([this] { std::call_once(m_hasProcessors, [this] { AddProcessors(); }); }, 0);
+    }
     if (a_item < 0 || a_item >= OS_CFGINFO_LAST || a_index < 0 ||
         static_cast<size_t>(a_index) >= m_facts[a_item].size()) {
         return nullptr;

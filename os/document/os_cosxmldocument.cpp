@@ -376,11 +376,13 @@ std::string JoinSections(std::string_view a_parts)
 
 } // namespace
 
-bool OsXmlAtoms::Grow()
+bool OsXmlAtoms::Reserve(size_t a_count)
 {
+    if (a_count <= m_block.Count()) {
+        return true;
+    }
     OsBuffer<OsXmlAtom> larger;
-    const size_t count = m_block.Count();
-    if (!larger.Alloc(count + std::max<size_t>(count, m_increment), OS_SOURCE, __LINE__)) {
+    if (!larger.Alloc(a_count, OS_SOURCE, __LINE__, nullptr, false)) {
         return false;
     }
     if (m_count != 0) {
@@ -433,8 +435,12 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
         return OS_STS_FAILED;
     }
 
+    // There are hardly more atoms than that. What isn't used of the room takes no memory.
+    constexpr size_t bytesOfAtom = 8;
     const size_t needed = length + ms_spare;
-    if (m_text.Count() < needed && !m_text.Alloc(needed + needed / 4, OS_SOURCE, __LINE__)) {
+    const size_t room = needed + needed / 4;
+    if (m_text.Count() < needed && (!m_text.Alloc(room, OS_SOURCE, __LINE__, nullptr, false) ||
+                                    !m_atoms.Reserve(room / bytesOfAtom))) {
         OS_LOG_SEVERE("OsMemAlloc failed...");
         return OS_STS_NOROOM;
     }
@@ -460,7 +466,7 @@ EOSSTS OsXmlDocument::JoinParts(size_t a_length)
         joined.append(content).append(g_osCdataClose);
     }
     OsBuffer<char> larger;
-    if (!larger.Alloc(a_length + joined.size() + ms_spare, OS_SOURCE, __LINE__)) {
+    if (!larger.Alloc(a_length + joined.size() + ms_spare, OS_SOURCE, __LINE__, nullptr, false)) {
         OS_LOG_SEVERE("OsMemAlloc failed...");
         Clear();
         return OS_STS_NOROOM;

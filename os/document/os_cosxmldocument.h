@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -60,9 +61,13 @@ public:
     // Null when there is no memory.
     OsXmlAtom* Add() { return m_count < m_block.Count() || Grow() ? &m_block[m_count++] : nullptr; }
     int SetIncrement(int a_count); // gives the previous one; small values change nothing
+    bool Reserve(size_t a_count);  // false when there is no memory
 
 private:
-    bool Grow();
+    bool Grow()
+    {
+        return Reserve(m_block.Count() + std::max<size_t>(m_block.Count(), m_increment));
+    }
 
     OsBuffer<OsXmlAtom> m_block;
     uint32_t m_count = 0;

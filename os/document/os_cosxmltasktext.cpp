@@ -29,9 +29,10 @@ static char* PutTabs(char* a_place, int a_tabs)
 OsXmlTaskText::OsXmlTaskText(size_t a_size, const char* a_name, bool a_isGrowing)
     : m_isGrowing(a_isGrowing)
 {
-    if (!m_text.Alloc(a_size, OS_SOURCE, __LINE__, a_name)) {
+    if (!m_text.Alloc(a_size, OS_SOURCE, __LINE__, a_name, false)) {
         throw std::bad_alloc(); // a text without room would fail for good
     }
+    Clear();
 }
 
 void OsXmlTaskText::StartTask(int64_t a_id, int64_t a_replyId, const char* a_status)
@@ -310,7 +311,8 @@ bool OsXmlTaskText::HasRoom(size_t a_count)
         return true;
     }
     OsBuffer<char> larger;
-    if (!m_isGrowing || !larger.Alloc(2 * (m_length + a_count), OS_SOURCE, __LINE__)) {
+    if (!m_isGrowing ||
+        !larger.Alloc(2 * (m_length + a_count), OS_SOURCE, __LINE__, nullptr, false)) {
         return false;
     }
     std::memcpy(larger.Get(), m_text.Get(), m_length + 1);

@@ -7,12 +7,16 @@
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
+#include <poll.h>
 #include <spawn.h>
 #include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "os/base/os_cancel.h"
 #include "os/base/os_coslog.h"
+#include "os/base/os_costime.h"
 #include "os/base/os_fd.h"
 #include "os/base/os_mutex.h"
 #include "os/process/os_costhread.h"
@@ -185,6 +189,26 @@ bool OsChild::HasEnded()
         std::erase_if(s_running, [this](const auto& a_child) { return a_child.get() == this; });
     }
     return m_hasEnded;
+}
+
+// The system tells of its end at once, but for old ones.
+void OsChild::Wait(int a_milliseconds)
+{
+    constexpr int shortTime = 1;
+    OsFd process;
+    {
+        const OsGuard guard(s_mutex);
+        if (Collect()) {
+            return;
+        }
+        process = OsFd(static_cast<int>(syscall(SYS_pidfd_open, m_pid, 0)));
+    }
+    if (!process) {
+        COsTime::Sleep(std::min(a_milliseconds, shortTime));
+        return;
+    }
+    pollfd end = {process.Get(), POLLIN, 0};
+    OsPoll(&end, 1, a_milliseconds);
 }
 
 void OsChild::Signal(int a_signal)

@@ -31,6 +31,7 @@ public:
     explicit OsChild(pid_t a_pid) : m_pid(a_pid) {}
     pid_t Pid() const { return m_pid; }
     bool HasEnded();
+    void Wait(int a_milliseconds); // or less: ask again whether it has ended
     int ExitCode() const { return m_exitCode; } // of one that has ended
     void Signal(int a_signal);
 

@@ -244,12 +244,12 @@ EOSSTS COsSpawnImpl::Wait(int a_milliseconds)
 {
     const std::shared_ptr<OsChild> child = Child();
     const OsDeadline deadline(std::max(a_milliseconds, 0));
-    for (int pause = 1; child != nullptr && !child->HasEnded(); pause = std::min(2 * pause, 50)) {
+    while (child != nullptr && !child->HasEnded()) {
         const int slice = deadline.Slice();
         if (slice == 0) {
             return OS_STS_TIMEOUT;
         }
-        COsTime::Sleep(std::min(slice, pause));
+        child->Wait(slice);
     }
     return OS_STS_SUCCESS;
 }

@@ -118,13 +118,35 @@ EOSSTS COsCfgImpl::FindModel(std::string* a_model) const
     }
 }
 
-void COsCfgImpl::SetFolder(std::initializer_list<EOSCFGTAG> a_tags, const std::string& a_path)
+void COsCfgImpl::PutFolder(std::initializer_list<EOSCFGTAG> a_tags, const char* a_path)
 {
-    const char* path = Keep(a_path);
     for (const EOSCFGTAG tag : a_tags) {
-        m_folders[tag] = path;
-        Put(tag, path);
+        m_folders[tag] = a_path;
+        Put(tag, a_path);
     }
+}
+
+// With a home there is a desktop, whichever it is.
+void COsCfgImpl::SetDesktop(const std::string& a_otherwise, bool a_isMoved)
+{
+    {
+        const OsGuard guard(m_desktopLock);
+        m_desktop = &m_texts.emplace_front();
+    }
+    const char* const desktop = getenv("HOME") != nullptr ? ms_desktop : AskDesktop();
+    PutFolder({OS_CFGTAG_DESKTOP_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY_REAL}, desktop);
+    if (a_isMoved || *desktop == '\0') {
+        SetFolder({OS_CFGTAG_DESKTOP_DIRECTORY}, a_otherwise);
+    }
+}
+
+const char* COsCfgImpl::AskDesktop()
+{
+    const OsGuard guard(m_desktopLock);
+    if (m_desktop->empty()) {
+        *m_desktop = FindDesktop();
+    }
+    return m_desktop->c_str();
 }
 
 EOSSTS COsCfgImpl::SetDirectories()
@@ -175,10 +197,7 @@ EOSSTS COsCfgImpl::SetDirectories()
     SetFolder({OS_CFGTAG_LOCAL_LOW_DIRECTORY}, "");
     SetFolder({OS_CFGTAG_CONST_INI, OS_CFGTAG_CONST_INI_SHARED}, constIni);
     SetFolder({OS_CFGTAG_TAV_LOG}, IsUtility() ? log : logFolder + "/" + m_uniqueName + ".log");
-    const std::string desktop = FindDesktop();
-    SetFolder({OS_CFGTAG_DESKTOP_DIRECTORY_REAL}, desktop);
-    SetFolder({OS_CFGTAG_DESKTOP_DIRECTORY},
-              roots.isMoved || desktop.empty() ? data + "/userfiles" : desktop);
+    SetDesktop(data + "/userfiles", roots.isMoved);
     CreateFolders();
     return OS_STS_SUCCESS;
 }

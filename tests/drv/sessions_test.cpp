@@ -1,7 +1,10 @@
 // What one session, or one refused command, leaves for the next.
 
+#include <cerrno>
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 
 #include "drv/driverentry.h"
 #include "tests/support/other_model.h"
@@ -183,4 +186,22 @@ TEST(Sessions, NobodyHearsOfDevicesBetweenThem)
     }));
     EXPECT_THAT(seen, Not(HasSubstr("pnpchange")));
     EXPECT_EQ(driver.Do("<interfaceclose/><sessionend/>").Status(), "success");
+}
+
+// The imaging component's program starts before the driver knows whether its scanner can be opened.
+TEST(Sessions, LeaveNoProgramBehind)
+{
+    const auto hasChild = [] { return waitpid(-1, nullptr, WNOHANG) >= 0 || errno != ECHILD; };
+    RunningDriver driver({"on sessionbegin answer fail"}, "");
+    EXPECT_TRUE(RunningDriver::KeepServices());
+    EXPECT_EQ(driver.Open().Status(), "fail");
+    EXPECT_TRUE(hasChild()); // the next session may succeed
+    EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+    EXPECT_FALSE(hasChild());
+    void* const device =
+        dlopen(driver.Tree().Path("opt/morva/tav100/lib/device.so").c_str(), RTLD_LAZY);
+    driver.Control("on interfaceopen answer fail"); // it hears that while it is loaded only
+    EXPECT_EQ(driver.Open().Status(), "fail");
+    dlclose(device);
+    EXPECT_FALSE(hasChild());
 }

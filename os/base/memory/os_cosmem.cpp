@@ -128,7 +128,8 @@ void* COsMemImpl::Obtain(size_t a_size, unsigned a_flag, OsMemBlock* a_block)
     }
     a_block->type = static_cast<EOSMEMTYPE>(m_method);
     a_block->size = a_size + s_slack;
-    return std::calloc(1, a_block->size);
+    return (a_flag & g_osMemUncleared) != 0 ? std::malloc(a_block->size)
+                                            : std::calloc(1, a_block->size);
 }
 
 void* COsMemImpl::Create(size_t a_size, OsMemPlace a_place, unsigned a_flag, const char* a_name,

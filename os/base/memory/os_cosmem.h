@@ -59,6 +59,9 @@ enum : int {
     OS_SHAREDOPTION_CUTATRELEASE = 128,
 };
 
+// A mark on the flag of an allocation: the block needn't be zero-filled.
+inline constexpr unsigned g_osMemUncleared = 0x10000;
+
 // What the manager knows of a block.
 struct OsMemSettings {
     uint32_t slot = 0;
@@ -184,10 +187,11 @@ OS_EXPORT void OsMemFreeAt(const char* a_file, int a_line, const void* a_block);
 #define OsMemFree(a_block) OsMemFreeAt(OS_SOURCE, __LINE__, a_block)
 
 // A block that is tracked while there is a manager. Its owner may outlive the manager, or be older.
-OS_EXPORT void* OsMemTakeHeap(const char* a_file, int a_line, size_t a_size, const char* a_name);
+OS_EXPORT void* OsMemTakeHeap(const char* a_file, int a_line, size_t a_size, const char* a_name,
+                              bool a_isCleared = true);
 OS_EXPORT void OsMemGiveHeap(const char* a_file, int a_line, void* a_block);
 
-// Owns such a block of plain values, zero-filled.
+// Owns such a block of plain values.
 template <class T>
 class OsBuffer {
     static_assert(std::is_trivially_copyable_v<T>);
@@ -203,14 +207,17 @@ public:
     }
     ~OsBuffer() { Free(); }
 
-    // Replaces what was held. False when there is no memory; nothing is held then.
-    bool Alloc(size_t a_count, const char* a_file, int a_line, const char* a_name = nullptr)
+    // Replaces what was held. False when there is no memory; nothing is held then. What is written
+    // before it is read needn't be cleared: large blocks cost nothing then until they are used.
+    bool Alloc(size_t a_count, const char* a_file, int a_line, const char* a_name = nullptr,
+               bool a_isCleared = true)
     {
         Free();
         if (a_count > SIZE_MAX / sizeof(T)) {
             return false;
         }
-        m_data = static_cast<T*>(OsMemTakeHeap(a_file, a_line, a_count * sizeof(T), a_name));
+        m_data = static_cast<T*>(
+            OsMemTakeHeap(a_file, a_line, a_count * sizeof(T), a_name, a_isCleared));
         m_count = m_data == nullptr ? 0 : a_count;
         m_file = a_file;
         m_line = a_line;

@@ -22,10 +22,12 @@ void OsMemFreeAt(const char* a_file, int a_line, const void* a_block)
     }
 }
 
-void* OsMemTakeHeap(const char* a_file, int a_line, size_t a_size, const char* a_name)
+void* OsMemTakeHeap(const char* a_file, int a_line, size_t a_size, const char* a_name,
+                    bool a_isCleared)
 {
+    const unsigned flag = OS_LOGFLAG_MEMORY | (a_isCleared ? 0 : g_osMemUncleared);
     const OsGlobal<COsMem>::Use memory(g_posmem);
-    return memory ? memory->Alloc(a_size, a_file, a_line, OS_LOGFLAG_MEMORY, true, a_name)
+    return memory ? memory->Alloc(a_size, a_file, a_line, flag, true, a_name)
                   : std::calloc(1, a_size);
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdint>
+#include <filesystem>
 #include <strings.h>
 
 #include "os/base/text/os_cosstring.h"
@@ -37,7 +38,12 @@ static std::optional<size_t> LineNumber(std::string_view a_key)
 
 std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most)
 {
-    std::string content(a_most + 2, '\0');
+    std::error_code missing; // as most of them are
+    const uintmax_t size = std::filesystem::file_size(a_path, missing);
+    if (missing) {
+        return std::nullopt;
+    }
+    std::string content(std::min<uintmax_t>(size, a_most) + 2, '\0');
     char* buffer = content.data();
     uint32_t length = 0;
     const EOSSTS status = COsFile::ReadFile(a_path.c_str(), &buffer, true,

@@ -283,6 +283,27 @@ SECOND_PROCESS(ClientOfAnotherUser)
     return 0;
 }
 
+TEST(TcpPeer, TellsWhoseProcessHasConnected)
+{
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "only root can be somebody else";
+    }
+    const InstalledTree tree;
+    const MeetingPlace place(tree.Path("log"));
+    COsSocket server;
+    char address[64];
+    char port[16];
+    ASSERT_EQ(OS_STS_SUCCESS, server.Create(nullptr, "0", OS_SOCKETTYPE_TCP, "TEST"));
+    ASSERT_EQ(OS_STS_SUCCESS, server.GetAddress(address, sizeof address, port, sizeof port));
+    ASSERT_EQ(OS_STS_SUCCESS, server.Listen(1));
+    EXPECT_EQ(-1, server.GetPeerUser());
+    SecondProcess client("ClientOfAnotherUser", {place.Folder(), address, port});
+    ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
+    EXPECT_EQ(65'534, server.GetPeerUser());
+    EXPECT_EQ(OS_STS_SUCCESS, WriteText(server, "hello"));
+    EXPECT_EQ("0 hello", client.ReadLine());
+}
+
 TEST(MessageQueue, SeesAClientOfAnotherUser)
 {
     if (geteuid() != 0) {

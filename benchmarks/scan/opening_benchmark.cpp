@@ -1,0 +1,62 @@
+// What it takes a program to open a driver and a session, and to close both, from its start to its
+// end: beside scanimage, which opens and closes its test device (Debian's sane-utils). Where others
+// work on the same computer, --benchmark_enable_random_interleaving=true is fair to both.
+
+#include <benchmark/benchmark.h>
+
+#include <fcntl.h>
+#include <filesystem>
+#include <spawn.h>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vector>
+
+#include "tests/support/installed_tree.h"
+
+static void Run(benchmark::State& a_state, std::vector<std::string> a_command)
+{
+    std::vector<char*> arguments;
+    for (std::string& argument : a_command) {
+        arguments.push_back(argument.data());
+    }
+    arguments.push_back(nullptr);
+    posix_spawn_file_actions_t silence; // scanimage says that it has nothing to do
+    posix_spawn_file_actions_init(&silence);
+    posix_spawn_file_actions_addopen(&silence, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+    for (auto step : a_state) {
+        pid_t program = 0;
+        int status = 0;
+        if (posix_spawnp(&program, arguments[0], &silence, nullptr, arguments.data(), environ) !=
+                0 ||
+            waitpid(program, &status, 0) != program || status != 0) {
+            a_state.SkipWithError("it fails");
+            break;
+        }
+    }
+    posix_spawn_file_actions_destroy(&silence);
+}
+
+// With the imaging component, which is a program of its own, and without.
+static void Opening_Driver(benchmark::State& a_state, const char* a_isMirelOff)
+{
+    static const InstalledTree tree; // the first start makes its folders
+    if (!std::filesystem::exists(tree.Path("opt"))) {
+        std::filesystem::create_directory_symlink(STAGE_DIR "/opt", tree.Path("opt"));
+    }
+    InstalledTree::Write(tree.Path("var/morva/tav100/driver/const.ini"),
+                         std::string("[dsIdentity]\nForceMirelOff=") + a_isMirelOff + "\n");
+    Run(a_state, {OPENING_PROGRAM, tree.Path("opt/morva/tav100/lib/scancore.so")});
+}
+static void Opening_Scanimage(benchmark::State& a_state)
+{
+    Run(a_state, {"scanimage", "-d", "test", "-n"});
+}
+
+static void Often(benchmark::internal::Benchmark* a_benchmark)
+{
+    a_benchmark->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(10)->Repetitions(15);
+}
+BENCHMARK_CAPTURE(Opening_Driver, Bare, "1")->Apply(Often);
+BENCHMARK_CAPTURE(Opening_Driver, Mirel, "0")->Apply(Often);
+BENCHMARK(Opening_Scanimage)->Apply(Often);
