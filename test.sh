@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Installs what is missing, builds, and runs all tests: ./test.sh [native|x86-32|sanitize]
+# Installs what is missing, builds, and runs all tests: ./test.sh [native|x86-32|sanitize|threads]
 set -euo pipefail
 cd "$(dirname "$0")"
 

@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Installs what a build and its tests need and the machine lacks: install.sh native|x86-32|sanitize
+# Installs what a build and its tests need and the machine lacks: install.sh native|x86-32|sanitize|threads
 set -euo pipefail
 
 preset=$1
@@ -11,7 +11,7 @@ usb_cable=(libumockdev-dev umockdev pkg-config udev usbutils)
 case $preset in
 native) packages+=(clang libbenchmark-dev libpugixml-dev "${usb_cable[@]}") ;;
 x86-32) packages+=(g++-multilib libcurl4:i386 libedit2:i386 libssl-dev:i386 libusb-1.0-0-dev:i386) ;;
-sanitize) packages+=("${usb_cable[@]}") ;;
+sanitize | threads) packages+=("${usb_cable[@]}") ;;
 *)
     echo "unknown build: $preset" >&2
     exit 2

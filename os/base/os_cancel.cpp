@@ -30,6 +30,11 @@ void OsCancelPoint()
     pthread_testcancel();
 }
 
+#ifdef __SANITIZE_THREAD__ // whoever is cancelled in its own poll seems to keep all locks for ever
+extern "C" int __poll(pollfd* a_descriptors, nfds_t a_count, int a_milliseconds);
+#define poll __poll
+#endif
+
 int OsPoll(pollfd* a_descriptors, nfds_t a_count, int a_milliseconds)
 {
     const OsMayCancel here;

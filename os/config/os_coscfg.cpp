@@ -96,7 +96,7 @@ const char** COsCfgImpl::Find(unsigned a_section, unsigned a_tag)
 const char* COsCfgImpl::Get(unsigned a_section, unsigned a_tag)
 {
     const char** place = Find(a_section, a_tag);
-    const char* const value = place == nullptr ? "" : OsStrOr(*place);
+    const char* const value = place == nullptr ? "" : OsStrOr(Read(*place));
     return value == ms_desktop ? AskDesktop() : value;
 }
 
@@ -121,7 +121,7 @@ void COsCfgImpl::ForEachValue(const Visit& a_visit)
         for (; a_sections->name != nullptr; ++a_sections) {
             for (const OsCfgName* tag = a_tags; tag->name != nullptr; ++tag) {
                 const char** place = Find(a_sections->id, tag->id);
-                if (place != nullptr && *place != nullptr) {
+                if (place != nullptr && Read(*place) != nullptr) {
                     a_visit(a_sections->name, tag->name, Get(a_sections->id, tag->id));
                 }
             }
@@ -150,7 +150,7 @@ void COsCfgImpl::LoadKey(const std::string& a_section, const std::string& a_key,
     if (callerSection != 0 && callerTag != 0) {
         const char** place = Find(callerSection, callerTag);
         m_replaced.push_back({place, *place});
-        *place = a_value;
+        Write(*place, a_value);
     }
 }
 
@@ -168,7 +168,7 @@ EOSSTS COsCfgImpl::Set(unsigned a_section, unsigned a_tag, const char* a_value)
     if (place == nullptr) {
         return OS_STS_BADARGUMENT;
     }
-    *place = a_value;
+    Write(*place, a_value);
     return OS_STS_SUCCESS;
 }
 
@@ -179,14 +179,23 @@ const char* COsCfgImpl::Keep(std::string a_text)
 
 void COsCfgImpl::SetOwn(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value)
 {
-    m_values[a_section][a_tag] = Keep(std::move(a_value));
+    Write(m_values[a_section][a_tag], Keep(std::move(a_value)));
+}
+
+void COsCfgImpl::Clear()
+{
+    for (auto& section : m_values) {
+        for (const char*& value : section) {
+            Write(value, nullptr);
+        }
+    }
 }
 
 void COsCfgImpl::SetDefaults()
 {
-    std::memset(m_values, 0, sizeof m_values);
+    Clear();
     for (const Default& row : s_defaults) {
-        m_values[row.section][row.tag] = row.value;
+        Write(m_values[row.section][row.tag], row.value);
     }
 }
 

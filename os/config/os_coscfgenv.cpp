@@ -1,22 +1,17 @@
 // The environment of the process.
 
-#include <algorithm>
-#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <list>
-#include <memory>
-#include <set>
 #include <strings.h>
 #include <unistd.h>
 #include <vector>
 
-#include "os/base/os_mutex.h"
 #include "os/base/os_object.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfgimpl.h"
+#include "os/config/os_environment.h"
 
 EOSSTS COsCfg::GetEnv(const char* a_name, const char* a_default, size_t a_bytes, char* a_value,
                       bool)
@@ -96,39 +91,6 @@ int COsCfg::ExistEnv(const char* a_name)
     return getenv(a_name) == nullptr ? 1 : 0;
 }
 
-// Any thread of the host may read the environment now, as each localtime does; so may the library
-// of another model. When a name is new, setenv frees the table under their feet. So new names go
-// into tables that stay for ever, where setenv finds them.
-static void AddName(const char* a_name)
-{
-    constexpr size_t spare = 64;
-    struct Kept {
-        std::set<std::string> names;
-        std::list<std::vector<char*>> tables;
-    };
-    static Kept& s_kept = *std::make_unique<Kept>().release(); // it outlives this library
-    static OsMutex s_lock;
-    const OsGuard guard(s_lock);
-    const std::string& name = *s_kept.names.insert(std::string(a_name) + '=').first;
-    char* const entry = const_cast<char*>(name.c_str());
-    const std::atomic_ref<char**> environment(environ);
-    do {
-        char** old = environment;
-        size_t count = 0;
-        while (old != nullptr && old[count] != nullptr) {
-            ++count;
-        }
-        const bool isOurs = !s_kept.tables.empty() && old == s_kept.tables.back().data();
-        if (isOurs && count + 1 < s_kept.tables.back().size()) {
-            std::atomic_ref(old[count]).store(entry);
-            continue;
-        }
-        std::vector<char*>& table = s_kept.tables.emplace_back(count + spare);
-        *std::copy_n(old, count, table.data()) = entry;
-        environment.compare_exchange_strong(old, table.data()); // or another library was faster
-    } while (getenv(a_name) == nullptr);
-}
-
 EOSSTS COsCfg::SetEnv(const char* a_name, const char* a_value)
 try {
     if (a_name == nullptr || *a_name == '\0') {
@@ -136,17 +98,14 @@ try {
         return OS_STS_BADARGUMENT;
     }
     if (a_value == nullptr) {
-        unsetenv(a_name);
+        OsRemoveVariable(a_name);
         return OS_STS_SUCCESS;
     }
     const char* current = getenv(a_name);
     if (current != nullptr && std::strcmp(current, a_value) == 0) {
         return OS_STS_SUCCESS; // the host may be reading its environment: leave it alone
     }
-    if (current == nullptr && std::strchr(a_name, '=') == nullptr) {
-        AddName(a_name);
-    }
-    if (setenv(a_name, a_value, 1) != 0) {
+    if (!OsSetVariable(a_name, a_value)) {
         OS_LOG_ERROR("SetEnv error...<%s> <%s>", a_name, a_value);
         return OS_STS_NOROOM;
     }
@@ -164,14 +123,15 @@ const OsCfgEnvRow* COsCfg::GetEnvList()
 {
     static thread_local std::vector<std::string> texts; // "NAME\0value"
     static thread_local std::vector<OsCfgEnvRow> rows;
-    if (environ == nullptr) {
+    const std::vector<const char*> environment = OsEnvironment();
+    if (environment.empty()) {
         return nullptr;
     }
     texts.clear();
     rows.clear();
-    for (char** entry = environ; *entry != nullptr; ++entry) {
-        if (**entry != '=' && **entry != '\0') {
-            texts.emplace_back(*entry);
+    for (const char* const entry : environment) {
+        if (*entry != '=') {
+            texts.emplace_back(entry);
         }
     }
     for (std::string& text : texts) {

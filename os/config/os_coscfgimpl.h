@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <forward_list>
 #include <functional>
 #include <initializer_list>
@@ -59,10 +60,20 @@ private:
     void ReadCallerTable(const char* a_arguments);
     void RestoreCallerValues();
     const char** Find(unsigned a_section, unsigned a_tag);
+    // Threads of the host may read a value while a start sets it.
+    static const char* Read(const char*& a_place)
+    {
+        return std::atomic_ref(a_place).load(std::memory_order_acquire);
+    }
+    static void Write(const char*& a_place, const char* a_value)
+    {
+        std::atomic_ref(a_place).store(a_value, std::memory_order_release);
+    }
     void Put(EOSCFGTAG a_tag, const char* a_value)
     {
-        m_values[OS_CFGSECTION_DSIDENTITY][a_tag] = a_value;
+        Write(m_values[OS_CFGSECTION_DSIDENTITY][a_tag], a_value);
     }
+    void Clear();
     const char* Keep(std::string a_text);
     long GetLong(EOSCFGTAG a_tag) { return OsCfgToLong(Get(OS_CFGSECTION_DSIDENTITY, a_tag), 0); }
     bool IsUtility() const

@@ -6,7 +6,7 @@
 //   3. a list file of the scanner service that is being written
 //   4. the cache of INI files, the arguments of the services, the lock of a COsLnk, the list of
 //      the texts of a named COsXmlTask, the loading of an optional library
-//   5. the folder of the named events and mutexes, then the file of one of them
+//   5. the folder of the named events and mutexes, then the file of one of them; the environment
 //   6. the memory manager
 //   7. the slots of the log
 //   8. the text of the log

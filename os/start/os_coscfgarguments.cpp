@@ -17,6 +17,7 @@
 #include "os/base/os_mutex.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
+#include "os/config/os_environment.h"
 #include "os/start/os_servicesstate.h"
 
 namespace {
@@ -76,8 +77,8 @@ void ForgetEndedThreads() OS_REQUIRES(s_lock)
     std::erase_if(Threads(), [](pid_t a_thread) {
         const bool hasEnded = tgkill(getpid(), a_thread, 0) != 0;
         if (hasEnded) {
-            unsetenv(ThreadVariable(s_variable, a_thread).c_str());
-            unsetenv(ThreadVariable(s_variableUnicode, a_thread).c_str());
+            OsRemoveVariable(ThreadVariable(s_variable, a_thread).c_str());
+            OsRemoveVariable(ThreadVariable(s_variableUnicode, a_thread).c_str());
         }
         return hasEnded;
     });
@@ -94,20 +95,15 @@ void RemoveEveryVariable() OS_REQUIRES(s_lock)
     for (const OsCfgEnvRow* row = COsCfg::GetEnvList(); row != nullptr && row->name != nullptr;
          ++row) {
         if (strncasecmp(row->name, s_variable, std::strlen(s_variable)) == 0) {
-            unsetenv(row->name);
+            OsRemoveVariable(row->name);
         }
     }
-}
-
-bool IsVariable(std::string_view a_entry, std::string_view a_name)
-{
-    return a_entry.starts_with(a_name) && a_entry.substr(a_name.size()).starts_with('=');
 }
 
 // True for what ChildEnvironment writes anew, and for the copies made for our threads.
 bool IsArguments(std::string_view a_entry)
 {
-    return IsVariable(a_entry, s_variable) || IsVariable(a_entry, s_variableUnicode) ||
+    return OsIsVariable(a_entry, s_variable) || OsIsVariable(a_entry, s_variableUnicode) ||
            a_entry.starts_with("TAV_OSSERVICESARGUMENTS_") ||
            a_entry.starts_with("TAV_OSSERVICESARGUMENTSUNICODE_");
 }
@@ -177,7 +173,7 @@ void COsCfg::OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_an
 try {
     if (a_any || std::strcmp(OsStrOr(getenv(s_variableDisabled)), "1") == 0) {
         const OsGuard guard(s_lock);
-        unsetenv(s_variableDisabled);
+        OsRemoveVariable(s_variableDisabled);
         EmptyThreadVariables(gettid());
         EmptyVariables();
     }
@@ -230,15 +226,15 @@ std::vector<std::string> COsCfg::ChildEnvironment(const std::vector<std::string>
 {
     const auto isReplaced = [&](const char* a_entry) {
         return std::ranges::any_of(a_extra, [&](const std::string& a_new) {
-            return IsVariable(a_entry, std::string_view(a_new).substr(0, a_new.find('=')));
+            return OsIsVariable(a_entry, std::string_view(a_new).substr(0, a_new.find('=')));
         });
     };
     const OsGuard guard(s_lock);
     std::vector<std::string> result;
-    for (char** entry = environ; entry != nullptr && *entry != nullptr; ++entry) {
-        const bool isEmpty = std::string_view(*entry).ends_with('=');
-        if (!isReplaced(*entry) && !(IsArguments(*entry) && (isEmpty || !Text().empty()))) {
-            result.emplace_back(*entry);
+    for (const char* const entry : OsEnvironment()) {
+        const bool isEmpty = std::string_view(entry).ends_with('=');
+        if (!isReplaced(entry) && !(IsArguments(entry) && (isEmpty || !Text().empty()))) {
+            result.emplace_back(entry);
         }
     }
     if (!Text().empty()) {

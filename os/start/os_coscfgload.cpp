@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
 #include <filesystem>
 
 #include "os/base/text/os_cosstring.h"
@@ -57,7 +56,7 @@ void COsCfgImpl::ReadCallerTable(const char* a_arguments)
 void COsCfgImpl::RestoreCallerValues()
 {
     while (!m_replaced.empty()) {
-        *m_replaced.back().place = m_replaced.back().value;
+        Write(*m_replaced.back().place, m_replaced.back().value);
         m_replaced.pop_back();
     }
 }
@@ -78,7 +77,7 @@ void COsCfgImpl::Load()
     m_isLoaded = false;
     if (SetDirectories() != OS_STS_SUCCESS) {
         OS_LOG_ERROR("SetDirectories failed...");
-        std::memset(m_values, 0, sizeof m_values);
+        Clear();
         return;
     }
     OS_LOG_DEBUG("Setting configuration defaults...");

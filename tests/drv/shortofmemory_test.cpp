@@ -166,7 +166,7 @@ class ShortOfMemory : public testing::Test {
 protected:
     void SetUp() override
     {
-#ifdef __SANITIZE_ADDRESS__
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
         GTEST_SKIP() << "the sanitizer allocates";
 #endif
         if (geteuid() != 0) {

@@ -94,6 +94,26 @@ TEST(Environment, GrowsUnderThoseWhoReadIt)
     EXPECT_EQ(nullptr, getenv("SCANCORE_0"));
 }
 
+TEST(Environment, KeepsWhatFollowsANameThatGoes)
+{
+    const auto name = [](int a_i) { return "SCANCORE_" + std::to_string(a_i); };
+    constexpr int count = 2'000;
+    for (int i = 0; i < count; ++i) {
+        ASSERT_EQ(OS_STS_SUCCESS, COsCfg::SetEnv(name(i).c_str(), "goes"));
+    }
+    ASSERT_EQ(OS_STS_SUCCESS, COsCfg::SetEnv("SCANCORE_LAST", "stays"));
+    std::atomic<bool> isOver = false;
+    std::jthread reader([&] {
+        while (!isOver) {
+            ASSERT_STREQ("stays", getenv("SCANCORE_LAST"));
+        }
+    });
+    for (int i = 0; i < count; ++i) {
+        ASSERT_EQ(OS_STS_SUCCESS, COsCfg::SetEnv(name(i).c_str(), nullptr));
+    }
+    isOver = true;
+}
+
 TEST(InheritedArguments, ReachChildrenThroughTheirOwnEnvironment)
 {
     setenv("TAV_OSSERVICESARGUMENTS", s_arguments, 1);

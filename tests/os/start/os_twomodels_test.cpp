@@ -62,7 +62,25 @@ public:
         publish(false);
     }
 
+    void FillEnvironment(int a_count) const
+    {
+        const auto set = Function<EOSSTS(const char*, const char*)>("_ZN6COsCfg6SetEnvEPKcS1_");
+        for (int i = 0; i < a_count; ++i) {
+            EXPECT_EQ(OS_STS_SUCCESS, set(Variable(i).c_str(), m_value.c_str()));
+        }
+    }
+    void ExpectEnvironment(int a_count) const
+    {
+        for (int i = 0; i < a_count; ++i) {
+            EXPECT_STREQ(m_value.c_str(), getenv(Variable(i).c_str()));
+        }
+    }
+
 private:
+    std::string Variable(int a_i) const
+    {
+        return "SCANCORE_" + m_value + "_" + std::to_string(a_i);
+    }
     template <class T>
     T* Function(const char* a_name) const
     {
@@ -102,6 +120,19 @@ TEST(TwoModels, InOneHostLeaveEachOtherAlone)
         first->ExpectAtHome("the first alone");
         first->Stop();
     }
+}
+
+TEST(TwoModels, ChangeTheEnvironmentAtTheSameTime)
+{
+    constexpr int count = 1'000;
+    const InstalledTree tree;
+    const ModelLibrary small(tree, "tav100", "3");
+    const ModelLibrary large(tree, "tav900", "6");
+    std::thread other([&] { large.FillEnvironment(count); });
+    small.FillEnvironment(count);
+    other.join();
+    small.ExpectEnvironment(count);
+    large.ExpectEnvironment(count);
 }
 
 // How many images a scan of three sheets gives; its driver is opened for it.
