@@ -283,28 +283,7 @@ SECOND_PROCESS(ClientOfAnotherUser)
     return 0;
 }
 
-TEST(TcpPeer, TellsWhoseProcessHasConnected)
-{
-    if (geteuid() != 0) {
-        GTEST_SKIP() << "only root can be somebody else";
-    }
-    const InstalledTree tree;
-    const MeetingPlace place(tree.Path("log"));
-    COsSocket server;
-    char address[64];
-    char port[16];
-    ASSERT_EQ(OS_STS_SUCCESS, server.Create(nullptr, "0", OS_SOCKETTYPE_TCP, "TEST"));
-    ASSERT_EQ(OS_STS_SUCCESS, server.GetAddress(address, sizeof address, port, sizeof port));
-    ASSERT_EQ(OS_STS_SUCCESS, server.Listen(1));
-    EXPECT_EQ(-1, server.GetPeerUser());
-    SecondProcess client("ClientOfAnotherUser", {place.Folder(), address, port});
-    ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
-    EXPECT_EQ(65'534, server.GetPeerUser());
-    EXPECT_EQ(OS_STS_SUCCESS, WriteText(server, "hello"));
-    EXPECT_EQ("0 hello", client.ReadLine());
-}
-
-TEST(MessageQueue, SeesAClientOfAnotherUser)
+static void MeetAnotherUser(EOSSOCKETTYPE a_type, long a_user)
 {
     if (geteuid() != 0) {
         GTEST_SKIP() << "only root can be somebody else";
@@ -315,13 +294,19 @@ TEST(MessageQueue, SeesAClientOfAnotherUser)
     COsSocket server;
     char address[64];
     char port[512];
-    ASSERT_EQ(OS_STS_SUCCESS, server.Create(nullptr, "", OS_SOCKETTYPE_MESSAGEQUEUE, "TEST"));
+    const char* const anyPort = a_type == OS_SOCKETTYPE_TCP ? "0" : "";
+    ASSERT_EQ(OS_STS_SUCCESS, server.Create(nullptr, anyPort, a_type, "TEST"));
     ASSERT_EQ(OS_STS_SUCCESS, server.GetAddress(address, sizeof address, port, sizeof port));
+    ASSERT_EQ(OS_STS_SUCCESS, server.Listen(1));
+    EXPECT_EQ(-1, server.GetPeerUser());
     SecondProcess client("ClientOfAnotherUser", {place.Folder(), address, port});
     ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
+    EXPECT_EQ(a_user, server.GetPeerUser());
     EXPECT_EQ(OS_STS_SUCCESS, WriteText(server, "hello"));
     EXPECT_EQ("0 hello", client.ReadLine());
 }
+TEST(MessageQueue, SeesAClientOfAnotherUser) { MeetAnotherUser(OS_SOCKETTYPE_MESSAGEQUEUE, -1); }
+TEST(TcpPeer, IsTheUserWhoHasConnected) { MeetAnotherUser(OS_SOCKETTYPE_TCP, 65'534); }
 
 // One direction only: the first letter of the name tells the client which.
 TEST_P(LocalChannel, GoesOneWay)
