@@ -371,7 +371,7 @@ TEST(DeviceSession, BlankSidesAreLeftOut)
 // released.
 TEST(DeviceSession, MarksTheLastImageOfASheet)
 {
-    DeviceSession session;
+    DeviceSession session({"sheet 1 size 600 600", "sheet 2 size 600 600", "sheet 3 size 600 600"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     session.database.Config().Add("endofsheetreportimage");
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);

@@ -11,7 +11,7 @@
 // What one read gives, up to 100,000 bytes.
 inline EOSSTS ReadText(COsSocket& a_socket, unsigned a_milliseconds, std::string* a_text)
 {
-    std::vector<char> buffer(100'000);
+    thread_local std::vector<char> buffer(100'000); // filling it takes longer than most reads
     unsigned got = 0;
     const EOSSTS status = a_socket.ReadString(buffer.data(), buffer.size(), &got, a_milliseconds);
     a_text->assign(buffer.data(), got);

@@ -151,8 +151,11 @@ TEST_F(Link, EndsWhateverItsProgramDoes)
 
         done.clear(); // the next one is as good as the first
         ASSERT_TRUE(Start("hurries"));
-        const auto isDone = [&] { return Count() == s_settings + 1; };
-        ASSERT_TRUE(WaitUntil(isDone) || WaitUntil(isDone)); // each is logged: a busy disk is slow
+        size_t before = 0; // each is logged, and a busy disk is slow: it goes on while some come
+        while (before <= s_settings && WaitUntil([&] { return Count() != before; })) {
+            before = Count();
+        }
+        ASSERT_EQ(s_settings + 1, Count());
         EXPECT_EQ(done.back(), std::to_string(s_settings + 1) + " ready");
         const auto start = std::chrono::steady_clock::now();
         link.Stop("<leave/>");

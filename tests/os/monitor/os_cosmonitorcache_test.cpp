@@ -2,6 +2,7 @@
 
 #include "os/monitor/os_cosmonitorcache.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <filesystem>
@@ -168,8 +169,12 @@ TEST_F(MonitorCaches, OneScannerOfAModelIsOpenTheOneThatIsConnectedBest)
     other.pid = 0xA0;
     EXPECT_TRUE(ether->CleanupButtonMonitoring(other));
     const OsMonitorCachePtr usb = m_caches.New(true, true, model.Device("usb"));
-    ASSERT_TRUE(WaitUntil([&] { return model.Count("userchanged") == 2; }));
-    EXPECT_EQ(2u, model.Count("monitorbegin"));
+    ASSERT_TRUE(WaitUntil([&] {
+        const std::vector<std::string> commands = model.Commands();
+        const auto begin = std::find(commands.rbegin(), commands.rend(), "monitorbegin").base();
+        return model.Count("monitorbegin") == 2 &&
+               std::find(begin, commands.end(), "userchanged") != commands.end();
+    }));
 
     m_caches.Delete(usb);
     m_caches.Delete(usb); // somebody else has noticed, too
