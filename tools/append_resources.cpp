@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <list>
 #include <string>
 
@@ -13,9 +12,11 @@
 
 static bool Read(const std::string& a_path, std::string* a_content)
 {
+    std::error_code error;
+    const auto size = std::filesystem::file_size(a_path, error);
     std::ifstream file(a_path, std::ios::binary);
-    a_content->assign(std::istreambuf_iterator<char>(file), {});
-    return file.good() || file.eof();
+    a_content->resize(error ? 0 : size);
+    return !error && file.read(a_content->data(), static_cast<std::streamsize>(size));
 }
 
 // Programs may run the old library at this moment: it is replaced, not changed.

@@ -9,8 +9,13 @@
 
 #include "os/base/os_export.h"
 #include "os/base/os_global.h"
-#include "os/base/os_source.h"
 #include "os/base/os_status.h"
+
+// The name under which this source logs: the build has a table of them, os/log_names.cmake. Tests, and
+// programs that use the library, log under the names of their own files.
+#ifndef OS_SOURCE
+#define OS_SOURCE __BASE_FILE__
+#endif
 
 // The kind of a line. Its bits decide what is kept, flushed and echoed.
 enum EOSLOGFLAG : unsigned {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "os/config/os_coscfg.h"
+#include "os/device/os_usbfindfields.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include <string>
 
 #include "os/base/os_coslnk.h"
-#include "os/device/os_usbfindfields.h"
+#include "os/device/os_usbfind.h"
 #include "os/device/os_usbsame.h"
 
 // Is told of a scanner that came or went, as its action says, while no lock is held.
@@ -49,18 +49,11 @@ public:
 
     // Copies into a record what another one knows.
     static bool Update(OsUsbFind* a_target, const OsUsbFind* a_source);
-    // The same with each field as a value of its own, in the order of the record.
+    // The same with each field as a value of its own, in the order of the record. Who calls it
+    // includes os/device/os_usbfindfields.h, which is slow to compile.
     template <class... Values>
-    requires(sizeof...(Values) ==
-             std::tuple_size_v<
-                 decltype(g_osUsbFindFields)>) static bool Update(OsUsbFind* a_target,
-                                                                  const Values&... a_values)
-    {
-        OsUsbFind source = {};
-        std::apply([&](auto... a_fields) { (OsSetUsbField(source.*a_fields, a_values), ...); },
-                   g_osUsbFindFields);
-        return Update(a_target, &source);
-    }
+    requires(sizeof...(Values) > 1) static bool Update(OsUsbFind* a_target,
+                                                       const Values&... a_values);
 
     // Copies of all records, or of those with the filter's wire; null when there are none.
     OsPtr<COsDeviceList> GetSnapshot(const OsUsbFind* a_filter = nullptr);

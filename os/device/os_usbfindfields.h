@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "os/base/text/os_strgive.h"
+#include "os/device/os_cosdevicelist.h"
 #include "os/device/os_usbfind.h"
 
 inline constexpr std::tuple g_osUsbFindFields = {
@@ -88,4 +89,14 @@ void OsSetUsbField(Field& a_field, const Value& a_value)
         const std::string_view text = a_value;
         text.copy(a_field, sizeof a_field - 1);
     }
+}
+
+template <class... Values>
+requires(sizeof...(Values) > 1) bool COsDeviceList::Update(OsUsbFind* a_target,
+                                                           const Values&... a_values)
+{
+    OsUsbFind source = {};
+    std::apply([&](auto... a_fields) { (OsSetUsbField(source.*a_fields, a_values), ...); },
+               g_osUsbFindFields);
+    return Update(a_target, &source);
 }

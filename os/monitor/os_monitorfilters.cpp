@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceconfig.h"
 #include "os/device/os_deviceinstaller.h"

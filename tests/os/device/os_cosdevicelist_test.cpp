@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "os/config/os_coscfg.h"
+#include "os/device/os_usbfindfields.h"
 #include "tests/support/running_services.h"
 
 namespace {
