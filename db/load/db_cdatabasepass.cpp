@@ -23,12 +23,14 @@ static void Visit(Function a_function)
 
 void CDatabase::ListReacting()
 {
+    constexpr size_t usual = 16;
     const auto list = [this](CDbDatum* a_datum, int a_trigger) {
         for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
             auto& [all, toAccess] = m_reacting[a_trigger][bin];
             if (g_dbTable.Get(0, a_trigger, bin) != nullptr &&
                 (all.empty() || all.back() != a_datum) &&
                 a_datum->HearsOfCamera(static_cast<EDBID>(a_trigger), static_cast<EDBBIN>(bin))) {
+                all.reserve(all.empty() ? usual : 0);
                 all.push_back(a_datum);
                 if (a_datum->LooksAtAccess()) {
                     toAccess.push_back(a_datum);

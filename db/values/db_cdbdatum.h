@@ -68,7 +68,7 @@ using DbReactions = std::array<std::array<DbReacting, DB_BIN_LAST>, DB_ID_LAST>;
 //
 // Windows 1 to 10 have plain datums of their own for what can differ there. These hold a value
 // only; lists, limits and rules are those of their twin in the base window.
-class alignas(64) CDbDatum {
+class CDbDatum {
 public:
     CDbDatum(EDBID_WINDOW a_window, CDbDatum& a_twin);
     virtual ~CDbDatum() = default;

@@ -40,14 +40,8 @@ void* operator new(std::size_t a_size)
     return block == nullptr ? throw std::bad_alloc() : block;
 }
 void* operator new(std::size_t a_size, const std::nothrow_t&) noexcept { return Take(a_size); }
-void* operator new(std::size_t a_size, std::align_val_t a_alignment, const std::nothrow_t&) noexcept
-{
-    return IsTaken() ? std::aligned_alloc(static_cast<std::size_t>(a_alignment), a_size) : nullptr;
-}
 void operator delete(void* a_block) noexcept { std::free(a_block); }
 void operator delete(void* a_block, std::size_t) noexcept { std::free(a_block); }
-void operator delete(void* a_block, std::align_val_t) noexcept { std::free(a_block); }
-void operator delete(void* a_block, std::size_t, std::align_val_t) noexcept { std::free(a_block); }
 
 #ifndef __SANITIZE_THREAD__ // which has functions of its own, too
 // The memory manager's blocks come here. For the library alone: the system's own is as it was.
