@@ -66,9 +66,8 @@ public:
     {
         if (a_changed.GetId() == DB_ID_AUTOCOLORCONTENT || a_changed.GetId() == DB_ID_TOGGLEPATCH) {
             Db().ValidateSleeveDocument();
-        } else {
-            CDbRuled::React(a_changed);
         }
+        CDbRuled::React(a_changed);
     }
 };
 static constexpr int s_none = DB_ID_SLEEVEDOCUMENT_ENUM_NONE;

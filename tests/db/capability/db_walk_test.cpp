@@ -9,6 +9,7 @@
 #include "db/values/db_cdbstring.h"
 #include "db/values/db_cdbtable.h"
 
+#include <algorithm>
 #include <random>
 
 #include <gtest/gtest.h>
@@ -72,9 +73,11 @@ protected:
                    std::to_string(a_datum.GetCurrentLongNoCallback()) + " from " +
                    std::to_string(DbSetting(&a_datum).Limits().min);
         };
-        // The content of blank pages is shut until their mode is chosen again.
+        // The content of blank pages is shut until their mode is chosen again; too many sheets or
+        // images for a flatbed shut their number from the next change on.
+        const auto exceptions = {DB_ID_BLANKPAGECONTENT, DB_ID_PAGECOUNT, DB_ID_XFERCOUNT};
         if (a_datum.GetWindow() != 0 || !a_datum.IsSupported() ||
-            a_datum.GetId() == DB_ID_BLANKPAGECONTENT) {
+            std::ranges::count(exceptions, a_datum.GetId()) != 0) {
             return "";
         }
         const std::string before = state();
