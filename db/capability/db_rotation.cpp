@@ -91,9 +91,8 @@ public:
         return isRefused ? DB_STS_NOTMODIFIABLE : status;
     }
 };
-DB_CLASS(ORIENTATION,
-         {.steps = {Unless(g_dbIsFramed, DB_ACCESS_READWRITEDISABLED),
-                    {If(IsTooLarge), DB_ACCESS_READWRITEDISABLED}},
-          .triggers = {DB_ID_FRAMEHEIGHT, DB_ID_FRAMEWIDTH, DB_ID_FRAMEXOFFSET, DB_ID_FRAMEYOFFSET,
-                       DB_ID_IMAGESKEWANGLE, DB_ID_PHYSICALHEIGHTADJUST, DB_ID_PHYSICALWIDTH,
-                       DB_ID_SUPPORTEDSIZES}})
+DB_CLASS(ORIENTATION, {.steps = {Unless(g_dbIsFramed, DB_ACCESS_READWRITEDISABLED),
+                                 {If(IsTooLarge), DB_ACCESS_READWRITEDISABLED}},
+                       .triggers = {DB_ID_FRAMEHEIGHT, DB_ID_FRAMEWIDTH, DB_ID_FRAMEYOFFSET,
+                                    DB_ID_IMAGESKEWANGLE, DB_ID_PHYSICALHEIGHTADJUST,
+                                    DB_ID_PHYSICALWIDTH, DB_ID_SUPPORTEDSIZES}})

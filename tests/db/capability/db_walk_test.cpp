@@ -73,9 +73,12 @@ protected:
                    std::to_string(a_datum.GetCurrentLongNoCallback()) + " from " +
                    std::to_string(DbSetting(&a_datum).Limits().min);
         };
-        // The content of blank pages is shut until their mode is chosen again; too many sheets or
-        // images for a flatbed shut their number from the next change on.
-        const auto exceptions = {DB_ID_BLANKPAGECONTENT, DB_ID_PAGECOUNT, DB_ID_XFERCOUNT};
+        // These wait for a change that means them: the content of blank pages for its mode, a
+        // number of sheets or images that is too large for a flatbed for the next paper source, the
+        // orientation for more of the frame than its left side, and the longest document for a
+        // frame, while it goes by the cameras of the window that is selected.
+        const auto exceptions = {DB_ID_BLANKPAGECONTENT, DB_ID_ORIENTATION, DB_ID_PAGECOUNT,
+                                 DB_ID_PAGESIZELIMIT, DB_ID_XFERCOUNT};
         if (a_datum.GetWindow() != 0 || !a_datum.IsSupported() ||
             std::ranges::count(exceptions, a_datum.GetId()) != 0) {
             return "";
