@@ -83,9 +83,12 @@ std::string PlayedProgram::Hear()
 {
     constexpr unsigned patience = 10'000;
     while (true) {
-        const size_t mark = m_heard.find("bytes='");
-        const size_t length =
-            mark == m_heard.npos ? 0 : std::strtoul(m_heard.c_str() + mark + 7, nullptr, 10);
+        constexpr std::string_view mark = "bytes='";
+        const size_t begin = m_heard.find(mark);
+        const size_t end = begin == m_heard.npos ? begin : m_heard.find('\'', begin + mark.size());
+        const size_t length = end == m_heard.npos // a read may end within the number
+                                  ? 0
+                                  : std::strtoul(&m_heard[begin + mark.size()], nullptr, 10);
         if (length == 0 || length > m_heard.size()) {
             std::string text;
             if (ReadText(m_input, patience, &text) != OS_STS_SUCCESS) {
