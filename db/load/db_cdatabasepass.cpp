@@ -53,9 +53,10 @@ void CDatabase::ListReacting()
         }
     }
     // The others want their texts in the new language.
-    std::ranges::stable_partition(
-        m_reacting[DB_ID_LANGUAGE][DB_BIN_MACHINE].all,
-        [](const CDbDatum* a_datum) { return a_datum->GetId() == DB_ID_LANGUAGE; });
+    std::vector<CDbDatum*>& followers = m_reacting[DB_ID_LANGUAGE][DB_BIN_MACHINE].all;
+    std::stable_partition(followers.begin(), followers.end(), [](const CDbDatum* a_datum) {
+        return a_datum->GetId() == DB_ID_LANGUAGE;
+    });
 }
 
 void CDatabase::FixAccessAll()

@@ -17,6 +17,7 @@
 #include "tests/os/monitor/fake_model.h"
 #include "tests/support/own_network.h"
 #include "tests/support/running_services.h"
+#include "tests/support/wait_until.h"
 #include "tests/support/web_scanner.h"
 
 using testing::HasSubstr;
@@ -232,6 +233,10 @@ TEST_F(Filters, AScannerInTheNetworkSaysWhoItIsAndWhetherItIsFree)
     scanner.Answer("GET /api/config/settings", {{200, "no JSON"}, {200, settings}});
     EXPECT_EQ(OS_STS_FAILED, OsFilterSet(m_known, change, &result));
     EXPECT_EQ(before, OsFilterGet());
+    ASSERT_TRUE(WaitUntil([&] { // the service has them back, too
+        return InstalledTree::Read(OsServiceFile("lists", model + ".pnp.list")).find("before") !=
+               std::string::npos;
+    }));
     EXPECT_EQ(OS_STS_BUSY, OsFilterSet(m_known, change, &result));
     EXPECT_THAT(result, AllOf(HasSubstr("<ether>"), HasSubstr("SN5")));
     EXPECT_EQ(result, OsFilterGet());
