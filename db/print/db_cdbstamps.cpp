@@ -121,7 +121,7 @@ bool CDbStamps::See(const std::string& a_path)
     const OsFileState state(a_path);
     m_seen.push_back({a_path, state});
     m_isSettled = m_isSettled && state.IsSettled();
-    return state.size >= 0;
+    return static_cast<bool>(state);
 }
 
 bool CDbStamps::IsAsSeen() const

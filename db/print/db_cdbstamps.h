@@ -35,9 +35,10 @@ private:
     bool See(const std::string& a_path); // whether it is there
     bool IsAsSeen() const;
 
-    // What the last listing went by. Nothing, if it could change without notice.
+    // What the last listing went by, and how many it found: they aren't looked through again until
+    // something of it changes.
     std::vector<Seen> m_seen;
-    std::string m_userProfiles; // where they were
-    bool m_isSettled = false;
+    std::string m_userProfiles; // which folder was the user's
+    bool m_isSettled = false;   // no change can go unnoticed
     int m_count = 0;
 };
