@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "drv/drv_cdrvprocesscommands.h"
+#include "drv/commands/drv_cdrvprocesscommands.h"
 
 class CDrvCommandFsm;
 

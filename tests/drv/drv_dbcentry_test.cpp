@@ -1,6 +1,6 @@
 // The database compiler: what it makes of sources, and of those that it can't compile.
 
-#include "drv/drv_dbcentry.h"
+#include "drv/compiler/drv_dbcentry.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>

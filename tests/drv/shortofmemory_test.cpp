@@ -13,8 +13,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "drv/compiler/drv_dbcentry.h"
 #include "drv/driverentry.h"
-#include "drv/drv_dbcentry.h"
 #include "os/base/memory/os_cosmem.h"
 #include "os/config/os_coscfg.h"
 #include "os/start/os_services.h"

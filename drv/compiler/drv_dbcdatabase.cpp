@@ -6,9 +6,9 @@
 #include <map>
 #include <vector>
 
-#include "drv/drv_dbcsteps.h"
-#include "drv/drv_dbcsymbols.h"
-#include "drv/drv_dbctext.h"
+#include "drv/compiler/drv_dbcsteps.h"
+#include "drv/compiler/drv_dbcsymbols.h"
+#include "drv/compiler/drv_dbctext.h"
 
 static constexpr const char* s_handlers =
     "<db exit='this.DbExitDb'>"

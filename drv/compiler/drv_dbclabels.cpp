@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <map>
 
-#include "drv/drv_dbcsteps.h"
-#include "drv/drv_dbctext.h"
+#include "drv/compiler/drv_dbcsteps.h"
+#include "drv/compiler/drv_dbctext.h"
 
 // In the order of their columns, which have the letters from 'c'.
 static constexpr const char* s_languages[] = {"en_usa", "ar_arb", "ch_chn", "ch_twn", "cs_cze",

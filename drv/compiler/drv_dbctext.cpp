@@ -1,6 +1,6 @@
 // Writes the parts that resources have in common.
 
-#include "drv/drv_dbctext.h"
+#include "drv/compiler/drv_dbctext.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,8 +1,8 @@
 // The step that makes the LOOKUP resource.
 
-#include "drv/drv_dbcsteps.h"
-#include "drv/drv_dbcsymbols.h"
-#include "drv/drv_dbctext.h"
+#include "drv/compiler/drv_dbcsteps.h"
+#include "drv/compiler/drv_dbcsymbols.h"
+#include "drv/compiler/drv_dbctext.h"
 
 static constexpr const char* s_handlers =
     "<lookup_dbc exit='this.ExitLookup'>"

@@ -1,16 +1,16 @@
 // One run of the database compiler: the task, the choice of steps, and what the steps share.
 
-#include "drv/drv_dbcentry.h"
+#include "drv/compiler/drv_dbcentry.h"
 
 #include <filesystem>
 #include <functional>
 #include <string>
 #include <utility>
 
-#include "drv/drv_dbcsource.h"
-#include "drv/drv_dbcsteps.h"
-#include "drv/drv_dbcsymbols.h"
-#include "drv/drv_dbctext.h"
+#include "drv/compiler/drv_dbcsource.h"
+#include "drv/compiler/drv_dbcsteps.h"
+#include "drv/compiler/drv_dbcsymbols.h"
+#include "drv/compiler/drv_dbctext.h"
 #include "drv/drv_entry.h"
 #include "os/document/os_cosxml.h"
 #include "os/file/os_cosfile.h"

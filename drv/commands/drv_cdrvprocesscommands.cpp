@@ -1,6 +1,6 @@
 // How commands answer.
 
-#include "drv/drv_cdrvprocesscommands.h"
+#include "drv/commands/drv_cdrvprocesscommands.h"
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"

@@ -1,13 +1,13 @@
 // Reads sources with their includes, and merges them.
 
-#include "drv/drv_dbcsource.h"
+#include "drv/compiler/drv_dbcsource.h"
 
 #include <algorithm>
 #include <iterator>
 #include <optional>
 #include <utility>
 
-#include "drv/drv_dbctext.h"
+#include "drv/compiler/drv_dbctext.h"
 #include "os/base/memory/os_mappedfile.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"

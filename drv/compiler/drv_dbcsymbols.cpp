@@ -1,6 +1,6 @@
 // Reads the headers line by line: each name of interest stands on a line of its own, "NAME = 1,".
 
-#include "drv/drv_dbcsymbols.h"
+#include "drv/compiler/drv_dbcsymbols.h"
 
 #include <algorithm>
 #include <cstdio>
