@@ -10,9 +10,10 @@ using Clock = std::chrono::steady_clock;
 
 static constexpr std::string_view s_togglePatch = "patchtype4";
 
-void Scan::Begin(Order a_order)
+void Scan::Begin(Order a_order, std::chrono::milliseconds a_pace)
 {
     End();
+    m_nextSheet = Clock::now() + a_pace;
     m_order = std::move(a_order);
     m_isFeeding = true;
     m_isStopping = m_isToggled = m_isParked = m_isAsking = false;

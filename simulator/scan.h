@@ -65,7 +65,7 @@ struct Output {
 
 class Scan {
 public:
-    void Begin(Order a_order);
+    void Begin(Order a_order, std::chrono::milliseconds a_pace); // also for the first sheet
     void StopFeeding() { m_isStopping = true; }
     bool IsFeeding() const { return m_isFeeding; }
     void End(); // drops what the driver didn't take

@@ -127,7 +127,7 @@ Reply ScanBegin(Device* a_device, std::string_view a_content)
     order.sheets = Setting(*a_device, "sheetcount");
     order.images = Setting(*a_device, "imagecount");
     order.buffer = static_cast<size_t>(std::max(Number(a_content, "imagebuffercount"), 1));
-    a_device->scan.Begin(std::move(order));
+    a_device->scan.Begin(std::move(order), a_device->feeder.pace);
     return {};
 }
 

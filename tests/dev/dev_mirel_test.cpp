@@ -288,3 +288,12 @@ TEST(Mirel, MayAnswerNonsense)
         fs::remove(file);
     }
 }
+
+TEST(Mirel, KeepsPagesWithAPatchThatSwitchesNothing)
+{
+    MirelSession session("", s_inProcess, {"sheet 1 patch patchtype2"});
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    std::vector<ScannedImage> images;
+    EXPECT_EQ(session.ScanOne(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(images.size(), 2u);
+}

@@ -358,8 +358,6 @@ TEST_F(SimulatorTest, WakesADriverThatWaitsWhenTheScannerIsLost)
 {
     DeviceLibrary device("tav100", {"pace 60000", "sheets 5"});
     device.Begin({Window("front", "bw")});
-    EXPECT_EQ(device.Next().status, "success");
-    EXPECT_EQ(device.Next().status, "endofsheet");
     std::thread cable([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         device.Control("offline");

@@ -560,6 +560,41 @@ TEST_F(Profiles, ShareWhatTheyWantTo)
     EXPECT_FALSE(fs::exists(Folder() / "profile.share"));
 }
 
+TEST_F(Profiles, OfTheUserOutliveARestore)
+{
+    Install("Photos", "42", 5);
+    Open();
+    SetContrast(9);
+    ASSERT_EQ(Db().ProfileCreate("Mine", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().ProfileRestoreInstalledProfiles(true), DB_STS_SUCCESS);
+    Open();
+    EXPECT_THAT(List(), testing::Contains("Mine"));
+}
+
+TEST_F(Profiles, StayWhereTheNextOneCantBeRead)
+{
+    ASSERT_EQ(Db().ProfileCreate("One", ""), DB_STS_SUCCESS);
+    const std::string one = Files().front();
+    SetContrast(9);
+    ASSERT_EQ(Db().ProfileCreate("Two", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Files().size(), 2u);
+    BreakFile(one);
+    EXPECT_EQ(Db().ProfileDelete("One"), DB_STS_FAILED);
+    EXPECT_EQ(Files().size(), 2u);
+}
+
+TEST_F(Profiles, OfTheAdministratorCanBeReadOnly)
+{
+    Install("Photos", "42", 5);
+    std::string text = InstalledTree::Read(InstalledFolder() / "42.profile");
+    text.insert(text.find("</profileid>") + 12, "<readonly>true</readonly>");
+    InstalledTree::Write(InstalledFolder() / "42.profile", text);
+    Open();
+    ASSERT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
+    SetContrast(9);
+    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_NOTMODIFIABLE);
+}
+
 // ---- Old ones
 
 TEST_F(Profiles, OfEarlierDriversAreConvertedAndKept)

@@ -279,3 +279,13 @@ TEST(DeviceData, AScanOfTheDriverLeavesItsRecord)
     EXPECT_EQ(InstalledTree::Read(metrics),
               "<metrics><sheetcount>2</sheetcount><imagecount>4</imagecount></metrics>");
 }
+
+TEST(DeviceData, KeepsCountsThatCantBeReadNow)
+{
+    const RunningServices services;
+    DevDataFolder folder;
+    ASSERT_EQ(folder.Open("tav100", "A1"), OS_STS_SUCCESS);
+    ASSERT_EQ(DevSetAccumulators(folder, {1, {}, 2}, true), OS_STS_SUCCESS);
+    BreakFile(folder.Path("accumulators.xml"));
+    EXPECT_NE(DevSetAccumulators(folder, {1, {}, 2}, true), OS_STS_SUCCESS);
+}

@@ -245,3 +245,23 @@ TEST_F(Filters, AScannerInTheNetworkSaysWhoItIsAndWhetherItIsFree)
                                      "GET /api/scanner/status"));
     EXPECT_THAT(Files(), testing::Each(testing::EndsWith(".filter"))) << "the rest was for the way";
 }
+
+TEST_F(Filters, AScannerIsNeverAskedInClearWhereThatIsForbidden)
+{
+    InstalledTree::Write(m_tree.Path("opt/morva/common/const.ini"),
+                         "[dsIdentity]\r\nTlsSecurityLevel=2\r\n");
+    const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    const FollowingService service(model);
+    const std::string known = "<group>models</group><devicetype>adf</devicetype><folder>" + model +
+                              "</folder><vuscannerservice>true</vuscannerservice>"
+                              "<ether><vid>0x1209</vid><pid>0x0001</pid></ether>";
+    ASSERT_EQ(OS_STS_SUCCESS, m_known.Load(false, List(known).c_str()));
+    UseOwnNetwork();
+    WebScanner scanner(80);
+    OsFilterChange change;
+    change.pairingId = "127.0.0.1";
+    std::string result;
+    EXPECT_NE(OS_STS_SUCCESS, OsFilterSet(m_known, change, &result));
+    EXPECT_EQ(2, COsCfg::TlsSecurityLevel());
+    EXPECT_THAT(scanner.Heard(), testing::IsEmpty());
+}

@@ -343,4 +343,13 @@ TEST_F(NetTransport, IsRefusedByABusyScanner)
     EXPECT_EQ(OS_STS_SUCCESS, Open());
 }
 
+TEST_F(NetTransport, KeepsNothingOfALockThatIsRefused)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, Open());
+    ASSERT_EQ(OS_STS_SUCCESS, m_usb.Unlock());
+    m_scanner.Answer({"busy"});
+    EXPECT_NE(OS_STS_SUCCESS, m_usb.Lock(0));
+    EXPECT_EQ(0, m_usb.IsLocked());
+}
+
 } // namespace

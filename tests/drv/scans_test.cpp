@@ -1,0 +1,105 @@
+// What a batch brings, page by page, and what it leaves to the next.
+
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "db/core/db_cdatabase.h"
+#include "db/values/db_values.h"
+#include "os/config/os_coscfg.h"
+#include "tests/support/other_model.h"
+#include "tests/support/windowed_driver.h"
+
+using testing::HasSubstr;
+
+// "front 1" is the front of the first sheet.
+static std::string Pages(const std::vector<DriverReply>& a_replies)
+{
+    std::string pages;
+    for (const DriverReply& reply : a_replies) {
+        pages += reply.Status() == "success"
+                     ? reply["cameratype"] + " " + reply["outputsheetcount"] + ", "
+                     : reply.Status();
+    }
+    return pages;
+}
+
+// What one side is asked for says nothing of the other.
+TEST(Scans, BringEveryPageWithTheNumberOfItsSheet)
+{
+    RunningDriver driver({"sheets 4", "sheet 1 imagetype bafflebackground", "sheet 2 blank front",
+                          "sheet 3 patch patchtype4"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver.Set("sidesdifferent", "true").Status(), "success");
+    ASSERT_EQ(DbAt(DB_ID_BLANKPAGEMODE, DB_BIN_BITONAL_REAR).Set(DB_ID_BLANKPAGEMODE_ENUM_CONTENT),
+              DB_STS_SUCCESS);
+    EXPECT_EQ(Pages(driver.Scan()),
+              "front 1, rear 1, front 2, rear 2, front 3, rear 3, endofoutput");
+}
+
+TEST(Scans, FeedSheetsOnRequest)
+{
+    RunningDriver driver({"sheets 3"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver.Set("paperondemand", "true").Status(), "success");
+    EXPECT_EQ(Pages(driver.Scan()),
+              "front 1, rear 1, front 2, rear 2, front 3, rear 3, endofoutput");
+}
+
+TEST(Scans, LeaveNoPageAndNoEncryptionToTheNext)
+{
+    RunningDriver driver({"sheets 1"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    driver.Do("<scanbegin/>");
+    Db().SetEncryptionProfile("<type>password</type><passwordUser>reader</passwordUser>"
+                              "<passwordOwner>owner</passwordOwner>");
+    EXPECT_EQ(driver.Next().Status(), "fail") << "there is no encoder, and the page is kept";
+    driver.Do("<scanend/>");
+    std::ignore =
+        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
+    driver.Control("sheets 1");
+    EXPECT_EQ(driver.Scan().size(), 3u) << "its own two pages, and the end";
+    EXPECT_FALSE(std::filesystem::exists(std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) +
+                                         "/tmp00000000.pdf"));
+}
+
+TEST(Scans, PrintNoNumberTwice)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"sheets 3", "sheet 3 printerindex 99"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(driver.Set("printerenabled", "true").Status(), "success");
+    EXPECT_EQ(driver.Set("printerindexdigits", "3").Status(), "success");
+    driver.Scan();
+    EXPECT_EQ(driver.Get("printerindex").Value(), "100");
+}
+
+TEST(Scans, DoNotBeginWithHalfOfTheSettings)
+{
+    RunningDriver driver({"sheets 1"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    driver.Control("on windowadd 1 answer fail");
+    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "fail");
+    EXPECT_THAT(driver.Log(), HasSubstr(" setupend success <cancel>true</cancel>"));
+    driver.Control("on setupend 1 answer fail");
+    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "fail");
+}
+
+TEST(Scans, StopWhenPeopleCancelThem)
+{
+    WindowedDriver driver({"sheets 50"});
+    driver.OpenWindow();
+    EXPECT_THAT(driver.Reply("<requestscan></requestscan>"), HasSubstr("success"));
+    driver.Release(driver.Next());
+    EXPECT_THAT(driver.Reply("<requestscancancel></requestscancancel>"), HasSubstr("success"));
+    int images = 1;
+    DriverReply next = driver.Next();
+    for (; next.Status() == "success" || next.Status() == "endofsheet"; next = driver.Next()) {
+        images += next.Status() == "success" ? 1 : 0;
+        driver.Release(next);
+    }
+    EXPECT_LT(images, 50);
+    driver.Do("<scanend/>");
+}
