@@ -93,8 +93,12 @@ static constexpr int s_count = 1000;
 static void MakeProfiles(CDatabase& a_db)
 {
     std::ignore = a_db.ProfileCreate("Invoices", "");
-    const std::string one = fs::directory_iterator(Folder())->path();
-    const std::string text = InstalledTree::Read(one);
+    std::string text;
+    for (const auto& entry : fs::directory_iterator(Folder())) {
+        if (entry.path().extension() == ".profile") { // there are lists, too
+            text = InstalledTree::Read(entry.path());
+        }
+    }
     for (int i = 1; i < s_count; ++i) {
         const std::string name = std::to_string(i);
         std::string other = text;

@@ -1,5 +1,78 @@
 // Runs the benchmarks: scancore_benchmarks --benchmark_filter='COsXml.*'
+// What one leaves in its process would count for the next, and a process has one driver in its
+// life. So each group, the benchmarks whose names begin with the same word, gets a process of its
+// own.
 
 #include <benchmark/benchmark.h>
 
-BENCHMARK_MAIN();
+#include <cstdlib>
+#include <iostream>
+#include <spawn.h>
+#include <sstream>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vector>
+
+// The chosen benchmarks, one a line.
+static std::stringstream Names(std::vector<char*> a_arguments)
+{
+    std::string list = "--benchmark_list_tests=true";
+    a_arguments.push_back(list.data());
+    int count = static_cast<int>(a_arguments.size());
+    benchmark::Initialize(&count, a_arguments.data());
+    std::stringstream names;
+    benchmark::ConsoleReporter reporter;
+    reporter.SetOutputStream(&names);
+    benchmark::RunSpecifiedBenchmarks(&reporter);
+    return names;
+}
+
+// A filter for each group.
+static std::vector<std::string> Groups(std::stringstream a_names)
+{
+    std::vector<std::string> groups;
+    std::string last;
+    for (std::string name; std::getline(a_names, name);) {
+        const std::string word = name.substr(0, name.find_first_of("_/"));
+        if (word == last) {
+            groups.back().insert(groups.back().size() - 2, "|" + name);
+        } else {
+            groups.push_back("--benchmark_filter=^(" + name + ")$");
+        }
+        last = word;
+    }
+    return groups;
+}
+
+static bool Run(std::vector<char*> a_arguments, std::string a_filter)
+{
+    a_arguments.push_back(a_filter.data()); // the last one counts
+    a_arguments.push_back(nullptr);
+    pid_t program = 0;
+    int status = 0;
+    return posix_spawn(&program, "/proc/self/exe", nullptr, nullptr, a_arguments.data(), environ) ==
+               0 &&
+           waitpid(program, &status, 0) == program && status == 0;
+}
+
+int main(int a_argc, char** a_argv)
+{
+    static constexpr const char* s_isGroup = "SCANCORE_BENCHMARK_GROUP";
+    if (const char* const group = getenv(s_isGroup)) {
+        if (*group != '0') {
+            std::cerr.setstate(std::ios::failbit); // the first one has told what machine this is
+        }
+        benchmark::Initialize(&a_argc, a_argv);
+        benchmark::RunSpecifiedBenchmarks();
+        return EXIT_SUCCESS;
+    }
+    const std::vector<char*> arguments(a_argv, a_argv + a_argc);
+    const std::vector<std::string> groups = Groups(Names(arguments));
+    bool isWell = !groups.empty();
+    for (size_t i = 0; i < groups.size(); ++i) {
+        setenv(s_isGroup, std::to_string(i).c_str(), 1);
+        isWell = Run(arguments, groups[i]) && isWell;
+    }
+    return isWell ? EXIT_SUCCESS : EXIT_FAILURE;
+}

@@ -1,6 +1,7 @@
 // What it takes a program to open a driver and a session, and to close both, from its start to its
-// end: beside scanimage, which opens and closes its test device (Debian's sane-utils). Where others
-// work on the same computer, --benchmark_enable_random_interleaving=true is fair to both.
+// end: beside scanimage, which opens and closes its test device (Debian's sane-utils). To compare:
+// --benchmark_repetitions=15, and --benchmark_enable_random_interleaving=true where others work on
+// the same computer.
 
 #include <benchmark/benchmark.h>
 
@@ -55,7 +56,7 @@ static void Opening_Scanimage(benchmark::State& a_state)
 
 static void Often(benchmark::internal::Benchmark* a_benchmark)
 {
-    a_benchmark->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(10)->Repetitions(15);
+    a_benchmark->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(10);
 }
 BENCHMARK_CAPTURE(Opening_Driver, Bare, "1")->Apply(Often);
 BENCHMARK_CAPTURE(Opening_Driver, Mirel, "0")->Apply(Often);

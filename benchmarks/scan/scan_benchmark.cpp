@@ -1,6 +1,6 @@
 // A batch of color pages through the driver, beside the simulated scanner called directly. Each
 // page has 25 MB, and both take and release it in its file. With SIMULATOR_MIREL in the environment
-// the imaging component takes part on both sides.
+// the imaging component takes part on both sides. To compare: --benchmark_repetitions=9
 
 #include <benchmark/benchmark.h>
 
@@ -46,11 +46,7 @@ static void Batch_Driver(benchmark::State& a_state)
     driver.Control(s_sheets);
     Measure(a_state, [&] { return driver.Scan().size() - 1; }); // the last one is the end
 }
-BENCHMARK(Batch_Driver)
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime()
-    ->Iterations(1)
-    ->Repetitions(9);
+BENCHMARK(Batch_Driver)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
 
 // The same pages with a record of each scan in the scanner's history, and without.
 static void Batch_Record(benchmark::State& a_state, const char* a_isOff)
@@ -63,13 +59,11 @@ static void Batch_Record(benchmark::State& a_state, const char* a_isOff)
 BENCHMARK_CAPTURE(Batch_Record, With, "0")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime()
-    ->Iterations(1)
-    ->Repetitions(9);
+    ->Iterations(1);
 BENCHMARK_CAPTURE(Batch_Record, Without, "1")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime()
-    ->Iterations(1)
-    ->Repetitions(9);
+    ->Iterations(1);
 
 // The imaging component, as a driver that does nothing else would call it.
 class DirectMirel {
@@ -132,8 +126,4 @@ static void Batch_Simulator(benchmark::State& a_state)
         return pages;
     });
 }
-BENCHMARK(Batch_Simulator)
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime()
-    ->Iterations(1)
-    ->Repetitions(9);
+BENCHMARK(Batch_Simulator)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
