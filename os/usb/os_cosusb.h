@@ -20,6 +20,7 @@ class COsFile;
 class COsThread;
 class COsUsb;
 class COsUsbImpl;
+class OsUsbPnpEntry;
 
 // Stands for a pipe of a device library that simulates its scanner.
 using OsSimulationCallback = EOSSTS (*)(EOSUSBIOCTL a_code, unsigned long a_reserved, void* a_in,
@@ -166,6 +167,6 @@ private:
     // Each mode has what it needs.
     std::unique_ptr<COsUsbImpl> m_impl;    // drives one scanner
     std::unique_ptr<COsMonitor> m_monitor; // knows of all of them
-    [[maybe_unused]] void* m_spare = nullptr;
+    std::unique_ptr<OsUsbPnpEntry> m_pnpEntry;
 };
 static_assert(sizeof(COsUsb) == 3 * sizeof(void*)); // as other programs know it

@@ -22,7 +22,6 @@
 #include "os/usb/os_scannerlock.h"
 #include "os/usb/os_usbdescriptors.h"
 #include "os/usb/os_usbinterrupt.h"
-#include "os/usb/os_usbpnpentry.h"
 #include "os/usb/os_usbport.h"
 #include "os/usb/os_usbprobe.h"
 
@@ -65,21 +64,6 @@ public:
     EOSSTS DeviceIsReady();
     void SetSessionEndFlag() { m_isSessionEnd = true; }
     void SetDisconnectWontUnlock(bool a_keepsLock) { m_keepsLock = a_keepsLock; }
-    void PnpAnnounce(const COsResource& a_deviceConfig, const char* a_deviceFileName,
-                     const char* a_friendlyName, const char* a_serialNumber)
-    {
-        m_pnpEntry.Announce(a_deviceConfig, a_deviceFileName, a_friendlyName, a_serialNumber);
-    }
-    EOSSTS PnpAdd(const char* a_entry) { return m_pnpEntry.Add(a_entry); }
-    void PnpRemove() { m_pnpEntry.Remove(); }
-    EOSSTS PnpGetSerialNumbers(char* a_buffer, unsigned a_size)
-    {
-        return m_pnpEntry.GetSerialNumbers(a_buffer, a_size);
-    }
-    EOSSTS IsResourceAvailable(const char* a_name)
-    {
-        return m_pnpEntry.IsResourceAvailable(a_name);
-    }
     const char* GetWire(); // of the current scanner
     static const char* WireName(const OsUsbFind& a_device, int a_tls);
     EOSSTS GnuGetInfo(uint64_t a_devid, OsUsbInfo* a_info);
@@ -218,8 +202,6 @@ private:
     OsMutex m_callbackLock;
     std::array<std::array<Callback, OS_USBCALLBACK_LAST>, OS_USBPIPE_LAST + 1>
         m_callbacks OS_GUARDED_BY(m_callbackLock);
-
-    OsUsbPnpEntry m_pnpEntry; // has a lock of its own
 
     // Their threads use all of the above, and are stopped before it goes.
     OsUsbInterrupt m_interrupt{*this};

@@ -56,6 +56,7 @@ EOSSTS COsUsbImpl::LockFile(int a_milliseconds)
             m_isLockDisabled = true;
             return OS_STS_FAILED;
         }
+        m_lockFile.KeepFromForks();
     }
     const int interval =
         std::max(static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_DEVICE_LOCK_INTERVAL, 250)), 10);
