@@ -83,6 +83,7 @@ private:
     struct PipeSettings {
         std::atomic<unsigned> timeout = OsUsbPort::ms_timeout;
         std::atomic<uint64_t> retry = 0; // low half: attempts in the network
+        std::atomic<unsigned> rest = 0;  // the connection that has the rest of what was read
     };
     class Use; // of the port, by a transfer
 
@@ -108,6 +109,7 @@ private:
     EOSSTS LockForOpen(bool a_isAgain) OS_REQUIRES(m_lock);
     bool LocksItself() const OS_REQUIRES(m_lock);
     void Disconnect() OS_REQUIRES(m_lock);
+    void ForgetRests();
     std::shared_ptr<OsUsbPort> Port();
     void SetPort(std::shared_ptr<OsUsbPort> a_port);
 
@@ -197,6 +199,7 @@ private:
     OsMutex m_portLock; // guards what follows; never held for long
     OsCondition m_idle;
     std::shared_ptr<OsUsbPort> m_port OS_GUARDED_BY(m_portLock);
+    unsigned m_connection OS_GUARDED_BY(m_portLock) = 0; // its number: each port gets another
     int m_running OS_GUARDED_BY(m_portLock) = 0;
 
     OsMutex m_callbackLock;
@@ -215,6 +218,7 @@ public:
     {
         const OsGuard guard(m_usb.m_portLock);
         port = m_usb.m_port;
+        connection = m_usb.m_connection;
         m_usb.m_running++;
     }
     ~Use()
@@ -228,6 +232,7 @@ public:
     Use& operator=(const Use&) = delete;
 
     std::shared_ptr<OsUsbPort> port;
+    unsigned connection = 0;
 
 private:
     COsUsbImpl& m_usb;

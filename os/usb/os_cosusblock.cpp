@@ -153,6 +153,7 @@ EOSSTS COsUsbImpl::DeviceUnlock(bool a_isForced)
     EOSSTS status = OS_STS_SUCCESS;
     const std::shared_ptr<OsUsbPort> port = Port(); // none: who has gone isn't told
     if (port != nullptr) {
+        ForgetRests();
         if (m_hasScannerLock) {
             status = m_scannerLock.GiveBack(*port, m_info.device.eosusbwire);
         }

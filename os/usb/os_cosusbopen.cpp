@@ -66,6 +66,7 @@ EOSSTS COsUsbImpl::TakeRequest(OsUsbOpen* a_request)
     }
     m_request = *a_request;
     m_request.pvHandle = nullptr; // the caller's
+    ForgetRests();
     ChoosePipes();
     return OS_STS_SUCCESS;
 }
@@ -261,6 +262,7 @@ void COsUsbImpl::SetPort(std::shared_ptr<OsUsbPort> a_port)
 {
     const OsGuard guard(m_portLock);
     m_port = std::move(a_port);
+    m_connection++;
 }
 
 bool COsUsbImpl::IsNetwork() const
