@@ -1,15 +1,19 @@
 // COsUsbImpl: the transport behind a COsUsb, which drives one scanner.
 //
-//  thread                                   may wait for          calls the client
-//  C  callers: Lock, Open, Ioctl, Close     T, transfers          connection changes (T released)
-//  I  the interrupt thread                  its read, T           events, connection changes
-//  H  the USB library: devices come and go  T                     connection changes (T released)
-//  F  the watch of the scanner list         T                     connection changes (T released)
+//  thread                                   may wait for         calls the client
+//  C  callers: Lock, Open, Ioctl, Close     T, transfers         connection changes (T let go)
+//  I  the interrupt thread                  its read, T          events, connection changes
+//  H  the USB library: devices come and go  T, transfers         connection changes (T let go)
+//  F  the watch of the scanner list         T, the list          connection changes (T let go)
+//  E  the USB library: ends of transfers    nothing              never
 //
 //  T  m_lock: the record of the scanner, its opening and closing, and the lock between processes
+//  order: the client's own locks > T > lists, port, callbacks > log
 //
-// What every thread has to see at once is atomic and written before T is taken. Waits under T let
-// it go meanwhile. Transfers don't take it: each holds the port, and counts as running.
+// What every thread has to see at once is atomic and written before T is taken: whoever finds the
+// scanner gone says so there, and waits under T, which let it go meanwhile, look at it. Transfers
+// don't take T: each holds the port, and counts as running; a close waits for them. No thread is
+// joined under T.
 
 #pragma once
 
@@ -28,6 +32,7 @@
 class COsUsbImpl final : public OsUsbEvents {
 public:
     static constexpr const char* ms_missing = "m_posusbimpl is null...";
+    static constexpr int ms_look = 250; // ms, between two looks whether others want the scanner
 
     // a_followsList: the scanner is one that the scanner service has found, and may move.
     COsUsbImpl(COsUsb* a_owner, bool a_skipsClose, bool a_followsList)
@@ -107,7 +112,6 @@ private:
     void Listen() OS_REQUIRES(m_lock);
     void StopListening() OS_EXCLUDES(m_lock);
     EOSSTS LockForOpen(bool a_isAgain) OS_REQUIRES(m_lock);
-    bool LocksItself() const OS_REQUIRES(m_lock);
     void Disconnect() OS_REQUIRES(m_lock);
     void ForgetRests();
     std::shared_ptr<OsUsbPort> Port();
@@ -121,6 +125,8 @@ private:
     EOSSTS ClaimScanner(OsUsbPort& a_port) OS_REQUIRES(m_lock);
     EOSSTS ClaimAgain();
     EOSSTS LockFile(int a_milliseconds) OS_REQUIRES(m_lock);
+    std::string LockPath() const OS_REQUIRES(m_lock);
+    bool MayListen();
     void MarkLock() OS_REQUIRES(m_lock);
 
     // Coming and going.
@@ -162,6 +168,7 @@ private:
     const bool m_followsList;
     std::array<PipeSettings, OS_USBPIPE_LAST> m_settings;
 
+    std::atomic<bool> m_hasInfo = false;     // written under T
     std::atomic<bool> m_isOpen = false;      // also while the scanner is away
     std::atomic<bool> m_isConnected = false; // written under T
     std::atomic<bool> m_isLost = false;      // somebody knows, and waits for T to say so
@@ -172,7 +179,10 @@ private:
     std::atomic<bool> m_isSimulation = false;
     std::atomic<bool> m_isNetwork = false;
     std::atomic<bool> m_isClaiming = false; // the scanner is being asked, which may take a while
+    std::atomic<int> m_lockCount = 0;       // written under T
     std::atomic<unsigned> m_maxChunk = 0;
+    std::atomic<int> m_wire = OS_USBWIRE_UNDEFINED;
+    std::atomic<EOSUSBVERSION> m_speed = {};
     std::atomic<openusb_devid_t> m_devid = 0; // of the scanner that is open; 0: it was pulled
 
     OsMutex m_lock;
@@ -180,18 +190,17 @@ private:
     std::unique_ptr<COpenUsb> m_usb; // from Init to the end
     std::unique_ptr<OsUsbProbeVariant> m_probe OS_GUARDED_BY(m_lock);
     bool m_isRegistered OS_GUARDED_BY(m_lock) = false;
-    bool m_hasInfo OS_GUARDED_BY(m_lock) = false;
     OsUsbInfo m_info OS_GUARDED_BY(m_lock); // the current scanner
     std::string m_lockName OS_GUARDED_BY(m_lock);
     OsUsbOpen m_request OS_GUARDED_BY(m_lock) = {};
     OsUsbPipes m_pipes OS_GUARDED_BY(m_lock) = {};
     bool m_isOpening OS_GUARDED_BY(m_lock) = false;
+    unsigned m_opening OS_GUARDED_BY(m_lock) = 0; // its number: each client's gets another
     bool m_isListening OS_GUARDED_BY(m_lock) = false;
 
     COsFile m_lockFile OS_GUARDED_BY(m_lock);
     COsFile m_lockMark OS_GUARDED_BY(m_lock); // shows the lock to people who debug
     bool m_isLockDisabled OS_GUARDED_BY(m_lock) = false;
-    int m_lockCount OS_GUARDED_BY(m_lock) = 0;
     bool m_isLockOwed OS_GUARDED_BY(m_lock) = false; // the list took it from a client who listens
     OsScannerLock m_scannerLock; // of a scanner that gives one itself; taken under T
     bool m_hasScannerLock OS_GUARDED_BY(m_lock) = false;

@@ -216,7 +216,6 @@ int COsUsbImpl::SetPipeTimeout(EOSUSBPIPE a_pipe, int a_milliseconds)
     if (!OsUsbIsPipe(a_pipe)) {
         return 0;
     }
-    const OsGuard guard(m_lock);
     if (!m_hasInfo) {
         OS_LOG_ERROR("usb>>> COsUsbImpl::SetTimeout: must call init first...");
         return 0;

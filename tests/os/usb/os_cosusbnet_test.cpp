@@ -302,6 +302,8 @@ TEST_F(NetTransport, ClosesWhileTheScannerIsLookedFor)
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     const auto start = std::chrono::steady_clock::now();
+    EXPECT_NE(0, m_usb.IsLocked()) << "who only asks needn't wait for it";
+    EXPECT_STREQ("ETHER", m_usb.GetWire(nullptr));
     m_usb.Close(false, __FILE__, __LINE__);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
 }
