@@ -119,9 +119,10 @@ void COsLinuxUdevadm::MonitorStop()
 {
     constexpr int childPatience = 5000; // milliseconds
     constexpr int readerPatience = 70'000;
+    m_reader.Halt(); // or it would start the program again
     m_child.SpawnReadCancel();
-    m_child.SpawnStop(childPatience);
     m_reader.End(readerPatience);
+    m_child.SpawnStop(childPatience);
 }
 
 void COsLinuxUdevadm::UpdateNics()
@@ -142,6 +143,17 @@ bool COsLinuxUdevadm::ReadLine(std::string* a_line, int a_milliseconds)
 
 void COsLinuxUdevadm::Run()
 {
+    constexpr int pause = 1000; // milliseconds
+    for (bool isFirst = true; (Listen() || !isFirst) && m_reader.GetCommand() == OS_THREADCMD_RUN;
+         isFirst = false) {
+        m_child.SpawnStop(pause);
+        m_reader.Rest(pause);
+    }
+}
+
+// Until the program ends. False when it never listened.
+bool COsLinuxUdevadm::Listen()
+{
     constexpr unsigned flags = 0x601 | OS_SPAWNFLAGS_ENDSWITHTHREAD;
     constexpr int patience = 5000; // milliseconds
     constexpr int forever = -1;
@@ -149,12 +161,12 @@ void COsLinuxUdevadm::Run()
     if (m_child.Spawn(flags, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL", program, "monitor",
                       "--udev", "--property", nullptr) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Spawn failed...");
-        return;
+        return false;
     }
     std::string line;
     do {
         if (!ReadLine(&line, patience)) {
-            return;
+            return false;
         }
     } while (!line.starts_with("UDEV - "));
     // Now it listens: whatever is plugged in is listed here or told of below.
@@ -165,18 +177,18 @@ void COsLinuxUdevadm::Run()
         for (const auto& [place, device] : present) {
             devices.push_back(device);
         }
-        Tell(std::move(devices));
+        Compare(std::move(devices));
     }
     m_reader.ReportReady(OS_STS_SUCCESS);
     if (!m_isUsb) {
-        Tell(OsNicsPresent()); // searches for wireless networks, for which nobody waits
+        Compare(OsNicsPresent()); // searches for wireless networks, for which nobody waits
     }
     OsUdevEvents events(m_isUsb, std::move(present));
     OsUsbFind device;
     for (;;) {
         if (!ReadLine(&line, forever)) {
             if (!m_mustUpdate.exchange(false)) {
-                return;
+                return true;
             }
             WriteNics();
         } else if (events.ParseLine(line, &device) &&
@@ -184,6 +196,20 @@ void COsLinuxUdevadm::Run()
             Tell({device});
         }
     }
+}
+
+// What came or went while nobody listened.
+void COsLinuxUdevadm::Compare(std::vector<OsUsbFind> a_present)
+{
+    COsDeviceList* const list = m_isUsb ? m_list : &m_nics;
+    if (list != nullptr) {
+        list->DeviceFoundClearAll();
+        std::erase_if(a_present, [list](const OsUsbFind& a_device) {
+            return list->Change(a_device, [](OsUsbFind& a_listed) { a_listed.found = true; });
+        });
+        list->DeviceFoundRemoveIfNotFound(m_listener);
+    }
+    Tell(std::move(a_present));
 }
 
 // False when the list had it already: a device that comes while we start is seen twice. Those

@@ -51,6 +51,8 @@ public:
 
 private:
     void Run();
+    bool Listen();
+    void Compare(std::vector<OsUsbFind> a_present);
     bool ReadLine(std::string* a_line, int a_milliseconds);
     void Tell(std::vector<OsUsbFind> a_devices);
     void WriteNics();

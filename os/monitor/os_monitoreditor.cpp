@@ -10,6 +10,7 @@
 
 OsMonitorEditor::OsMonitorEditor(const char* a_filter) : COsMonitor(OS_USBMONITORMODE_FILTER)
 {
+    OsFilterPutBack(OsServiceFile("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)));
     if (m_known.Load(true) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> Load failed...");
     } else if (a_filter == nullptr) {

@@ -141,6 +141,17 @@ static void MoveLegacyFilters(const fs::path& a_legacy, const fs::path& a_folder
     }
 }
 
+static void PutBackFilters(const std::string& a_folder)
+{
+    OsForEachEntry(a_folder, [](const OsFolderEntry& a_entry) {
+        const size_t end = a_entry.path.rfind(".pifilterset");
+        if (end != a_entry.path.npos) {
+            OsFilterPutBack(a_entry.path.substr(0, end));
+        }
+        return true;
+    });
+}
+
 static bool HasService(const std::string& a_deviceConfig)
 {
     return a_deviceConfig.find("<vuscannerservice>true</vuscannerservice>") != a_deviceConfig.npos;
@@ -262,6 +273,7 @@ bool OsFilterLoad(COsDeviceList& a_chosen, bool a_skipsStaleFilters, std::string
         }
         MoveLegacyFilters(a_legacyFolder, folder);
         if (!OsIsInstallerRunning(anyInstaller, nullptr)) {
+            PutBackFilters(folder);
             PrimeFilters(folder);
         }
     }

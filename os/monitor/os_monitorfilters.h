@@ -21,6 +21,9 @@ bool OsFilterLoad(COsDeviceList& a_chosen, bool a_skipsStaleFilters, std::string
                   std::string a_legacyFolder = {});
 
 // What follows is for the program that connects scanners, and concerns this library's own model.
+// Who was killed while he connected one has left the scanners before beside the filter: they count
+// again. a_path: of the filter, without its ending.
+void OsFilterPutBack(const std::string& a_path);
 std::string OsFilterGet(); // empty: nothing is chosen
 
 struct OsFilterChange {

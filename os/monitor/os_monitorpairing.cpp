@@ -11,6 +11,7 @@
 #include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
+#include "os/device/os_devicebusy.h"
 #include "os/device/os_deviceconfig.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_xmlelement.h"
@@ -27,6 +28,8 @@ static constexpr int s_filePatience = 10'000; // with whoever writes a file
 static constexpr int s_interval = 500;
 static constexpr const char* s_networkFamily = "tav_orlenet"; // its scanners are asked elsewhere
 static constexpr unsigned s_emptyList = 49;                   // bytes; one with a device is longer
+static constexpr const char* s_marker = ".pifilterset";
+static constexpr const char* s_before = ".pifilterold";
 
 namespace {
 
@@ -57,7 +60,9 @@ private:
     const std::string m_filter = OsFilterFolder() + "/" + m_model + ".filter";
     const std::string m_list = OsClientFile(".pnp.list"); // of the service, for its clients
     const std::string m_shared = OsServiceFile("filters", m_model);
-    const std::string m_marker = m_shared + ".pifilterset"; // as long as this lives
+    const std::string m_marker = m_shared + s_marker; // as long as this lives
+    COsFile m_markerLock;                             // and locked, which also ends with a kill
+    const std::string m_before = m_shared + s_before; // the filter, until this has an end
     const std::string m_pairingId = m_shared + ".pi";
     const std::string m_answer = m_shared + ".pistatus";
     const std::string m_inquiry = m_shared + ".inquiry"; // what a scanner on the cable says
@@ -91,10 +96,16 @@ Pairing::Pairing(COsDeviceList& a_known, const OsFilterChange& a_change)
     : m_known(a_known), m_change(a_change)
 {
     std::ignore = OsWriteListFile(m_marker, ""); // says so itself
+    if (m_markerLock.Open(m_marker.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE,
+                          OS_FILESHARE_READWRITE) == OS_STS_SUCCESS) {
+        m_markerLock.KeepFromForks();
+        std::ignore = m_markerLock.Lock(0, 1, 0, "Pairing", true, false); // nobody else knows it
+    }
 }
 
 Pairing::~Pairing()
 {
+    OsDropFile(m_before);
     OsDropFile(m_marker);
     OsDropFile(m_pairingId);
     OsDropFile(m_answer);
@@ -107,17 +118,16 @@ EOSSTS Pairing::Run(std::string* a_result)
     }
     StoreDisplay();
     const bool hadFilter = OsIsThere(m_filter);
-    const std::string before = OsFilterGet();
     const EOSSTS status = a_result == nullptr          ? SetDevices()
                           : m_change.pairingId.empty() ? PairUsb(a_result)
                                                        : PairNetwork(a_result);
     if (status == OS_STS_SUCCESS) {
         return a_result == nullptr ? status : CheckOwner();
     }
-    if (hadFilter) { // the scanners that were chosen before are still there
-        std::ignore = OsWriteListFile(m_filter, before); // says so itself
-    } else {
+    if (!hadFilter) {
         OsDropFile(m_filter);
+    } else if (OsIsThere(m_before)) { // the scanners that were chosen before are still there
+        std::ignore = OsReplaceWithCopy(m_before, m_filter); // says so itself
     }
     return status;
 }
@@ -169,7 +179,10 @@ EOSSTS Pairing::WaitForList(const char* a_comparison, int a_milliseconds)
 // The service forgets the scanners that it has told of: so it will tell of those to come.
 EOSSTS Pairing::ClearList(int a_milliseconds)
 {
-    const EOSSTS status = OsWriteListFile(m_filter, "<devicelist></devicelist>");
+    EOSSTS status = OsIsThere(m_filter) ? OsReplaceWithCopy(m_filter, m_before) : OS_STS_SUCCESS;
+    if (status == OS_STS_SUCCESS) {
+        status = OsWriteListFile(m_filter, "<devicelist></devicelist>");
+    }
     return status == OS_STS_SUCCESS ? WaitForList("empty-or-notfound", a_milliseconds) : status;
 }
 
@@ -258,14 +271,10 @@ static std::string FindApi(const std::string& a_host, std::string* a_settings)
     return {};
 }
 
+// Of an address at which no scanner of ours answers nothing is changed.
 EOSSTS Pairing::PairNetwork(std::string* a_result)
 {
     constexpr size_t most = 8; // addresses
-    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: bounce 1 of 2 (net)...");
-    OsDropFile(m_inquiry);
-    if (const EOSSTS status = ClearList(s_patience); status != OS_STS_SUCCESS) {
-        return status;
-    }
     WebApiData scanner;
     std::vector<OsUsbFind> devices;
     std::istringstream words(m_change.pairingId);
@@ -287,12 +296,18 @@ EOSSTS Pairing::PairNetwork(std::string* a_result)
         devices = COsWebApi::BuildOsUsbFindArray(scanner, m_known, host);
         OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: match found...<%s>", host.c_str());
     }
-    if (!devices.empty()) {
-        OsDropFile(m_answer);
-        OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: pairingid write...<%s> <%s>",
-                     m_pairingId.c_str(), m_change.pairingId.c_str());
-        std::ignore = OsWriteListFile(m_pairingId, m_change.pairingId); // says so itself
+    if (devices.empty()) {
+        return OS_STS_TIMEOUT;
     }
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: bounce 1 of 2 (net)...");
+    OsDropFile(m_inquiry);
+    if (const EOSSTS status = ClearList(s_patience); status != OS_STS_SUCCESS) {
+        return status;
+    }
+    OsDropFile(m_answer);
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: pairingid write...<%s> <%s>", m_pairingId.c_str(),
+                 m_change.pairingId.c_str());
+    std::ignore = OsWriteListFile(m_pairingId, m_change.pairingId); // says so itself
     return Finish(scanner, devices, a_result);
 }
 
@@ -409,6 +424,19 @@ EOSSTS Pairing::PairNetworkScannerOnUsb(const std::string& a_devices, std::strin
         return OS_STS_FAILED;
     }
     return Finish(scanner, COsWebApi::BuildOsUsbFindArray(scanner, m_known, ""), a_result);
+}
+
+void OsFilterPutBack(const std::string& a_path)
+{
+    const std::string marker = a_path + s_marker;
+    const std::string before = a_path + s_before;
+    if (!OsIsThere(marker) || OsUsbIsLocked(marker)) {
+        return;
+    }
+    if (!OsIsThere(before) || OsReplaceWithCopy(before, a_path + ".filter") == OS_STS_SUCCESS) {
+        OsDropFile(before);
+        OsDropFile(marker);
+    }
 }
 
 EOSSTS OsFilterSet(COsDeviceList& a_known, const OsFilterChange& a_change, std::string* a_result)

@@ -8,6 +8,7 @@
 #include "os/device/os_deviceconfig.h"
 #include "os/device/os_deviceinstaller.h"
 #include "os/file/os_cosfile.h"
+#include "os/process/os_cosspawn.h"
 #include "os/process/os_costhread.h"
 
 static std::string ServiceProgram()
@@ -92,7 +93,7 @@ static bool IsDesktopMissing(EOSSCANNERSERVICE a_state)
 
 void OsStartScannerServiceDesktop()
 {
-    constexpr unsigned flags = 0x1209; // it runs on without us
+    constexpr unsigned flags = 0x1209 | OS_SPAWNFLAGS_SERVICE; // it runs on without us
     if (COsCfg::GetLong(OS_CFGTAG_FORCE_START_DESKTOP_VUSCANNER_SERVICE, 1) == 0 ||
         COsString::StrEndsWith(COsCfg::GetText(OS_CFGTAG_DRIVER_NAME), "driver.so", true)) {
         return;

@@ -112,6 +112,13 @@ void ReadTxt(const std::string& a_txt, OsUsbFind* a_device)
 
 } // namespace
 
+void OsSetIpv4(OsUsbFind* a_device, const std::string& a_address)
+{
+    OsSetField(a_device->ipv4, a_address);
+    OsSetField(a_device->address, a_address);
+    inet_pton(AF_INET, a_device->ipv4, a_device->ipv4raw); // or it stays as it is
+}
+
 bool OsReadDnsLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_nic)
 {
     Fields fields;
@@ -131,9 +138,7 @@ bool OsReadDnsLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_
     }
     a_device->pnp = OS_USBMONITORACTION_ADDED;
     OsSetField(a_device->hostname, fields[HOST]);
-    OsSetField(a_device->ipv4, fields[ADDRESS]);
-    OsSetField(a_device->address, fields[ADDRESS]);
-    inet_pton(AF_INET, a_device->ipv4, a_device->ipv4raw); // or it stays as it is
+    OsSetIpv4(a_device, fields[ADDRESS]);
     OsSetField(a_device->lockportout, fields[PORT]);
     ReadTxt(fields[TXT], a_device);
     return true;

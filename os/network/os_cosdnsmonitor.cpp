@@ -5,22 +5,32 @@
 
 #include "os/base/text/os_strgive.h"
 #include "os/device/os_deviceelements.h"
+#include "os/device/os_hostname.h"
 #include "os/device/os_usbpresent.h"
 #include "os/network/os_cosdnsline.h"
 #include "os/network/os_cosdnsnics.h"
 #include "os/process/os_cosspawn.h"
 
-// One without a number is known by its name.
-static bool IsSameName(const OsUsbFind& a_first, const OsUsbFind& a_second)
+static constexpr unsigned s_flags = 0x601 | OS_SPAWNFLAGS_ENDSWITHTHREAD;
+
+static bool IsSameNumber(const OsUsbFind& a_first, const OsUsbFind& a_second)
 {
-    return a_first.adapterindex == a_second.adapterindex &&
-           OsIsSame(a_first, a_second, OsSame::MODEL) &&
-           std::strcmp(a_first.serialnumber, a_second.serialnumber) == 0 &&
-           (*a_first.serialnumber != '\0' || std::strcmp(a_first.mdnsname, a_second.mdnsname) == 0);
+    return std::strcmp(a_first.serialnumber, a_second.serialnumber) == 0;
 }
 
-COsDnsMonitor::COsDnsMonitor(COsDeviceList* a_known, std::string a_program)
-    : m_known(a_known), m_program(std::move(a_program))
+// The same scanner, or another one that has taken its place and name.
+static bool IsSameName(const OsUsbFind& a_first, const OsUsbFind& a_second)
+{
+    const bool isNumber = *a_first.serialnumber != '\0' && IsSameNumber(a_first, a_second) &&
+                          OsIsSame(a_first, a_second, OsSame::MODEL);
+    return a_first.adapterindex == a_second.adapterindex &&
+           (isNumber || std::strcmp(a_first.mdnsname, a_second.mdnsname) == 0);
+}
+
+COsDnsMonitor::COsDnsMonitor(COsDeviceList* a_known, std::string a_program, std::string a_resolver,
+                             int a_pause)
+    : m_known(a_known), m_program(std::move(a_program)), m_resolver(std::move(a_resolver)),
+      m_pause(a_pause)
 {
 }
 
@@ -83,13 +93,13 @@ void COsDnsMonitor::Run()
     }
 }
 
-// Until the browser ends. False when it shall not be started again.
+// Until the browser ends. False when it shall not be started again. It tells of each scanner once,
+// also of one that goes without a word and comes back at another address: so all are looked at
+// again now and then.
 bool COsDnsMonitor::Listen()
 {
-    constexpr unsigned flags = 0x601 | OS_SPAWNFLAGS_ENDSWITHTHREAD;
-    constexpr int forever = -1;
     const char* const program = m_program.c_str();
-    if (m_browser->Spawn(flags, program, program, "-vpr", "_scanner._tcp", nullptr) !=
+    if (m_browser->Spawn(s_flags, program, program, "-vpr", "_scanner._tcp", nullptr) !=
         OS_STS_SUCCESS) {
         OS_LOG_ERROR("Spawn failed...");
         return false;
@@ -97,12 +107,59 @@ bool COsDnsMonitor::Listen()
     for (;;) {
         unsigned char line[8192]; // what scanners tell of themselves may be long
         unsigned length = 0;
-        const EOSSTS status = m_browser->SpawnReadLine(line, sizeof line, &length, forever);
-        if (status != OS_STS_SUCCESS && status != OS_STS_NOROOM) {
+        const EOSSTS status = m_browser->SpawnReadLine(line, sizeof line, &length, m_pause);
+        if (status == OS_STS_SUCCESS || status == OS_STS_NOROOM) {
+            TakeLine({reinterpret_cast<const char*>(line), length});
+        } else if (status == OS_STS_TIMEOUT) {
+            for (const std::string& known : Ask(m_program, "-tpr", "_scanner._tcp")) {
+                TakeLine(known);
+            }
+        } else {
             return status != OS_STS_CANCELLED;
         }
-        TakeLine({reinterpret_cast<const char*>(line), length});
     }
+}
+
+// The lines of a program that ends by itself, or soon.
+std::vector<std::string> COsDnsMonitor::Ask(const std::string& a_program, const char* a_options,
+                                            const char* a_name)
+{
+    constexpr int slice = 100; // milliseconds
+    constexpr int slices = 50;
+    const char* const program = a_program.c_str();
+    std::vector<std::string> lines;
+    COsThread child;
+    EOSSTS status = child.Spawn(s_flags, program, program, a_options, "--", a_name, nullptr);
+    for (int i = 0; i < slices && m_thread.GetCommand() == OS_THREADCMD_RUN &&
+                    (status == OS_STS_SUCCESS || status == OS_STS_TIMEOUT);
+         i += status == OS_STS_TIMEOUT) {
+        unsigned char line[8192];
+        unsigned length = 0;
+        status = child.SpawnReadLine(line, sizeof line, &length, slice);
+        if (status == OS_STS_SUCCESS) {
+            lines.emplace_back(reinterpret_cast<const char*>(line), length);
+        }
+    }
+    child.SpawnStop(slice);
+    return lines;
+}
+
+// Over IPv4 a scanner may also tell its IPv6 address, which our connections can't use.
+bool COsDnsMonitor::FindAddress(OsUsbFind* a_device)
+{
+    if (OsIsIpv4(a_device->ipv4)) {
+        return true;
+    }
+    for (const std::string& line : Ask(m_resolver, "-4", a_device->hostname)) {
+        const size_t tab = line.find('\t');
+        const std::string address =
+            tab == line.npos ? "" : line.substr(tab + 1, line.find_first_of("\r\n") - tab - 1);
+        if (OsIsIpv4(address)) {
+            OsSetIpv4(a_device, address);
+            return true;
+        }
+    }
+    return false;
 }
 
 void COsDnsMonitor::TakeLine(std::string_view a_line)
@@ -114,7 +171,7 @@ void COsDnsMonitor::TakeLine(std::string_view a_line)
     }
     if (device.pnp == OS_USBMONITORACTION_REMOVED) {
         Remove(device);
-    } else if (IsOnOurNic(nic)) {
+    } else if (IsOnOurNic(nic) && FindAddress(&device)) {
         Add(device);
     }
 }
@@ -133,10 +190,10 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
     constexpr uint32_t timeToLive = 120'000;
     for (OsUsbFind& known : m_cache.Walk()) {
         if (IsSameName(known, a_device)) {
-            if (std::strcmp(known.ipv4, a_device.ipv4) == 0) {
+            if (std::strcmp(known.ipv4, a_device.ipv4) == 0 && IsSameNumber(known, a_device)) {
                 return;
             }
-            known.found = false; // its address has changed
+            known.found = false; // something has changed
         }
     }
     m_cache.DeviceFoundRemoveIfNotFound(m_listener);

@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "os/base/os_mutex.h"
 #include "os/device/os_cosdevicelist.h"
@@ -15,9 +16,12 @@ class COsDnsNics;
 
 class COsDnsMonitor {
 public:
-    // a_known completes what the scanners say of themselves; it may be null.
+    // a_known completes what the scanners say of themselves; it may be null. a_pause: milliseconds
+    // between two looks at all of them.
     explicit COsDnsMonitor(COsDeviceList* a_known = nullptr,
-                           std::string a_program = "/usr/bin/avahi-browse");
+                           std::string a_program = "/usr/bin/avahi-browse",
+                           std::string a_resolver = "/usr/bin/avahi-resolve-host-name",
+                           int a_pause = 60'000);
     ~COsDnsMonitor() { MonitorStop(); }
 
     // a_services: at least one name, such as "_scanner._tcp.local". a_listener hears of one scanner
@@ -38,6 +42,9 @@ public:
 private:
     void Run();
     bool Listen();
+    std::vector<std::string> Ask(const std::string& a_program, const char* a_options,
+                                 const char* a_name);
+    bool FindAddress(OsUsbFind* a_device);
     void TakeLine(std::string_view a_line);
     bool IsOnOurNic(const std::string& a_name);
     void Add(OsUsbFind a_device);
@@ -48,6 +55,8 @@ private:
 
     COsDeviceList* const m_known;
     const std::string m_program;
+    const std::string m_resolver;
+    const int m_pause;
     OsDeviceListener m_listener;
     COsDeviceList m_cache;
     OsPtr<COsThread> m_browser; // the program that listens for us

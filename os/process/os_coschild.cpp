@@ -58,6 +58,9 @@ public:
         sigaddset(&signals, SIGPIPE);
         posix_spawnattr_setsigdefault(&attributes, &signals);
         posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+        if (a_command.isService) {
+            LeaveHost();
+        }
     }
     ~SpawnSettings()
     {
@@ -69,6 +72,18 @@ public:
 
     posix_spawn_file_actions_t files;
     posix_spawnattr_t attributes;
+
+private:
+    void LeaveHost()
+    {
+        posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDWR, 0);
+        posix_spawn_file_actions_adddup2(&files, STDIN_FILENO, STDOUT_FILENO);
+        posix_spawn_file_actions_adddup2(&files, STDIN_FILENO, STDERR_FILENO);
+        posix_spawn_file_actions_addchdir_np(&files, "/");
+        short flags = 0;
+        posix_spawnattr_getflags(&attributes, &flags);
+        posix_spawnattr_setflags(&attributes, static_cast<short>(flags | POSIX_SPAWN_SETSID));
+    }
 };
 
 void SetVariable(std::vector<std::string>& a_environment, const std::string& a_name,

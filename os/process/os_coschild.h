@@ -17,6 +17,8 @@ public:
         std::string program; // a path: no folders are searched
         std::vector<std::string> arguments;
         std::vector<std::string> environment;
+        // Keeps nothing of ours: no terminal, no output that somebody reads, no folder.
+        bool isService = false;
         int input = -1;  // becomes the child's standard input, -1: it has ours
         int output = -1; // becomes its standard output and error
         // Whose rights, home and name it gets in place of ours; only root can give them.
@@ -31,7 +33,7 @@ public:
     explicit OsChild(pid_t a_pid) : m_pid(a_pid) {}
     pid_t Pid() const { return m_pid; }
     bool HasEnded();
-    void Wait(int a_milliseconds); // or less: ask again whether it has ended
+    void Wait(int a_milliseconds);              // or less: ask again whether it has ended
     int ExitCode() const { return m_exitCode; } // of one that has ended
     void Signal(int a_signal);
 

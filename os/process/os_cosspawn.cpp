@@ -97,6 +97,7 @@ EOSSTS COsSpawnImpl::Spawn(unsigned a_flags, const char* a_program,
     OsChild::Command command;
     command.program = isInTerminal ? s_terminal : a_program;
     command.arguments = isInTerminal ? ForTerminal(a_program, a_arguments) : a_arguments;
+    command.isService = (a_flags & OS_SPAWNFLAGS_SERVICE) != 0;
     if (access(command.program.c_str(), X_OK) != 0) {
         OS_LOG_ERROR(errno == ENOENT ? "Spawn: file not found...<%s> <%s>"
                                      : "Spawn: can't execute...<%s> <%s>",

@@ -12,7 +12,10 @@
 #include "os/base/os_status.h"
 #include "os/process/os_coschild.h"
 
-// An option of COsThread::Spawn for programs that only tell us something: without it they outlive a
+// Options of COsThread::Spawn. For a program that serves everybody, and shall outlive whoever
+// happens to start it.
+inline constexpr unsigned OS_SPAWNFLAGS_SERVICE = 0x40000;
+// For programs that only tell us something: without it they outlive a
 // process that is killed.
 inline constexpr unsigned OS_SPAWNFLAGS_ENDSWITHTHREAD = 0x10000; // the one that starts it
 

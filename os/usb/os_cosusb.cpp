@@ -18,6 +18,7 @@
 #include "os/process/os_costhread.h"
 #include "os/usb/os_cosusbimpl.h"
 #include "os/usb/os_usbdiscover.h"
+#include "os/usb/os_usbpnpentry.h"
 
 COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
                const char* a_friendlyName, const char* a_serialNumber, bool a_skipsClose,
@@ -29,6 +30,7 @@ COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
     const bool isPlain = a_mode == OS_USBMONITORMODE_NONE;
     const bool followsList = a_mode == OS_USBMONITORMODE_NEWPNPLIST;
     const auto make = [&] {
+        m_pnpEntry = std::make_unique<OsUsbPnpEntry>();
         if (!isPlain) {
             m_monitor =
                 COsMonitor::Make({a_mode, a_filter, a_callback, a_context, a_runsButtonPrograms,
@@ -44,8 +46,8 @@ COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
     }
     if (isPlain && a_deviceConfig != nullptr && a_deviceFileName != nullptr &&
         a_friendlyName != nullptr) {
-        Forward(m_impl, &COsUsbImpl::PnpAnnounce, *a_deviceConfig, a_deviceFileName, a_friendlyName,
-                a_serialNumber);
+        Forward(m_pnpEntry, &OsUsbPnpEntry::Announce, *a_deviceConfig, a_deviceFileName,
+                a_friendlyName, a_serialNumber);
     }
 }
 
@@ -161,19 +163,20 @@ int COsUsb::IsLocked() { return Forward(m_impl, &COsUsbImpl::IsLocked); }
 
 EOSSTS COsUsb::PnpAdd(const char* a_entry)
 {
-    return ForwardOr(OS_STS_BUSY, m_impl, &COsUsbImpl::PnpAdd, a_entry);
+    return ForwardOr(OS_STS_BUSY, m_pnpEntry, &OsUsbPnpEntry::Add, a_entry);
 }
 
-void COsUsb::PnpRemove() { Forward(m_impl, &COsUsbImpl::PnpRemove); }
+void COsUsb::PnpRemove() { Forward(m_pnpEntry, &OsUsbPnpEntry::Remove); }
 
 EOSSTS COsUsb::PnpGetSerialNumbers(char* a_buffer, unsigned a_size)
 {
-    return Forward(m_impl, &COsUsbImpl::PnpGetSerialNumbers, a_buffer, a_size);
+    return Forward(m_pnpEntry, &OsUsbPnpEntry::GetSerialNumbers, a_buffer, a_size);
 }
 
 EOSSTS COsUsb::IsResourceAvailable(const char* a_deviceFileName)
 {
-    return ForwardOr(OS_STS_BUSY, m_impl, &COsUsbImpl::IsResourceAvailable, a_deviceFileName);
+    return ForwardOr(OS_STS_BUSY, m_pnpEntry, &OsUsbPnpEntry::IsResourceAvailable,
+                     a_deviceFileName);
 }
 
 void COsUsb::GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int a_id)

@@ -20,6 +20,7 @@ class COsFile;
 class COsThread;
 class COsUsb;
 class COsUsbImpl;
+class OsUsbPnpEntry;
 
 // Stands for a pipe of a device library that simulates its scanner.
 using OsSimulationCallback = EOSSTS (*)(EOSUSBIOCTL a_code, unsigned long a_reserved, void* a_in,
@@ -61,7 +62,8 @@ public:
     EOSSTS OpenAndLock(OsUsbOpen* a_request, bool a_locks);
     void Close(bool a_isDisconnected, const char* a_file, long a_line);
 
-    // A time-out of 0 is that of the pipe.
+    // One transfer at a time on each pipe; several pipes can be used by several threads at once. A
+    // time-out of 0 is that of the pipe.
     EOSSTS Ioctl(EOSUSBIOCTL a_code, unsigned char* a_command, unsigned a_commandSize,
                  unsigned char* a_data, unsigned a_dataSize, unsigned* a_transferred,
                  unsigned a_milliseconds);
@@ -71,6 +73,9 @@ public:
                             void* a_context);
 
     // Between processes. Locks count. a_milliseconds: -1 waits as long as the scanner is there.
+    // When the scanner goes, who listens for buttons keeps his lock, and who doesn't loses it: ask
+    // IsLocked before you lock again. Without a lock, buttons on the cable are only heard while
+    // nobody else has the scanner.
     EOSSTS Lock(int a_milliseconds);
     EOSSTS Unlock();
     int IsLocked();
@@ -166,6 +171,6 @@ private:
     // Each mode has what it needs.
     std::unique_ptr<COsUsbImpl> m_impl;    // drives one scanner
     std::unique_ptr<COsMonitor> m_monitor; // knows of all of them
-    [[maybe_unused]] void* m_spare = nullptr;
+    std::unique_ptr<OsUsbPnpEntry> m_pnpEntry;
 };
 static_assert(sizeof(COsUsb) == 3 * sizeof(void*)); // as other programs know it

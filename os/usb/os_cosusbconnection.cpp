@@ -89,11 +89,13 @@ void COsUsbImpl::OnAttach(openusb_devid_t a_devid)
 // a_keepsLock: for the request that brought us here.
 EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
 {
+    unsigned opening = 0;
     {
         const OsGuard guard(m_lock);
         if (m_isClosing || !m_isOpen || m_isConnected) {
             return m_isConnected ? OS_STS_SUCCESS : OS_STS_DISCONNECTED;
         }
+        opening = m_opening;
         OS_LOG_ERROR("!!! Device has been added...");
         EOSSTS status = Open(true);
         for (int waited = 0; status == OS_STS_BUSY && !IsNetwork() && waited < 5000 && !m_isClosing;
@@ -110,6 +112,9 @@ EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
     const OsGuard guard(m_lock);
     if (!m_isConnected) {
         return OS_STS_DISCONNECTED;
+    }
+    if (opening != m_opening) {
+        return told; // he has opened it anew himself
     }
     if (told != OS_STS_SUCCESS) {
         Disconnect();
@@ -171,14 +176,23 @@ EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
     if (m_isNetwork && !m_isConnected) {
         std::ignore = Reconnect(true); // the read tells what is wrong
     }
+    const bool isGuest = !m_isNetwork && m_lockCount == 0;
+    if (isGuest && !MayListen()) {
+        return OS_STS_SUCCESS;
+    }
     EOSSTS status = OS_STS_DISCONNECTED;
     const OsUsbPort* port = nullptr;
     {
         const Use use(*this);
         port = use.port.get();
         if (port != nullptr) {
-            status = use.port->Read(OS_USBPIPE_INTERRUPT, a_data, a_size, a_read, 0, false);
+            status = use.port->Read(OS_USBPIPE_INTERRUPT, a_data, a_size, a_read,
+                                    isGuest ? ms_look : 0, false);
         }
+    }
+    const bool hasPaused = status == OS_STS_TIMEOUT || status == OS_STS_CANCELLED;
+    if (hasPaused && !m_isNetwork && port == Port().get()) {
+        return OS_STS_SUCCESS; // for another look, or since the interface was released
     }
     if (status == OS_STS_DISCONNECTED) {
         OnLost(port);

@@ -174,6 +174,8 @@ void COsUsbImpl::Select(const OsUsbFind& a_device)
     m_hasInfo = true;
     m_isConnected = a_device.eosusbconnection == OS_USBCONNECTION_CONNECTED;
     m_isNetwork = IsNetwork();
+    m_wire = a_device.eosusbwire;
+    m_speed = a_device.speed;
     // As the search has it, in every process: the scanner itself may tell another number later.
     char ids[9];
     snprintf(ids, sizeof ids, "%04x%04x", a_device.vid & 0xFFFF, a_device.pid & 0xFFFF);
@@ -252,6 +254,7 @@ void COsUsbImpl::Disconnect()
     if (port != nullptr) {
         port->End();
     }
+    m_hasScannerLock = false; // it ends with the connection
     m_isReady = false;
     m_isConnected = false;
 }
@@ -290,11 +293,14 @@ EOSSTS COsUsbImpl::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
     return OS_STS_SUCCESS;
 }
 
+// Without T, as all that only asks: who looks for the scanner may hold it for long.
 const char* COsUsbImpl::GetWire()
 {
-    const OsGuard guard(m_lock);
+    OsUsbFind device = {};
+    device.eosusbwire = static_cast<EOSUSBWIRE>(m_wire.load());
+    device.speed = m_speed;
     const std::shared_ptr<OsUsbPort> port = Port();
-    return m_hasInfo ? WireName(m_info.device, port == nullptr ? 0 : port->IsSecure()) : "WIRE-???";
+    return m_hasInfo ? WireName(device, port == nullptr ? 0 : port->IsSecure()) : "WIRE-???";
 }
 
 const char* COsUsbImpl::WireName(const OsUsbFind& a_device, int a_tls)

@@ -1,15 +1,19 @@
 // COsUsbImpl: the transport behind a COsUsb, which drives one scanner.
 //
-//  thread                                   may wait for          calls the client
-//  C  callers: Lock, Open, Ioctl, Close     T, transfers          connection changes (T released)
-//  I  the interrupt thread                  its read, T           events, connection changes
-//  H  the USB library: devices come and go  T                     connection changes (T released)
-//  F  the watch of the scanner list         T                     connection changes (T released)
+//  thread                                   may wait for         calls the client
+//  C  callers: Lock, Open, Ioctl, Close     T, transfers         connection changes (T let go)
+//  I  the interrupt thread                  its read, T          events, connection changes
+//  H  the USB library: devices come and go  T, transfers         connection changes (T let go)
+//  F  the watch of the scanner list         T, the list          connection changes (T let go)
+//  E  the USB library: ends of transfers    nothing              never
 //
 //  T  m_lock: the record of the scanner, its opening and closing, and the lock between processes
+//  order: the client's own locks > T > lists, port, callbacks > log
 //
-// What every thread has to see at once is atomic and written before T is taken. Waits under T let
-// it go meanwhile. Transfers don't take it: each holds the port, and counts as running.
+// What every thread has to see at once is atomic and written before T is taken: whoever finds the
+// scanner gone says so there, and waits under T, which let it go meanwhile, look at it. Transfers
+// don't take T: each holds the port, and counts as running; a close waits for them. No thread is
+// joined under T.
 
 #pragma once
 
@@ -22,13 +26,13 @@
 #include "os/usb/os_scannerlock.h"
 #include "os/usb/os_usbdescriptors.h"
 #include "os/usb/os_usbinterrupt.h"
-#include "os/usb/os_usbpnpentry.h"
 #include "os/usb/os_usbport.h"
 #include "os/usb/os_usbprobe.h"
 
 class COsUsbImpl final : public OsUsbEvents {
 public:
     static constexpr const char* ms_missing = "m_posusbimpl is null...";
+    static constexpr int ms_look = 250; // ms, between two looks whether others want the scanner
 
     // a_followsList: the scanner is one that the scanner service has found, and may move.
     COsUsbImpl(COsUsb* a_owner, bool a_skipsClose, bool a_followsList)
@@ -65,21 +69,6 @@ public:
     EOSSTS DeviceIsReady();
     void SetSessionEndFlag() { m_isSessionEnd = true; }
     void SetDisconnectWontUnlock(bool a_keepsLock) { m_keepsLock = a_keepsLock; }
-    void PnpAnnounce(const COsResource& a_deviceConfig, const char* a_deviceFileName,
-                     const char* a_friendlyName, const char* a_serialNumber)
-    {
-        m_pnpEntry.Announce(a_deviceConfig, a_deviceFileName, a_friendlyName, a_serialNumber);
-    }
-    EOSSTS PnpAdd(const char* a_entry) { return m_pnpEntry.Add(a_entry); }
-    void PnpRemove() { m_pnpEntry.Remove(); }
-    EOSSTS PnpGetSerialNumbers(char* a_buffer, unsigned a_size)
-    {
-        return m_pnpEntry.GetSerialNumbers(a_buffer, a_size);
-    }
-    EOSSTS IsResourceAvailable(const char* a_name)
-    {
-        return m_pnpEntry.IsResourceAvailable(a_name);
-    }
     const char* GetWire(); // of the current scanner
     static const char* WireName(const OsUsbFind& a_device, int a_tls);
     EOSSTS GnuGetInfo(uint64_t a_devid, OsUsbInfo* a_info);
@@ -99,6 +88,7 @@ private:
     struct PipeSettings {
         std::atomic<unsigned> timeout = OsUsbPort::ms_timeout;
         std::atomic<uint64_t> retry = 0; // low half: attempts in the network
+        std::atomic<unsigned> rest = 0;  // the connection that has the rest of what was read
     };
     class Use; // of the port, by a transfer
 
@@ -122,8 +112,8 @@ private:
     void Listen() OS_REQUIRES(m_lock);
     void StopListening() OS_EXCLUDES(m_lock);
     EOSSTS LockForOpen(bool a_isAgain) OS_REQUIRES(m_lock);
-    bool LocksItself() const OS_REQUIRES(m_lock);
     void Disconnect() OS_REQUIRES(m_lock);
+    void ForgetRests();
     std::shared_ptr<OsUsbPort> Port();
     void SetPort(std::shared_ptr<OsUsbPort> a_port);
 
@@ -135,6 +125,8 @@ private:
     EOSSTS ClaimScanner(OsUsbPort& a_port) OS_REQUIRES(m_lock);
     EOSSTS ClaimAgain();
     EOSSTS LockFile(int a_milliseconds) OS_REQUIRES(m_lock);
+    std::string LockPath() const OS_REQUIRES(m_lock);
+    bool MayListen();
     void MarkLock() OS_REQUIRES(m_lock);
 
     // Coming and going.
@@ -176,6 +168,7 @@ private:
     const bool m_followsList;
     std::array<PipeSettings, OS_USBPIPE_LAST> m_settings;
 
+    std::atomic<bool> m_hasInfo = false;     // written under T
     std::atomic<bool> m_isOpen = false;      // also while the scanner is away
     std::atomic<bool> m_isConnected = false; // written under T
     std::atomic<bool> m_isLost = false;      // somebody knows, and waits for T to say so
@@ -186,7 +179,10 @@ private:
     std::atomic<bool> m_isSimulation = false;
     std::atomic<bool> m_isNetwork = false;
     std::atomic<bool> m_isClaiming = false; // the scanner is being asked, which may take a while
+    std::atomic<int> m_lockCount = 0;       // written under T
     std::atomic<unsigned> m_maxChunk = 0;
+    std::atomic<int> m_wire = OS_USBWIRE_UNDEFINED;
+    std::atomic<EOSUSBVERSION> m_speed = {};
     std::atomic<openusb_devid_t> m_devid = 0; // of the scanner that is open; 0: it was pulled
 
     OsMutex m_lock;
@@ -194,18 +190,17 @@ private:
     std::unique_ptr<COpenUsb> m_usb; // from Init to the end
     std::unique_ptr<OsUsbProbeVariant> m_probe OS_GUARDED_BY(m_lock);
     bool m_isRegistered OS_GUARDED_BY(m_lock) = false;
-    bool m_hasInfo OS_GUARDED_BY(m_lock) = false;
     OsUsbInfo m_info OS_GUARDED_BY(m_lock); // the current scanner
     std::string m_lockName OS_GUARDED_BY(m_lock);
     OsUsbOpen m_request OS_GUARDED_BY(m_lock) = {};
     OsUsbPipes m_pipes OS_GUARDED_BY(m_lock) = {};
     bool m_isOpening OS_GUARDED_BY(m_lock) = false;
+    unsigned m_opening OS_GUARDED_BY(m_lock) = 0; // its number: each client's gets another
     bool m_isListening OS_GUARDED_BY(m_lock) = false;
 
     COsFile m_lockFile OS_GUARDED_BY(m_lock);
     COsFile m_lockMark OS_GUARDED_BY(m_lock); // shows the lock to people who debug
     bool m_isLockDisabled OS_GUARDED_BY(m_lock) = false;
-    int m_lockCount OS_GUARDED_BY(m_lock) = 0;
     bool m_isLockOwed OS_GUARDED_BY(m_lock) = false; // the list took it from a client who listens
     OsScannerLock m_scannerLock; // of a scanner that gives one itself; taken under T
     bool m_hasScannerLock OS_GUARDED_BY(m_lock) = false;
@@ -213,13 +208,12 @@ private:
     OsMutex m_portLock; // guards what follows; never held for long
     OsCondition m_idle;
     std::shared_ptr<OsUsbPort> m_port OS_GUARDED_BY(m_portLock);
+    unsigned m_connection OS_GUARDED_BY(m_portLock) = 0; // its number: each port gets another
     int m_running OS_GUARDED_BY(m_portLock) = 0;
 
     OsMutex m_callbackLock;
     std::array<std::array<Callback, OS_USBCALLBACK_LAST>, OS_USBPIPE_LAST + 1>
         m_callbacks OS_GUARDED_BY(m_callbackLock);
-
-    OsUsbPnpEntry m_pnpEntry; // has a lock of its own
 
     // Their threads use all of the above, and are stopped before it goes.
     OsUsbInterrupt m_interrupt{*this};
@@ -233,6 +227,7 @@ public:
     {
         const OsGuard guard(m_usb.m_portLock);
         port = m_usb.m_port;
+        connection = m_usb.m_connection;
         m_usb.m_running++;
     }
     ~Use()
@@ -246,6 +241,7 @@ public:
     Use& operator=(const Use&) = delete;
 
     std::shared_ptr<OsUsbPort> port;
+    unsigned connection = 0;
 
 private:
     COsUsbImpl& m_usb;

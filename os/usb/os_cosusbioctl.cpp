@@ -39,6 +39,7 @@ EOSSTS COsUsbImpl::Ioctl(const Request& a_request, unsigned* a_transferred)
     }
     if (!m_isConnected && !isCancel) {
         OS_LOG_ERROR("usb>>> device is offline...");
+        m_settings[a_request.row.pipe].rest = 0; // he hears of it here
         return OS_STS_DISCONNECTED;
     }
     const OsUsbAction action = a_request.row.action;
@@ -101,15 +102,17 @@ EOSSTS COsUsbImpl::Act(const Request& a_request, unsigned* a_transferred)
     return Refuse("Unrecognized a_eosusbioctl", a_request.row.code);
 }
 
-// In the network a device library may want more attempts, each on a new connection; or none.
+// In the network a device library may want more attempts, each on a new connection; or none. The
+// rest of a page doesn't come over another one.
 EOSSTS COsUsbImpl::TransferOrRetry(const Request& a_request, unsigned* a_transferred)
 {
     const auto attempts = static_cast<int32_t>(m_settings[a_request.row.pipe].retry.load());
     if (m_isNetwork && attempts < 0) {
         return OS_STS_SUCCESS;
     }
+    const bool isRest = m_settings[a_request.row.pipe].rest != 0;
     EOSSTS status = Transfer(a_request, a_transferred);
-    for (int i = 2; m_isNetwork && status == OS_STS_DISCONNECTED && i <= attempts; ++i) {
+    for (int i = 2; m_isNetwork && !isRest && status == OS_STS_DISCONNECTED && i <= attempts; ++i) {
         OS_LOG_DEBUG("usb>>> attempt %d of %d", i, attempts);
         if (Reconnect(true) == OS_STS_SUCCESS) {
             status = Transfer(a_request, a_transferred);
@@ -147,7 +150,9 @@ EOSSTS COsUsbImpl::Transfer(const Request& a_request, unsigned* a_transferred)
     const OsUsbPort* port = nullptr;
     {
         const Use use(*this);
-        port = use.port.get();
+        std::atomic<unsigned>& rest = m_settings[pipe].rest;
+        const unsigned connection = rest.exchange(0);
+        port = connection == 0 || connection == use.connection ? use.port.get() : nullptr;
         if (port != nullptr) {
             status =
                 isControl
@@ -157,6 +162,7 @@ EOSSTS COsUsbImpl::Transfer(const Request& a_request, unsigned* a_transferred)
                                       timeout)
                     : use.port->Read(pipe, a_request.data, a_request.dataSize, a_transferred,
                                      timeout, a_request.row.action == OsUsbAction::READVARIABLE);
+            rest = port->HasRest(pipe) ? use.connection : 0;
         }
     }
     if (status == OS_STS_SUCCESS) {
@@ -170,8 +176,8 @@ EOSSTS COsUsbImpl::Transfer(const Request& a_request, unsigned* a_transferred)
     if (status == OS_STS_CANCELLED && !m_isClosing && !m_isConnected) {
         status = OS_STS_DISCONNECTED; // the end of the connection has cancelled it
     }
-    if (status == OS_STS_CANCELLED) {
-        *a_transferred = 0;
+    if (status == OS_STS_CANCELLED && !m_isNetwork) {
+        *a_transferred = 0; // in the network the next read goes on behind what has come
     } else if (status == OS_STS_DISCONNECTED && port != nullptr) {
         OnLost(port);
     }
@@ -210,7 +216,6 @@ int COsUsbImpl::SetPipeTimeout(EOSUSBPIPE a_pipe, int a_milliseconds)
     if (!OsUsbIsPipe(a_pipe)) {
         return 0;
     }
-    const OsGuard guard(m_lock);
     if (!m_hasInfo) {
         OS_LOG_ERROR("usb>>> COsUsbImpl::SetTimeout: must call init first...");
         return 0;
@@ -327,6 +332,13 @@ EOSSTS COsUsbImpl::Reset(const Request& a_request)
         static_cast<OsUsbCable&>(*use.port).ResetInterface();
     }
     return OS_STS_SUCCESS;
+}
+
+void COsUsbImpl::ForgetRests()
+{
+    for (PipeSettings& pipe : m_settings) {
+        pipe.rest = 0;
+    }
 }
 
 unsigned COsUsbImpl::DefaultTimeout(EOSUSBPIPE a_pipe)

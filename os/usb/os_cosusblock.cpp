@@ -4,12 +4,14 @@
 #include <algorithm>
 
 #include "os/config/os_coscfg.h"
+#include "os/device/os_devicebusy.h"
 #include "os/file/os_tidy.h"
 #include "os/usb/os_cosusbimpl.h"
+#include "os/usb/os_usbcable.h"
 
-static std::string PathIn(const std::string& a_folder, const std::string& a_name)
+std::string COsUsbImpl::LockPath() const
 {
-    return a_folder + "/" + a_name;
+    return COsCfg::GetText(OS_CFGTAG_DEVICE_DIRECTORY_LEGACY) + ("/" + m_lockName);
 }
 
 EOSSTS COsUsbImpl::Lock(int a_milliseconds)
@@ -34,18 +36,17 @@ EOSSTS COsUsbImpl::Unlock()
 
 int COsUsbImpl::IsLocked()
 {
-    const OsGuard guard(m_lock);
-    OS_LOG_DEBUG("ResourceUnlock: device lock test (ref=%d)...", m_lockCount);
-    return m_hasInfo ? m_lockCount : 0;
+    const int count = m_lockCount;
+    OS_LOG_DEBUG("ResourceUnlock: device lock test (ref=%d)...", count);
+    return count;
 }
 
 // Waits, with T let go, as long as the scanner is there.
 EOSSTS COsUsbImpl::LockFile(int a_milliseconds)
 {
     if (!m_lockFile.IsOpen()) {
-        const std::string folder = COsCfg::GetText(OS_CFGTAG_DEVICE_DIRECTORY_LEGACY);
-        const std::string path = PathIn(folder, m_lockName);
-        OsNeedFolder(folder);
+        const std::string path = LockPath();
+        OsNeedFolder(COsCfg::GetText(OS_CFGTAG_DEVICE_DIRECTORY_LEGACY));
         const EOSSTS status = m_lockFile.Open(path.c_str(), OS_FILEOPEN_ALWAYS,
                                               OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
         if (status != OS_STS_SUCCESS) {
@@ -56,6 +57,7 @@ EOSSTS COsUsbImpl::LockFile(int a_milliseconds)
             m_isLockDisabled = true;
             return OS_STS_FAILED;
         }
+        m_lockFile.KeepFromForks();
     }
     const int interval =
         std::max(static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_DEVICE_LOCK_INTERVAL, 250)), 10);
@@ -85,7 +87,7 @@ void COsUsbImpl::MarkLock()
     if (folder.find("device") != std::string::npos) {
         folder += "/..";
     }
-    std::ignore = m_lockMark.Open(PathIn(folder, m_lockName).c_str(), OS_FILEOPEN_TEMPORARY,
+    std::ignore = m_lockMark.Open((folder + "/" + m_lockName).c_str(), OS_FILEOPEN_TEMPORARY,
                                   OS_FILEACCESS_WRITE, OS_FILESHARE_NONE);
 }
 
@@ -103,7 +105,7 @@ EOSSTS COsUsbImpl::DeviceLock(int a_milliseconds)
         return status;
     }
     m_lockCount++;
-    OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: device locked (ref=%d)...%s", m_lockCount,
+    OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: device locked (ref=%d)...%s", m_lockCount.load(),
                  m_lockName.c_str());
     if (m_lockCount == 1) {
         MarkLock();
@@ -133,6 +135,26 @@ EOSSTS COsUsbImpl::ClaimScanner(OsUsbPort& a_port)
     return status;
 }
 
+// Buttons are worth hearing while nobody else wants the scanner. Who does has taken the lock file,
+// and waits for the interface.
+bool COsUsbImpl::MayListen()
+{
+    const OsGuard guard(m_lock);
+    const std::shared_ptr<OsUsbPort> port = Port();
+    if (port == nullptr || m_lockCount > 0 || m_request.nolock || m_isLockDisabled) {
+        return true;
+    }
+    const bool isWanted = OsUsbIsLocked(LockPath());
+    if (!isWanted && static_cast<OsUsbCable&>(*port).ClaimOnce() == OPENUSB_SUCCESS) {
+        return true;
+    }
+    if (isWanted) {
+        std::ignore = port->Release(); // says so itself
+    }
+    Sleep(ms_look);
+    return false;
+}
+
 // In the network an unlock closes the pipes. Who sends something all the same locks again.
 EOSSTS COsUsbImpl::ClaimAgain()
 {
@@ -143,7 +165,7 @@ EOSSTS COsUsbImpl::ClaimAgain()
 EOSSTS COsUsbImpl::DeviceUnlock(bool a_isForced)
 {
     OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceUnlock: device unlocked (ref=%d, force=%d)...",
-                 m_lockCount, a_isForced);
+                 m_lockCount.load(), a_isForced);
     if (!a_isForced && m_lockCount != 1) {
         m_lockCount -= m_lockCount > 1 ? 1 : 0;
         return OS_STS_SUCCESS;
@@ -152,14 +174,12 @@ EOSSTS COsUsbImpl::DeviceUnlock(bool a_isForced)
     EOSSTS status = OS_STS_SUCCESS;
     const std::shared_ptr<OsUsbPort> port = Port(); // none: who has gone isn't told
     if (port != nullptr) {
+        ForgetRests();
         if (m_hasScannerLock) {
             status = m_scannerLock.GiveBack(*port, m_info.device.eosusbwire);
         }
-        // Releasing the interface would end the read that waits for an event.
-        if (IsNetwork() || !m_interrupt.IsReading()) {
-            const EOSSTS released = port->Release();
-            status = status == OS_STS_SUCCESS ? released : status;
-        }
+        const EOSSTS released = port->Release();
+        status = status == OS_STS_SUCCESS ? released : status;
     }
     m_hasScannerLock = false;
     if (m_lockFile.IsOpen()) {

@@ -66,6 +66,8 @@ EOSSTS COsUsbImpl::TakeRequest(OsUsbOpen* a_request)
     }
     m_request = *a_request;
     m_request.pvHandle = nullptr; // the caller's
+    m_opening++;
+    ForgetRests();
     ChoosePipes();
     return OS_STS_SUCCESS;
 }
@@ -103,22 +105,10 @@ void COsUsbImpl::ChoosePipes()
     }
 }
 
-// A scanner that gives a lock itself has to be open for it.
-bool COsUsbImpl::LocksItself() const
-{
-    for (const OsUsbPipeEntry& entry : m_request.pipes) {
-        if (entry.eosusbpipe == OS_USBPIPE_LOCKIN || entry.eosusbpipe == OS_USBPIPE_LOCKOUT) {
-            return true;
-        }
-    }
-    return false;
-}
-
-// Another process may be about to finish. A scanner that gives its lock itself was asked often
-// enough.
+// Another process may be about to finish. A scanner in the network was asked often enough.
 EOSSTS COsUsbImpl::LockForOpen(bool a_isAgain)
 {
-    const bool isPatient = !a_isAgain && !IsNetwork() && !LocksItself();
+    const bool isPatient = !a_isAgain && !IsNetwork();
     if (m_request.nolock) {
         return OS_STS_SUCCESS;
     }
@@ -145,7 +135,9 @@ EOSSTS COsUsbImpl::Open(bool a_isAgain)
 EOSSTS COsUsbImpl::OpenOnce(bool a_isAgain)
 {
     m_isLost = false;
-    const bool locksFirst = !IsNetwork() && !LocksItself();
+    // On the cable the lock file comes first: who listens for buttons looks at it, and gives up the
+    // interface.
+    const bool locksFirst = !IsNetwork();
     EOSSTS status = locksFirst ? LockForOpen(a_isAgain) : OS_STS_SUCCESS;
     if (status != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("usb>>> unable to acquire device lock...<%d>", status);
@@ -156,6 +148,8 @@ EOSSTS COsUsbImpl::OpenOnce(bool a_isAgain)
     }
     if (status == OS_STS_SUCCESS && !locksFirst) {
         status = LockForOpen(a_isAgain);
+    } else if (status == OS_STS_SUCCESS && !m_isSimulation && m_lockCount > 0) {
+        status = ClaimScanner(*Port());
     }
     m_isConnected = status == OS_STS_SUCCESS;
     if (status == OS_STS_SUCCESS) {
@@ -202,6 +196,7 @@ EOSSTS COsUsbImpl::OpenCable()
     auto port = std::make_shared<OsUsbCable>(*m_usb);
     status = port->Open(m_request, isLimited ? 16384 : 0, &m_info, &m_pipes);
     if (status == OS_STS_SUCCESS) {
+        m_speed = m_info.device.speed;
         SetPort(std::move(port));
     }
     return status;
@@ -261,6 +256,7 @@ void COsUsbImpl::SetPort(std::shared_ptr<OsUsbPort> a_port)
 {
     const OsGuard guard(m_portLock);
     m_port = std::move(a_port);
+    m_connection++;
 }
 
 bool COsUsbImpl::IsNetwork() const

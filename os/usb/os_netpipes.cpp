@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "os/base/os_bytes.h"
@@ -35,6 +36,10 @@ EOSSTS OsNetPipes::Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, uns
                      "one)...data=%u caller=%u",
                      link->rest, a_size);
     }
+    *a_read = static_cast<unsigned>(std::min<size_t>(link->begun.size(), wanted));
+    std::copy_n(link->begun.begin(), *a_read, a_data);
+    link->begun.erase(link->begun.begin(), link->begun.begin() + *a_read);
+    link->rest -= *a_read;
     while (status == OS_STS_SUCCESS && *a_read < wanted) {
         unsigned got = 0;
         status = link->socket.Read(a_data + *a_read, wanted - *a_read, &got, a_milliseconds, 0,
@@ -46,10 +51,18 @@ EOSSTS OsNetPipes::Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, uns
             break;
         }
     }
+    m_hasRest[a_pipe] = link->rest > 0;
     if (status == OS_STS_SUCCESS) {
         return status;
     }
-    return link->WasCancelled() && !m_isEnding ? OS_STS_CANCELLED : Lost(a_pipe, link, status);
+    if (!link->WasCancelled() || m_isEnding) {
+        return Lost(a_pipe, link, status);
+    }
+    if (a_pipe == OS_USBPIPE_INTERRUPT) { // nobody hears of half an event
+        link->begun.insert(link->begun.begin(), a_data, a_data + *a_read);
+        link->rest += std::exchange(*a_read, 0);
+    }
+    return OS_STS_CANCELLED;
 }
 
 // For who looks for bytes that are missing. a_rest: so many of the frame are still to come.
@@ -129,6 +142,7 @@ EOSSTS OsNetPipes::Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_si
 EOSSTS OsNetPipes::Lost(EOSUSBPIPE a_pipe, const std::shared_ptr<Link>& a_link, EOSSTS a_status)
 {
     OS_LOG_DEBUG("usb>>> eosusbpipe %d failed...%d", a_pipe, a_status);
+    m_hasRest[a_pipe] = false;
     if (a_link == nullptr && m_isClaimed) {
         OS_LOG_ERROR("apossocket[%d] is null...", a_pipe);
         return OS_STS_FAILED; // this scanner has no such pipe

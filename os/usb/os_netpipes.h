@@ -22,13 +22,15 @@ public:
     }
     ~OsNetPipes() override { Drop(false); }
 
-    // A read gives the rest of the last frame, or of a new one what there is room for.
+    // A read gives the rest of the last frame, or of a new one what there is room for. An event
+    // whose reading was cancelled comes once more from its beginning.
     EOSSTS Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
                 unsigned a_milliseconds, bool a_isVariable) override;
     EOSSTS Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size, unsigned* a_written,
                  unsigned a_milliseconds) override;
     EOSSTS Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_moved,
                    unsigned a_milliseconds) override;
+    bool HasRest(EOSUSBPIPE a_pipe) const override { return m_hasRest[a_pipe]; }
     void Cancel(EOSUSBPIPE a_pipe) override; // a read
     void End() override;
     bool HasPipe(EOSUSBPIPE a_pipe) const override { return m_pipes[a_pipe].eosusbpipe != 0; }
@@ -71,6 +73,7 @@ private:
     std::atomic<bool> m_isClaimed = false;
     std::atomic<bool> m_isReleased = false; // not lost
     std::atomic<Said> m_said = Said::NOTHING;
+    std::array<bool, OS_USBPIPE_LAST> m_hasRest = {}; // each of its pipe's reader
 
     mutable OsMutex m_lock; // never held while a link is used
     std::array<std::shared_ptr<Link>, OS_USBPIPE_LAST> m_links OS_GUARDED_BY(m_lock);

@@ -21,6 +21,7 @@ public:
                          path.c_str());
             return OS_STS_SUCCESS; // without it others may disturb us, no more
         }
+        m_file.KeepFromForks();
         const long timeout = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_PING_LOCK_TIMEOUT, 1000) * 10;
         const EOSSTS status =
             m_file.Lock(0, 1, static_cast<int>(timeout), "devicelock.ping", true, false);

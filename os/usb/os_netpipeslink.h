@@ -3,6 +3,7 @@
 #pragma once
 
 #include <utility>
+#include <vector>
 
 #include "os/usb/os_netpipes.h"
 
@@ -35,6 +36,7 @@ struct OsNetPipes::Link {
     uint8_t header[16];
     unsigned headerRead = 0;
     uint32_t rest = 0;
+    std::vector<uint8_t> begun; // of the rest, what was read already
 
     OsMutex lock;
     bool isCancelled OS_GUARDED_BY(lock) = false;

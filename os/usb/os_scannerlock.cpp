@@ -61,14 +61,24 @@ EOSSTS Send(OsUsbPort& a_port, const std::string& a_task)
                         static_cast<unsigned>(a_task.size()), &written, 0);
 }
 
-EOSSTS Receive(OsUsbPort& a_port, std::string* a_reply)
+// A scanner on the cable may fill its answer up with zeros. Who has room for more waits for more,
+// so a_size is what it fills; a longer answer comes in parts.
+EOSSTS Receive(OsUsbPort& a_port, unsigned a_size, std::string* a_reply)
 {
-    char reply[4096];
-    unsigned read = 0;
+    constexpr size_t most = 16'384;
     const long timeout = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ, 10'000);
-    const EOSSTS status = a_port.Read(OS_USBPIPE_LOCKIN, reinterpret_cast<uint8_t*>(reply),
-                                      sizeof reply, &read, static_cast<unsigned>(timeout), false);
-    a_reply->assign(reply, strnlen(reply, read));
+    EOSSTS status = OS_STS_SUCCESS;
+    bool isFull = true;
+    a_reply->clear();
+    while (status == OS_STS_SUCCESS && isFull && a_reply->size() < most &&
+           a_reply->find("</task>") == a_reply->npos) {
+        std::string part(a_size, '\0');
+        unsigned read = 0;
+        status = a_port.Read(OS_USBPIPE_LOCKIN, reinterpret_cast<uint8_t*>(part.data()), a_size,
+                             &read, static_cast<unsigned>(timeout), false);
+        isFull = strlen(part.c_str()) == a_size;
+        a_reply->append(part.c_str());
+    }
     OS_LOG_DEBUG("usb>>> %s", a_reply->c_str());
     return status;
 }
@@ -146,7 +156,9 @@ EOSSTS OsScannerLock::Ask(OsUsbPort& a_port, EOSUSBWIRE a_wire, std::string* a_r
         return OS_STS_SUCCESS;
     }
     const EOSSTS status = Send(a_port, Task(++m_lastTask));
-    return status == OS_STS_SUCCESS ? Receive(a_port, a_reply) : status;
+    return status == OS_STS_SUCCESS
+               ? Receive(a_port, a_wire == OS_USBWIRE_USB ? 1024 : 4096, a_reply)
+               : status;
 }
 
 // OS_STS_DEVICEBUSY and OS_STS_STARTING: it may be asked again.
@@ -250,7 +262,7 @@ EOSSTS OsScannerLock::GiveBack(OsUsbPort& a_port, EOSUSBWIRE a_wire)
     EOSSTS status = Send(a_port, Text(writer));
     if (status == OS_STS_SUCCESS && m_isNormal) {
         std::string ignored; // whatever it says: the lock is no longer ours
-        status = Receive(a_port, &ignored);
+        status = Receive(a_port, a_wire == OS_USBWIRE_USB ? 512 : 4096, &ignored);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceUnlock: failed to unlock the scanner...%d", status);

@@ -139,7 +139,7 @@ EOSSTS OsUsbCable::Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, uns
         unsigned moved = 0;
         const EOSSTS status = MoveChunk(pipe, a_data + *a_moved, chunk, &moved, a_milliseconds);
         *a_moved += moved;
-        if (status != OS_STS_SUCCESS || moved < chunk || *a_moved == a_size) {
+        if (status != OS_STS_SUCCESS || moved < chunk || *a_moved >= a_size) {
             return status;
         }
     }

@@ -32,6 +32,7 @@ public:
     bool HasPipe(EOSUSBPIPE a_pipe) const override { return m_pipes[a_pipe].endpoint != 0; }
 
     EOSSTS Claim() override; // the interface
+    int32_t ClaimOnce();     // doesn't wait for it; gives what the USB library says
     EOSSTS Release() override;
     void ResetInterface(); // as if the device had been plugged in again
 
@@ -47,6 +48,7 @@ private:
     };
     class Flight;
 
+    bool IsClaimed() const;
     EOSSTS CheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t a_devid,
                             usb_config_desc* a_configuration) const;
     EOSSTS OpenDevice(openusb_devid_t a_devid);

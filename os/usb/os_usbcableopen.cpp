@@ -21,6 +21,13 @@ static int32_t Insist(int32_t a_obstacle, long a_milliseconds, Call a_call)
     return result;
 }
 
+static EOSSTS Judge(const COpenUsb& a_usb, const char* a_what, int32_t a_result)
+{
+    const EOSSTS status =
+        a_result == OPENUSB_SUCCESS ? OS_STS_SUCCESS : OsUsbFailed(a_usb, a_what, a_result);
+    return a_result == OPENUSB_BUSY ? OS_STS_BUSY : status; // somebody else has it
+}
+
 // Who had the scanner before us may have been killed: he loses his lock before his interface.
 constexpr long s_oldOwner = 1000; // ms
 
@@ -124,25 +131,29 @@ EOSSTS OsUsbCable::Configure(const OsUsbOpen& a_request)
     result = Insist(OPENUSB_BUSY, s_oldOwner, [&] {
         return m_usb.openusb_set_configuration(m_device, a_request.configuration);
     });
-    return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
-                                     : OsUsbFailed(m_usb, "openusb_set_configuration", result);
+    return Judge(m_usb, "openusb_set_configuration", result);
 }
 
 EOSSTS OsUsbCable::Claim()
 {
-    if (m_usb.openusb_is_interface_claimed(m_device, m_interface) == 1) {
-        return OS_STS_SUCCESS;
-    }
-    const int32_t result = Insist(OPENUSB_BUSY, s_oldOwner, [&] {
-        return m_usb.openusb_claim_interface(m_device, m_interface, 0);
-    });
-    return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
-                                     : OsUsbFailed(m_usb, "openusb_claim_interface", result);
+    const int32_t result = Insist(OPENUSB_BUSY, s_oldOwner, [&] { return ClaimOnce(); });
+    return Judge(m_usb, "openusb_claim_interface", result);
+}
+
+bool OsUsbCable::IsClaimed() const
+{
+    return m_usb.openusb_is_interface_claimed(m_device, m_interface) == 1;
+}
+
+int32_t OsUsbCable::ClaimOnce()
+{
+    return IsClaimed() ? OPENUSB_SUCCESS : m_usb.openusb_claim_interface(m_device, m_interface, 0);
 }
 
 EOSSTS OsUsbCable::Release()
 {
-    const int32_t result = m_usb.openusb_release_interface(m_device, m_interface);
+    const int32_t result =
+        IsClaimed() ? m_usb.openusb_release_interface(m_device, m_interface) : OPENUSB_SUCCESS;
     return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
                                      : OsUsbFailed(m_usb, "openusb_release_interface", result);
 }

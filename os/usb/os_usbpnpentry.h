@@ -12,6 +12,8 @@ class COsResource;
 // The list is opened by whoever needs it first. An entry stays as long as this object.
 class OsUsbPnpEntry {
 public:
+    static constexpr const char* ms_missing = "m_posusbimpl is null...";
+
     // Lists a device of a device library: the one with this friendly name in its configuration.
     void Announce(const COsResource& a_deviceConfig, const char* a_deviceFileName,
                   const char* a_friendlyName, const char* a_serialNumber);

@@ -23,6 +23,8 @@ public:
     // A setup packet, which also tells the length of the data.
     virtual EOSSTS Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_moved,
                            unsigned a_milliseconds) = 0;
+    // Whether the next read of a pipe gives the rest of what the last one has begun.
+    virtual bool HasRest(EOSUSBPIPE) const { return false; }
     virtual void Cancel(EOSUSBPIPE a_pipe) = 0; // the transfer that runs
     virtual void End() = 0;                     // cancels everything, for good
     virtual bool HasPipe(EOSUSBPIPE a_pipe) const = 0;

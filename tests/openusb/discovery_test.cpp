@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+#include <filesystem>
 #include <set>
 #include <umockdev.h>
+#include <unistd.h>
 #include <vector>
 
 #include "os/config/os_coscfg.h"
@@ -44,6 +47,19 @@ protected:
     COsDeviceList m_known;
 };
 
+// Ends a program that this process has started.
+bool KillChild(const std::string& a_name)
+{
+    for (const auto& process : std::filesystem::directory_iterator("/proc")) {
+        const std::string stat = InstalledTree::Read(process.path() / "stat");
+        if (stat.find("(" + a_name + ") ") != stat.npos &&
+            stat.find(") S " + std::to_string(getpid()) + " ") != stat.npos) {
+            return kill(std::stoi(stat), SIGKILL) == 0;
+        }
+    }
+    return false;
+}
+
 TEST_F(Discovery, FollowsTheCable)
 {
     COsDeviceList::ms_isUpdateFileArmed = true;
@@ -65,8 +81,16 @@ TEST_F(Discovery, FollowsTheCable)
     EXPECT_TRUE(WaitUntil([] { return Listed() == "2 "; })) << Listed();
     first.Plug();
     EXPECT_TRUE(WaitUntil([] { return Listed() == "2 1_a "; })) << Listed();
+    // The program that tells of them ends, and nobody hears what happens then.
+    EXPECT_TRUE(WaitUntil([] { return KillChild("udevadm"); }));
+    first.Unplug();
+    FakeScanner third(m_bus, {.serialNumber = "4"});
+    third.Plug();
+    EXPECT_TRUE(WaitUntil([] { return Listed() == "2 4 "; })) << Listed();
+    third.Unplug();
+    EXPECT_TRUE(WaitUntil([] { return Listed() == "2 "; })) << Listed();
     monitor.MonitorStop();
-    EXPECT_EQ("+1_a+2-1_a+1_a", heard);
+    EXPECT_EQ("+1_a+2-1_a+1_a-1_a+4-4", heard);
     EXPECT_NE(nullptr, monitor.CacheGetSnapshot());
 }
 

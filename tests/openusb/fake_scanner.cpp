@@ -300,9 +300,12 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
         if (toSend.empty()) {
             return false;
         }
-        Give(a_urb, toSend.substr(0, length));
-        toSend.erase(0, urb.actual_length);
-        return true;
+        const size_t given = std::min(length - urb.actual_length, toSend.size());
+        std::memcpy(a_urb.Bytes() + urb.actual_length, toSend.data(), given);
+        toSend.erase(0, given);
+        urb.actual_length += static_cast<int>(given);
+        constexpr size_t packet = 512; // a full one doesn't end a transfer that has room for more
+        return given % packet != 0 || static_cast<size_t>(urb.actual_length) == length;
     }
 
     // A full packet doesn't end a transfer that has room for more.
@@ -321,13 +324,6 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
             hasEnded = packet.size() < full || urb.actual_length == urb.buffer_length;
         }
         return hasEnded;
-    }
-
-    static void Give(Urb& a_urb, const std::string& a_bytes)
-    {
-        const size_t length = std::min<size_t>(a_urb.Get().buffer_length, a_bytes.size());
-        std::memcpy(a_urb.Bytes(), a_bytes.data(), length);
-        a_urb.Get().actual_length = static_cast<int>(length);
     }
 
     bool Take(Urb& a_urb, size_t a_length)

@@ -41,7 +41,7 @@ public:
             usb.RegisterCallback(OS_USBPIPE_INTERRUPT, OS_USBCALLBACK_INTERRUPT, OnCallback, this);
     }
 
-    EOSSTS Open(int a_lockTimeout = 0)
+    EOSSTS Open(int a_lockTimeout = 0, bool a_locks = true)
     {
         OsUsbFind device;
         EOSSTS status = usb.Init(OS_USBWIRE_USB, s_devices, nullptr, nullptr);
@@ -50,8 +50,9 @@ public:
         }
         OsUsbOpen request = {};
         if (status == OS_STS_SUCCESS) {
-            status = usb.LoadOsUsbOpen(s_request, &request);
+            status = usb.LoadOsUsbOpen(text.c_str(), &request);
         }
+        request.nolock = !a_locks;
         request.pvHandle = &device;
         request.locktimeout = a_lockTimeout;
         return status == OS_STS_SUCCESS ? usb.OpenAndLock(&request, true) : status;
@@ -92,6 +93,7 @@ public:
     }
 
     COsUsb usb;
+    std::string text = s_request;
     unsigned moved = 0;
     uint8_t events[64] = {}; // room for more than one
     std::atomic<int> connection = 0;
@@ -328,6 +330,109 @@ TEST_F(UsbTransport, IsUsedByOneAtATime)
     EXPECT_EQ(OS_STS_SUCCESS, second.usb.Unlock());
     EXPECT_EQ(OS_STS_SUCCESS, second.usb.Unlock()) << "once too often";
     EXPECT_EQ(0, COsUsb::IsBusy(nullptr));
+}
+
+// Its buttons are heard by whoever listens, but nobody is kept from scanning by that.
+TEST_F(UsbTransport, IsFreeForOthersWhileSomebodyOnlyListens)
+{
+    m_scanner.Plug();
+    Client first, second;
+    for (Client* const client : {&first, &second}) {
+        ASSERT_EQ(OS_STS_SUCCESS, client->Open()) << "both listen, and nobody has a lock";
+        ASSERT_EQ(OS_STS_SUCCESS, client->WaitForEvents());
+        ASSERT_EQ(OS_STS_SUCCESS, client->usb.Unlock());
+    }
+    m_scanner.Press("\x01-button");
+    EXPECT_TRUE(WaitUntil([&] { return first.buttons + second.buttons == 1; }));
+    m_scanner.OnCommand([](const std::string&) { return "page"; });
+    for (Client* const client : {&first, &second, &first}) {
+        Client& other = client == &first ? second : first;
+        const int before = other.buttons;
+        ASSERT_EQ(OS_STS_SUCCESS, client->usb.Lock(0));
+        std::string page;
+        EXPECT_EQ(OS_STS_SUCCESS, client->Write("scan"));
+        EXPECT_EQ(OS_STS_SUCCESS, client->Read(4, &page));
+        EXPECT_EQ("page", page);
+        client->buttons = 0;
+        m_scanner.Press("\x02-button");
+        EXPECT_TRUE(WaitUntil([&] { return client->buttons == 2; }));
+        EXPECT_EQ(before, other.buttons);
+        EXPECT_EQ(OS_STS_SUCCESS, client->usb.Unlock());
+    }
+    first.usb.Close(false, __FILE__, __LINE__);
+    second.buttons = 0;
+    m_scanner.Press("\x03-button");
+    EXPECT_TRUE(WaitUntil([&] { return second.buttons == 3; })) << "alone again";
+
+    second.usb.Close(false, __FILE__, __LINE__);
+    ASSERT_EQ(OS_STS_SUCCESS, first.Open(0, false)) << "without a lock";
+    EXPECT_EQ(OS_STS_BUSY, second.Open());
+}
+
+// It has pipes for that, and answers in blocks.
+TEST_F(UsbTransport, AsksAScannerThatGivesALockItself)
+{
+    std::string heard;
+    m_scanner.OnCommand([&](const std::string& a_command) {
+        const bool isLock = a_command.find("<resourcelock>") != std::string::npos;
+        const bool isUnlock = a_command.find("<resourceunlock>") != std::string::npos;
+        heard += isLock ? "+" : isUnlock ? "-" : "?";
+        std::string answer = "<task><reportresourcelock><status>success</status><lockid>77</lockid>"
+                             "</reportresourcelock></task>";
+        answer.resize(isLock ? 1024 : 512);
+        return answer;
+    });
+    m_scanner.Plug();
+    Client first, second;
+    for (Client* const client : {&first, &second}) {
+        client->text.insert(client->text.find("<pipe>"),
+                            "<pipe><eosusbpipe>8</eosusbpipe><endpoint>1</endpoint></pipe>"
+                            "<pipe><eosusbpipe>9</eosusbpipe><endpoint>2</endpoint></pipe>");
+    }
+    ASSERT_EQ(OS_STS_SUCCESS, first.Open());
+    EXPECT_EQ("+", heard);
+    ASSERT_EQ(OS_STS_SUCCESS, first.usb.Lock(0));
+    ASSERT_EQ(OS_STS_SUCCESS, first.usb.Unlock());
+    EXPECT_EQ("+", heard) << "it has it";
+    auto opening = std::async(std::launch::async, [&] { return second.Open(-1); });
+    EXPECT_EQ(std::future_status::timeout, opening.wait_for(std::chrono::milliseconds(100)));
+    EXPECT_EQ("+", heard) << "nobody disturbs a scan";
+    ASSERT_EQ(OS_STS_SUCCESS, first.usb.Unlock());
+    EXPECT_EQ(OS_STS_SUCCESS, opening.get());
+    EXPECT_EQ("+-+", heard);
+
+    // A new connection knows nothing of the old lock.
+    ASSERT_EQ(OS_STS_SUCCESS, second.WaitForEvents());
+    m_scanner.Unplug();
+    EXPECT_TRUE(WaitUntil([&] { return second.connection == OS_USBCONNECTION_DISCONNECTED; }));
+    m_scanner.Plug();
+    EXPECT_TRUE(WaitUntil([&] { return second.connection == OS_USBCONNECTION_CONNECTED; }));
+    EXPECT_EQ("+-++", heard);
+    second.usb.Close(false, __FILE__, __LINE__);
+    EXPECT_EQ("+-++-", heard);
+}
+
+// The callback may do anything but delete the transport.
+TEST_F(UsbTransport, KeepsTheLockOfWhoOpensItAnew)
+{
+    m_scanner.Plug();
+    Client client;
+    ASSERT_EQ(OS_STS_SUCCESS, client.Open());
+    std::promise<void> opened;
+    client.onConnection = [&](int a_connection) {
+        if (a_connection == OS_USBCONNECTION_CONNECTED) {
+            client.usb.Close(false, __FILE__, __LINE__);
+            EXPECT_EQ(OS_STS_SUCCESS, client.Open());
+            opened.set_value();
+        }
+    };
+    m_scanner.Unplug();
+    EXPECT_TRUE(WaitUntil([&] { return client.connection == OS_USBCONNECTION_DISCONNECTED; }));
+    m_scanner.Plug();
+    opened.get_future().get();
+    HaveOthersLooked();
+    EXPECT_EQ(1, client.usb.IsLocked());
+    EXPECT_TRUE(m_scanner.IsClaimed());
 }
 
 // A wait for a scanner ends when it is unplugged, or when the transport is closed.

@@ -20,7 +20,9 @@ constexpr struct {
     {OS_USBPIPE_INTERRUPT, "interrupt"},
 };
 
-std::string Frame(const std::string& a_data)
+} // namespace
+
+std::string NetScanner::Frame(const std::string& a_data)
 {
     std::string frame;
     OsAppendNumber<uint32_t>(&frame, static_cast<uint32_t>(16 + a_data.size()));
@@ -30,8 +32,6 @@ std::string Frame(const std::string& a_data)
     OsAppendNumber<uint32_t>(&frame, 42); // its lock
     return frame + a_data;
 }
-
-} // namespace
 
 NetScanner::NetScanner() : m_moods{"success"}
 {

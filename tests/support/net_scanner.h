@@ -28,6 +28,7 @@ public:
     void Answer(std::vector<std::string> a_moods);
     // A message on a pipe; as it is, or in a frame.
     void Send(EOSUSBPIPE a_pipe, const std::string& a_data, bool a_isFramed = true);
+    static std::string Frame(const std::string& a_data);
     void Unplug(); // and is plugged in again at once
 
     std::vector<std::string> Heard() const; // on the lock's pipe

@@ -19,6 +19,7 @@
 #include "tests/support/running_services.h"
 #include "tests/support/scanner_record.h"
 #include "tests/support/second_process.h"
+#include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
 #include "tests/support/web_scanner.h"
 
@@ -182,6 +183,30 @@ TEST_F(MonitorClient, HearsOfScannersButtonsAndTheEnd)
                                   std::to_string(installer.Pid()) + "</pid>"));
     EXPECT_THAT(Next(), HasSubstr("<event>disconnected<"));
     EXPECT_EQ("2", Next());
+}
+
+// One in the network may serve another computer now: its buttons aren't for us.
+TEST_F(MonitorClient, HearsNothingOfAScannerThatSomebodyElseHas)
+{
+    UseOwnNetwork(); // it answers at port 80
+    WebScanner scanner(80);
+    scanner.Answer("GET /api/config/settings", 200, R"({"UserMode":"SINGLE"})");
+    scanner.Answer("DELETE /api/scanner/event?PCID=" + OsPcId(), 403, "");
+    SecondProcess service("MonitorService", ServiceNames());
+    ASSERT_EQ("online", service.ReadLine());
+    std::ignore = OsWriteListFile(
+        OsClientFile(".pnp.list"),
+        "<devicelist><device><group>models</group><devicetype>adf</devicetype>"
+        "<vuscannerservice>true</vuscannerservice><ether><vid>0x1209</vid><pid>1</pid>"
+        "<serialnumber>1</serialnumber><ipv4>127.0.0.1</ipv4></ether></device></devicelist>");
+    COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_CALLBACK, nullptr,
+               nullptr, Hear, this);
+    ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
+    EXPECT_TRUE(WaitUntil([&] { return scanner.Heard().size() == 2; }));
+    Event(COsTime::GetTimeStamp(), R"("username":"ann","Event":"3")");
+    EXPECT_TRUE(HaveOthersLooked());
+    List("2");
+    EXPECT_THAT(Next(), AllOf(HasSubstr("<event>connected<"), HasSubstr("[2]"))) << "this is ours";
 }
 
 // Models of old share one list, in which processes tell of the scanners that they work with.

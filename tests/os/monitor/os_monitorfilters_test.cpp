@@ -14,9 +14,11 @@
 #include "os/file/resource/os_cosresource.h"
 #include "os/monitor/os_cosmonitorcache.h"
 #include "os/network/os_cosdnsmonitor.h"
+#include "os/usb/os_cosusb.h"
 #include "tests/os/monitor/fake_model.h"
 #include "tests/support/own_network.h"
 #include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
 #include "tests/support/wait_until.h"
 #include "tests/support/web_scanner.h"
 
@@ -156,6 +158,13 @@ TEST_F(UsersFilters, WereEverybodysOnce)
     InstalledTree::Write(m_tree.Path("all/filters/a.buttons"), "theirs");
     InstalledTree::Write(m_tree.Path("all/avatars/b.png"), "picture");
     InstalledTree::Write(File("pcid.txt"), "id");
+    const fs::path avatars = fs::path(OsServiceFile("avatars", "")).parent_path();
+    fs::remove_all(avatars);
+    InstalledTree::Write(avatars, "no folder");
+    OsFilterLoad(m_chosen, true, nullptr, m_tree.Path("all/filters"));
+    EXPECT_EQ("theirs", InstalledTree::Read(m_tree.Path("all/filters/a.buttons")))
+        << "what can't be copied stays";
+    fs::remove(avatars);
     OsFilterLoad(m_chosen, true, nullptr, m_tree.Path("all/filters"));
     EXPECT_EQ("theirs", InstalledTree::Read(File("a.buttons")));
     EXPECT_EQ("id", InstalledTree::Read(File("pcid.txt")));
@@ -210,6 +219,39 @@ TEST_F(Filters, TheServiceFollowsWhatIsChosen)
                              user + ".displaystring", user + ".displayimage", model + "b.buttons"));
 }
 
+// Waits for a service that doesn't run.
+SECOND_PROCESS(ConnectionTool)
+{
+    OsServicesStart(nullptr);
+    COsDeviceList known;
+    OsFilterChange change;
+    change.devices = "<devicelist><device><folder>new</folder></device></devicelist>";
+    return OsFilterSet(known, change);
+}
+
+TEST_F(Filters, AToolThatIsKilledLosesNoScanners)
+{
+    const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    const std::string before = List("<folder>before</folder>");
+    for (const bool isServiceNext : {true, false}) {
+        InstalledTree::Write(File(model + ".filter"), before);
+        SecondProcess tool("ConnectionTool");
+        EXPECT_TRUE(WaitUntil([&] { return OsFilterGet().find("new") != std::string::npos; }));
+        OsFilterLoad(m_chosen, true, nullptr);
+        EXPECT_THAT(OsFilterGet(), HasSubstr("new")) << "it is still at work";
+        tool.Kill();
+        tool.Wait();
+        if (isServiceNext) {
+            OsFilterLoad(m_chosen, true, nullptr);
+        } else {
+            COsUsb next(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_FILTER,
+                        "<devicelist></devicelist>");
+        }
+        EXPECT_EQ(before, OsFilterGet());
+        EXPECT_THAT(Files(), testing::ElementsAre(model + ".filter"));
+    }
+}
+
 TEST_F(Filters, AScannerInTheNetworkSaysWhoItIsAndWhetherItIsFree)
 {
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
@@ -251,17 +293,15 @@ TEST_F(Filters, AScannerIsNeverAskedInClearWhereThatIsForbidden)
     InstalledTree::Write(m_tree.Path("opt/morva/common/const.ini"),
                          "[dsIdentity]\r\nTlsSecurityLevel=2\r\n");
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-    const FollowingService service(model);
-    const std::string known = "<group>models</group><devicetype>adf</devicetype><folder>" + model +
-                              "</folder><vuscannerservice>true</vuscannerservice>"
-                              "<ether><vid>0x1209</vid><pid>0x0001</pid></ether>";
-    ASSERT_EQ(OS_STS_SUCCESS, m_known.Load(false, List(known).c_str()));
+    const std::string before = List("<folder>before</folder>");
+    InstalledTree::Write(File(model + ".filter"), before);
     UseOwnNetwork();
     WebScanner scanner(80);
     OsFilterChange change;
     change.pairingId = "127.0.0.1";
     std::string result;
-    EXPECT_NE(OS_STS_SUCCESS, OsFilterSet(m_known, change, &result));
+    EXPECT_EQ(OS_STS_TIMEOUT, OsFilterSet(m_known, change, &result));
+    EXPECT_EQ(before, OsFilterGet()) << "nobody answers: all stays as it is";
     EXPECT_EQ(2, COsCfg::TlsSecurityLevel());
     EXPECT_THAT(scanner.Heard(), testing::IsEmpty());
 }

@@ -15,11 +15,15 @@
 
 namespace {
 
-// Gives the file in which it tells of its starts.
+// Gives the file in which it tells of its starts; another one says what it has of us.
 std::string Install(const InstalledTree& a_tree)
 {
     const std::string program = a_tree.Path("opt/morva/vuscannerservice/vuscannerservice");
-    InstalledTree::Write(program, "#!/bin/sh\necho \"$*\" >> " + a_tree.Path("starts") + "\n");
+    InstalledTree::Write(program, "#!/bin/sh\n"
+                                  "cd /proc/$$ && echo $(readlink fd/0 fd/1 fd/2) \"$OLDPWD\" "
+                                  "$(($(cut -d ' ' -f 6 stat) - $$)) > " +
+                                      a_tree.Path("inherited") + "\necho \"$*\" >> " +
+                                      a_tree.Path("starts") + "\n");
     chmod(program.c_str(), 0755);
     return a_tree.Path("starts");
 }
@@ -61,6 +65,9 @@ TEST(ScannerService, IsStartedOnceWhereItIsMissing)
               lock.Open(OsServiceFile("", "startvus.lock").c_str(), OS_FILEOPEN_EXISTING,
                         OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE));
     EXPECT_EQ(OS_STS_BUSY, lock.TestLock(0, 1)) << "until it is up";
+    EXPECT_EQ("/dev/null /dev/null /dev/null / 0\n",
+              InstalledTree::Read(services.Tree().Path("inherited")))
+        << "its files, its folder, and a session of its own";
     starter.join();
     EXPECT_EQ(OS_STS_SUCCESS, lock.Lock(0, 1, 0, "", false, false));
     COsUsb::StartVuscannerserviceDesktop(); // somebody else does it

@@ -42,14 +42,23 @@ void NameInterface(const char* a_name)
 
 class DnsMonitorTest : public testing::Test, public RunningServices {
 protected:
-    DnsMonitorTest() : m_lines(Tree().Path("lines")), m_monitor(&m_known, Tree().Path("browser"))
+    DnsMonitorTest()
+        : m_lines(Tree().Path("lines")),
+          m_monitor(&m_known, Tree().Path("browser"), Tree().Path("resolver"), 50)
     {
         COsDeviceList::ms_isUpdateFileArmed = true;
         InstalledTree::Write(m_lines, "");
-        InstalledTree::Write(Tree().Path("browser"), "#!/bin/sh\necho \"$*\" >> " +
-                                                         Tree().Path("starts") +
-                                                         "\nexec tail -n +1 -f " + m_lines + "\n");
-        chmod(Tree().Path("browser").c_str(), 0755);
+        const std::string now = Tree().Path("now"); // what is there at a look
+        InstalledTree::Write(now, "");
+        InstalledTree::Write(Tree().Path("browser"),
+                             "#!/bin/sh\n[ $1 = -tpr ] && exec cat " + now + "\necho \"$*\" >> " +
+                                 Tree().Path("starts") + "\nexec tail -n +1 -f " + m_lines + "\n");
+        InstalledTree::Write(Tree().Path("resolver"),
+                             "#!/bin/sh\n[ \"$*\" = '-4 -- scanner1.local' ] && "
+                             "printf 'scanner1.local\\t10.0.0.7\\n'\n");
+        for (const char* const program : {"browser", "resolver"}) {
+            chmod(Tree().Path(program).c_str(), 0755);
+        }
         OsUsbFind model = {};
         model.eosusbwire = OS_USBWIRE_ETHER;
         model.vid = 0x1209;
@@ -145,11 +154,35 @@ TEST_F(DnsMonitorTest, FollowsTheNetwork)
         {"-;eth0;IPv4;Scanner1;_scanner._tcp;local\r", "-42@10.0.0.3 "},
         {"-;eth0;IPv4;Scanner1;_scanner._tcp;local", ""},
         {"=;eth0;;;;;;;;\n;;;;;;;;;;;;;;\n=\n" + std::string(100'000, 'x'), ""},
+        {Line("IPv4", "fe80::1"), "+42@10.0.0.7 "}, // our connections speak IPv4
+        {Line("IPv4", "10.0.0.7"), ""},
+        {"=;eth0;IPv4;s;_scanner._tcp;local;unknown.local;fe80::2;1;\"sn=3\"", ""},
     };
     for (const auto& step : steps) {
         EXPECT_EQ(step.told, Hear(step.lines)) << step.lines;
     }
     EXPECT_EQ("-vpr _scanner._tcp\n", InstalledTree::Read(Tree().Path("starts")));
+}
+
+// After a power cut the browser may have nothing new to tell.
+TEST_F(DnsMonitorTest, FindsScannersThatComeBackElsewhere)
+{
+    NameInterface("eth0");
+    Start();
+    EXPECT_EQ("+42@10.0.0.2 ", Hear(Line("IPv4", "10.0.0.2")));
+    const auto look = [&](const std::string& a_line, const char* a_told) {
+        InstalledTree::Write(Tree().Path("now"), a_line + "\n");
+        EXPECT_TRUE(WaitUntil([&] {
+            const std::lock_guard guard(m_lock);
+            const bool isTold = m_told == a_told;
+            m_told = isTold ? "" : m_told;
+            return isTold;
+        })) << a_told;
+    };
+    look(Line("IPv4", "10.0.0.3"), "-42@10.0.0.2 +42@10.0.0.3 ");
+    std::string other = Line("IPv4", "10.0.0.3"); // of the same name
+    other.replace(other.find("sn=42"), 5, "sn=43");
+    look(other, "-42@10.0.0.3 +43@10.0.0.3 ");
 }
 
 // As at boot, where the service is there before the network.

@@ -158,6 +158,85 @@ TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
     m_usb.Close(false, __FILE__, __LINE__);
 }
 
+// A page whose connection has gone ends there: what the scanner sends next isn't its rest.
+TEST_F(NetTransport, NeverGoesOnWithAnotherPage)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, Open());
+    std::string text;
+    for (const int attempts : {0, 3}) {
+        EXPECT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYBULKIN, attempts));
+        ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents()); // their thread hears first of the loss
+        m_connection = 0;
+        m_scanner.Send(OS_USBPIPE_BULKIN, std::string(300, 'a'));
+        ASSERT_EQ(OS_STS_SUCCESS, Read(&text));
+        m_scanner.Unplug();
+        ASSERT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
+        EXPECT_EQ(OS_STS_DISCONNECTED, Read(&text));
+        EXPECT_EQ("", text);
+        ASSERT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
+        m_scanner.Send(OS_USBPIPE_BULKIN, "the next page");
+        EXPECT_EQ(OS_STS_SUCCESS, Read(&text)) << "once is enough";
+        EXPECT_EQ("the next page", text);
+    }
+
+    // The rest is awaited, and the connection breaks.
+    m_scanner.Send(OS_USBPIPE_BULKIN, NetScanner::Frame(std::string(300, 'a')).substr(0, 150),
+                   false);
+    ASSERT_EQ(OS_STS_SUCCESS, Read(&text));
+    auto rest = std::async(std::launch::async, [&] { return Read(&text); });
+    EXPECT_EQ(std::future_status::timeout, rest.wait_for(std::chrono::milliseconds(50)));
+    m_scanner.Unplug();
+    EXPECT_EQ(OS_STS_DISCONNECTED, rest.get()) << "in spite of its attempts";
+
+    // Who gives back his lock in the middle of a page doesn't want the rest.
+    m_scanner.Unplug();
+    m_usb.Close(false, __FILE__, __LINE__);
+    ASSERT_EQ(OS_STS_SUCCESS, Open());
+    m_scanner.Send(OS_USBPIPE_BULKIN, std::string(300, 'a'));
+    ASSERT_EQ(OS_STS_SUCCESS, Read(&text));
+    EXPECT_EQ(OS_STS_SUCCESS, m_usb.Unlock());
+    EXPECT_EQ(OS_STS_SUCCESS, m_usb.Lock(0));
+    m_scanner.Send(OS_USBPIPE_BULKIN, "the next page");
+    EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
+    EXPECT_EQ("the next page", text);
+}
+
+// A cancel may come in the middle of a frame.
+TEST_F(NetTransport, LosesNothingWhenAReadIsCancelled)
+{
+    const auto cancel = [&](EOSUSBIOCTL a_code) {
+        return m_usb.Ioctl(a_code, nullptr, 0, nullptr, 0, nullptr, 0);
+    };
+    ASSERT_EQ(OS_STS_SUCCESS, Open());
+    std::string text;
+    const std::string page = NetScanner::Frame("the first half, and the second");
+    auto reading = std::async(std::launch::async, [&] { return Read(&text); });
+    m_scanner.Send(OS_USBPIPE_BULKIN, page.substr(0, 30), false);
+    EXPECT_EQ(std::future_status::timeout, reading.wait_for(std::chrono::milliseconds(50)));
+    EXPECT_EQ(OS_STS_SUCCESS, cancel(OS_USBIOCTL_CANCELIOBULKIN));
+    EXPECT_EQ(OS_STS_CANCELLED, reading.get());
+    const std::string begun = text;
+    m_scanner.Send(OS_USBPIPE_BULKIN, page.substr(30), false);
+    EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
+    EXPECT_EQ("the first half, and the second", begun + text);
+
+    // An event is told as a whole.
+    const std::string event = NetScanner::Frame("button 5");
+    for (size_t cut = 1; cut < event.size(); cut += 2) {
+        ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
+        m_scanner.Send(OS_USBPIPE_INTERRUPT, event.substr(0, cut), false);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        EXPECT_EQ(OS_STS_SUCCESS, cancel(OS_USBIOCTL_CANCELIOINTERRUPT));
+        m_events = 0;
+        memset(m_packet, 0, sizeof m_packet);
+        ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
+        m_scanner.Send(OS_USBPIPE_INTERRUPT, event.substr(cut), false);
+        EXPECT_TRUE(WaitUntil([&] { return m_events == 8; })) << cut << " " << m_events;
+        EXPECT_EQ(OS_STS_SUCCESS, cancel(OS_USBIOCTL_CANCELIOINTERRUPT));
+        EXPECT_STREQ("button 5", reinterpret_cast<char*>(m_packet));
+    }
+}
+
 // Who only waits for events hears that the scanner has gone, or has them find it again.
 TEST_F(NetTransport, ReadsEventsAsOftenAsItMay)
 {
@@ -223,6 +302,8 @@ TEST_F(NetTransport, ClosesWhileTheScannerIsLookedFor)
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     const auto start = std::chrono::steady_clock::now();
+    EXPECT_NE(0, m_usb.IsLocked()) << "who only asks needn't wait for it";
+    EXPECT_STREQ("ETHER", m_usb.GetWire(nullptr));
     m_usb.Close(false, __FILE__, __LINE__);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 #include "os/file/os_cosfile.h"
 #include "os/file/resource/os_cosresource.h"
 #include "os/usb/os_cosusb.h"
@@ -31,6 +33,17 @@ EOSSTS OpenSimulated(COsUsb& a_usb, COsFile* a_library = nullptr)
     return status == OS_STS_SUCCESS ? a_usb.OpenAndLock(&request, true) : status;
 }
 
+// A helper that lives as long as the test wants.
+EOSSTS Fork()
+{
+    if (fork() == 0) {
+        for (char c; read(STDIN_FILENO, &c, 1) > 0;) {
+        }
+        _exit(0);
+    }
+    return OS_STS_SUCCESS;
+}
+
 // A process that works with the device of a library; each line that it gets is one more thing to
 // do. An empty one ends it.
 SECOND_PROCESS(UsbClient)
@@ -44,6 +57,7 @@ SECOND_PROCESS(UsbClient)
         for (int c = 0; !line.empty() && c != EOF;) {
             const EOSSTS status = line == "flatbed" ? usb.PnpAdd(s_scannerWithFlatbed)
                                   : line == "open"  ? OpenSimulated(usb)
+                                  : line == "fork"  ? Fork()
                                                     : OS_STS_SUCCESS;
             std::puts(std::to_string(status).c_str());
             std::fflush(stdout);
@@ -104,6 +118,13 @@ TEST_F(UsbProcesses, TellOfTheirDevices)
         EXPECT_EQ(OS_STS_SUCCESS, usb.PnpGetSerialNumbers(numbers, sizeof numbers));
         EXPECT_EQ(std::string("0815\0", 6), std::string(numbers, 6));
         EXPECT_EQ(OS_STS_NOROOM, usb.PnpGetSerialNumbers(numbers, 5));
+        for (const int mode : {1, 2, 3, 4}) { // whoever watches scanners may ask, too
+            COsUsb watcher(nullptr, nullptr, nullptr, nullptr, true,
+                           static_cast<EOSUSBMONITORMODE>(mode), "<devicelist></devicelist>");
+            EXPECT_EQ(OS_STS_SUCCESS, watcher.IsResourceAvailable("flat")) << mode;
+            EXPECT_EQ(OS_STS_FILENOTFOUND, watcher.IsResourceAvailable("other")) << mode;
+            EXPECT_EQ(OS_STS_SUCCESS, watcher.PnpGetSerialNumbers(numbers, sizeof numbers)) << mode;
+        }
 
         SecondProcess scanner("UsbClient", {m_library});
         ASSERT_EQ("0", scanner.ReadLine());
@@ -134,6 +155,7 @@ TEST_F(UsbProcesses, LockOneScanner)
         SecondProcess other("UsbClient", {m_library});
         ASSERT_EQ("0", other.ReadLine());
         ASSERT_EQ("0", Ask(other, "open"));
+        ASSERT_EQ("0", Ask(other, "fork")) << "what it leaves behind has no lock";
         EXPECT_EQ(OS_STS_BUSY, usb.Lock(10));
         EXPECT_EQ(0, usb.IsLocked());
         Kill(other);
