@@ -249,7 +249,20 @@ DB_CLASS(WINDOWSIZE,
 
 // ---- Whether they may differ
 
-DB_RULES(SIDESDIFFERENT,
+// Both halves of a folded sheet come as one image.
+class CSIDESDIFFERENT final : public CDbRuled<CDbEnum> {
+public:
+    using CDbRuled::CDbRuled;
+    void React(const CDbDatum& a_changed) override
+    {
+        const int before = GetCurrentLongNoCallback();
+        CDbRuled::React(a_changed);
+        if (GetCurrentLongNoCallback() != before) {
+            Db().CopySidesDifferent();
+        }
+    }
+};
+DB_CLASS(SIDESDIFFERENT,
          {.follows = {{Is(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED), DB_ID_SIDESDIFFERENT_ENUM_FALSE}},
           .isResting = true})
 

@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "tests/support/other_model.h"
 #include "tests/support/running_driver.h"
+#include "tests/support/set_steps.h"
 
 TEST(CameraSettings, FollowAndAreRefusedWithAReason)
 {
@@ -32,4 +34,62 @@ TEST(CameraSettings, FollowAndAreRefusedWithAReason)
     const std::vector<DriverReply> images = driver.Scan();
     ASSERT_EQ(images.size(), 2U);
     EXPECT_EQ(images[0]["cameratype"], "rear");
+}
+
+// What is set, and what the scanner is told of each image then.
+struct SetAndTold {
+    const char* name;
+    std::vector<std::string> steps;
+    const char* elements;
+    std::string told;
+};
+
+// Each in a session of its own, which begins with the defaults.
+static void ExpectTold(const std::vector<SetAndTold>& a_cases,
+                       const std::vector<std::string>& a_flags = {})
+{
+    SetSteps driver(a_flags);
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const auto& [name, steps, elements, told] : a_cases) {
+        for (const std::string& step : steps) {
+            EXPECT_EQ(driver.Step(step), "success") << name << ": " << step;
+        }
+        EXPECT_EQ(driver.Told(elements), told) << name;
+        driver.Do("<sessionend/>");
+        ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+    }
+}
+
+TEST(CameraSettings, AreTheSameOnBothSidesOnceTheyMayNotDiffer)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    const std::string front = "windowtag=frontbitonal_00";
+    const std::string rear = "windowtag=rearbitonal_00";
+    ExpectTold(
+        {{"what is shut by now",
+          {"sidesdifferent=true", rear, "blankimagemode=content", "blankimagecontent=100",
+           "blankimagemode=none", front, "blankimagemode=content", "blankimagecontent=3",
+           "sidesdifferent=false"},
+          "blankimagecontent",
+          "002: 3; 003: 3; "},
+         {"a frame that fits only as a whole",
+          {"sidesdifferent=true", "imagecroppingmode=fixed", front, "region 600 600 9000 12000",
+           rear, "imagecroppingmode=fixed", "region 6000 6000 2400 2400", "sidesdifferent=false"},
+          "imageoffsetx imageoffsety imagewidth imageheight",
+          "002: 600 600 9000 12000; 003: 600 600 9000 12000; "},
+         {"both halves of a folded sheet",
+          {"sidesdifferent=true", rear, "contrast=40", front, "contrast=5",
+           "sleevedocument=folded"},
+          "contrast",
+          "002: 5; 003: 5; "},
+         {"long paper, and the edges that it can't find",
+          {"on fc rc", "imagecroppingmode=longpaper"},
+          "imagecroppingmode edgefill",
+          "004: longpaper none; 005: longpaper none; "},
+         {"its end by edges that are looked for",
+          {"on fc rc", "sidesdifferent=true", "imagecroppingmode=longpaper", "edgefill=automatic"},
+          "imagecroppingmode imagedeskew",
+          "004: automatic true; 005: automatic true; "}});
 }
