@@ -11,7 +11,12 @@ public:
     using CDbRuled::CDbRuled;
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
     {
-        CDbRuled::MakeXml(DbIsPreview() ? Db().GetCroppingForPreview(a_value) : a_value, a_mask);
+        const bool isEnding =
+            a_value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS && Db().NeedScanFromFlatbed(false);
+        CDbRuled::MakeXml(DbIsPreview() ? Db().GetCroppingForPreview(a_value)
+                          : isEnding    ? s_fixed // glass isn't long
+                                        : a_value,
+                          a_mask);
     }
 };
 // Long paper is for all cameras or for none.

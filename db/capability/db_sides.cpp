@@ -67,8 +67,9 @@ public:
         if (a_changed.GetId() == DB_ID_AUTOCOLORCONTENT || a_changed.GetId() == DB_ID_TOGGLEPATCH) {
             Db().ValidateSleeveDocument();
         }
-        // Cameras that go on or off have just changed the sides.
-        const bool isSide = a_changed.GetId() == DB_ID_CAMERAENABLE;
+        // Cameras that go on or off have just changed the sides, and so has a new source.
+        const bool isSide =
+            a_changed.GetId() == DB_ID_CAMERAENABLE || a_changed.GetId() == DB_ID_PAPERSOURCE;
         CDbRuled::React(isSide ? *DbAt(DB_ID_INPUTDOCUMENT) : a_changed);
     }
 };
