@@ -138,6 +138,16 @@ TEST_F(Paper, ImagesSnapToSomeSizesAtLeast)
     ASSERT_EQ(sizes.SetList({}), DB_STS_SUCCESS);
     g_dbTable.FixCurrentAll(sizes.Datum());
     EXPECT_THAT(Sent("snaptosize"), ElementsAre("usledger", "usletter"));
+
+    // An application knows but two others.
+    db.Config().EnumAdd("app_snaptosize_action", "constrain");
+    for (const char* const word : {"a3", "a4"}) {
+        db.Config().EnumAdd("app_snaptosize", word);
+    }
+    db.StartOver();
+    db.FixDefaultAll();
+    EXPECT_THAT(List(DB_ID_SNAPTOSIZE),
+                ElementsAre(DB_ID_SNAPTOSIZE_ENUM_A3, DB_ID_SNAPTOSIZE_ENUM_A4));
 }
 
 TEST_F(Paper, SheetsOrImagesAreCounted)
