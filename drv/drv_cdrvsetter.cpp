@@ -31,7 +31,11 @@ static std::vector<EDBBIN> GetDriverSetBin(const DrvSetRecord& a_record)
     };
     add("color", DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR);
     add("bitonal", DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);
-    if (!isBoth && DbAt(DB_ID_SIDESDIFFERENT).Number() != DB_ID_SIDESDIFFERENT_ENUM_TRUE) {
+    // Of a sheet that has one side, no camera of the other one goes on.
+    const bool isOfOneSide = a_record.id == "windowenabled" &&
+                             DbAt(DB_ID_INPUTDOCUMENT).Number() > DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+    if (!isBoth && !isOfOneSide &&
+        DbAt(DB_ID_SIDESDIFFERENT).Number() != DB_ID_SIDESDIFFERENT_ENUM_TRUE) {
         for (const EDBBIN bin : std::vector(bins)) {
             bins.push_back(DbOtherSide(bin)); // it follows
         }
@@ -258,6 +262,21 @@ EDBSTS CDrvSetter::SetRegionRanges(EDBBIN a_bin)
     return DB_STS_SUCCESS;
 }
 
+// As each of them by itself: a region of barcodes gives way where both don't fit.
+bool CDrvSetter::IsWithinLimits(EDBBIN a_bin) const
+{
+    const std::array<EDBID, 5>& ids = DrvRegionOf(m_record.id).ids;
+    for (size_t index = 0; index < ids.size() && ids[index] != DB_ID_UNDEFINED; ++index) {
+        const DbLimits limits = DbAt(ids[index], a_bin).Limits();
+        const int value = m_record.Number(g_drvRegionElements[index]);
+        if (value < limits.min || value > limits.max) {
+            OS_LOG_DEBUG("Invalid region...%d %d", ids[index], value);
+            return false;
+        }
+    }
+    return true;
+}
+
 const char* CDrvSetter::SetRegion()
 {
     const DrvRegion& region = DrvRegionOf(m_record.id);
@@ -285,15 +304,18 @@ const char* CDrvSetter::SetRegion()
         OS_LOG_DEBUG("Invalid frame...");
         return "badvalue";
     }
+    if ((!isFrame && !IsWithinLimits(bin)) ||
+        (hasRanges && SetRegionRanges(bin) != DB_STS_SUCCESS)) {
+        return "badvalue";
+    }
 
-    if (hasRanges) {
-        if (SetRegionRanges(bin) != DB_STS_SUCCESS) {
-            return "badvalue";
-        }
-    } else {
-        PlaceRegion(bin);
-        if (linkedSide) {
-            PlaceRegion(linkedSide->GetBin());
+    // Whole: of single values, one would be cut to what the next one still is.
+    for (const DbSetting& side : {width, linkedSide}) {
+        if (side) {
+            PlaceRegion(side->GetBin());
+            if (const DbSetting image = m_database.GetLinkedImage(side); image && !m_isBinned) {
+                PlaceRegion(image->GetBin());
+            }
         }
     }
     for (const EDBBIN other : m_isBinned ? m_bins : std::vector<EDBBIN>()) {

@@ -180,50 +180,107 @@ EDBSTS CDatabase::CopyImageToImage(const DbSetting& a_target, const DbSetting& a
     return value == before ? DB_STS_SUCCESS : SetCopy(*a_target, *a_source, value);
 }
 
-// ---- Copies of a whole camera, in the base window
+// ---- Copies of a whole camera
 
-static bool IsSelection(const CDbDatum& a_datum)
+// Whether the other image of a side can have it, be it open now or not.
+static bool Takes(const CDbDatum& a_target, int a_value)
 {
-    return a_datum.GetContainerType() == DB_CONTAINERTYPE_ENUM &&
-           static_cast<const CDbEnum&>(a_datum).IsSelectionList();
+    if (a_target.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+        const DbLimits& limits = static_cast<const CDbRange&>(a_target.Twin()).GetLimits();
+        return a_value >= limits.min && a_value <= limits.max;
+    }
+    // These turn what they can't take into what they can.
+    return IsDropout(a_target) || a_target.GetId() == DB_ID_COMPRESSION ||
+           static_cast<const CDbEnum&>(a_target.Twin()).HasCurrentItem(a_value);
 }
 
-// Of a selection the value says but one of those that are selected.
-static bool IsSameNumber(CDbDatum& a_target, CDbDatum& a_source)
-{
-    return a_target.GetCurrentLong() == a_source.GetCurrentLong() &&
-           (!IsSelection(a_source) || static_cast<const CDbEnum&>(a_target).CurrentList() ==
-                                          static_cast<const CDbEnum&>(a_source).CurrentList());
-}
-
-// False when there was nothing to copy, or the target refuses it.
-static bool CopyValue(CDatabase& a_database, CDbDatum& a_target, CDbDatum& a_source)
+// The other side gets the lists and limits, too. What is selected for one kind of image stays
+// there. False when nothing has changed.
+static bool CopyValue(CDbDatum& a_target, CDbDatum& a_source)
 {
     if (a_target.GetDataType() == DB_DATATYPE_STRING) {
         const std::string text = DbSetting(&a_source).Text();
-        auto& target = static_cast<CDbString&>(a_target);
-        const bool isWanted =
-            text != DbSetting(&a_target).Text() &&
-            target.Validate(DB_ID_WINDOW_ENUM_BASE, text.c_str()) == DB_STS_SUCCESS;
-        if (isWanted) {
-            target.Copy(text.c_str());
+        const bool isNew = text != DbSetting(&a_target).Text();
+        if (isNew) {
+            static_cast<CDbString&>(a_target).Copy(text.c_str());
         }
-        return isWanted;
+        return isNew;
     }
     const int value = a_source.GetCurrentLong();
-    // These turn what they can't take into what they can.
-    const bool isTurning = IsDropout(a_target) || a_target.GetId() == DB_ID_COMPRESSION;
-    if (IsSameNumber(a_target, a_source) ||
-        (!isTurning && a_target.Validate(DB_ID_WINDOW_ENUM_BASE, value) != DB_STS_SUCCESS)) {
-        return false;
+    const int before = a_target.GetCurrentLong();
+    bool isNewList = false;
+    if (a_target.GetId() == DB_ID_CAMERAENABLE) {
+        if (a_target.Validate(DB_ID_WINDOW_ENUM_BASE, value) != DB_STS_SUCCESS) {
+            return false; // a sheet keeps its last camera
+        }
+    } else if (DbOtherSide(a_source.GetBin()) != a_target.GetBin()) {
+        if (DbSetting(&a_source).IsSelection() || !Takes(a_target, value)) {
+            return false;
+        }
+    } else if (a_target.GetContainerType() == DB_CONTAINERTYPE_ENUM) {
+        auto& target = static_cast<CDbEnum&>(a_target.Twin());
+        const std::vector<int>& list = static_cast<const CDbEnum&>(a_source.Twin()).CurrentList();
+        isNewList = target.CurrentList() != list;
+        target.SetCurrentList(list);
+    } else {
+        auto& target = static_cast<CDbRange&>(a_target.Twin());
+        const auto& [min, max, step] = static_cast<const CDbRange&>(a_source.Twin()).GetLimits();
+        isNewList = target.GetLimits() != DbLimits{min, max, step} &&
+                    target.SetCurrent(value, min, max, step) == DB_STS_SUCCESS;
     }
-    if (!IsSelection(a_target)) {
+    if (a_target.GetCurrentLong() != value) {
         a_target.Copy(value);
-        return true;
     }
-    // What is selected for one kind of image stays there.
-    return DbOtherSide(a_source.GetBin()) == a_target.GetBin() &&
-           a_database.CopySideToSide(&a_target, &a_source) == DB_STS_SUCCESS;
+    return isNewList || a_target.GetCurrentLong() != before;
+}
+
+namespace {
+
+struct CameraPair {
+    EDBBIN source;
+    EDBBIN target;
+};
+
+} // namespace
+
+// Also in the windows of which the source brings images.
+static std::vector<CDbDatum*> CopyValues(std::initializer_list<CameraPair> a_pairs)
+{
+    std::vector<CDbDatum*> changed;
+    for (const auto& [from, to] : a_pairs) {
+        const bool isOneSide = DbSameSide(from) == to;
+        for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
+            const bool isSwitch = id == DB_ID_CAMERAENABLE;
+            const bool isOwn = id == DB_ID_PIXELFLAVOR || (isSwitch && isOneSide) ||
+                               CDbDatum::DbDatumFindQuick(0, id, DB_BIN_MACHINE).IsSupported();
+            const int windows = isOwn                                    ? 0
+                                : isSwitch || !g_dbTable.IsInWindows(id) ? 1
+                                                                         : g_dbTable.windowCount;
+            for (int window = 0; window < windows; ++window) {
+                CDbDatum& source = CDbDatum::DbDatumFindQuick(window, id, from);
+                CDbDatum& target = CDbDatum::DbDatumFindQuick(window, id, to);
+                if ((window == 0 || DbIsCameraOn(window, from)) && source.IsSupported() &&
+                    target.IsSupported() && CopyValue(target, source)) {
+                    changed.push_back(&target);
+                }
+            }
+        }
+    }
+    return changed;
+}
+
+// One value shuts another, or cuts it: all are there before anybody reacts, and what has given way
+// all the same is copied once more.
+static void CopyCameras(std::initializer_list<CameraPair> a_pairs)
+{
+    const std::vector<CDbDatum*> changed = CopyValues(a_pairs);
+    for (CDbDatum* const target : changed) {
+        g_dbTable.FixCurrentAll(target);
+    }
+    if (!changed.empty()) {
+        CopyValues(a_pairs);
+        Db().FixAccessAll();
+    }
 }
 
 void CDatabase::CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target)
@@ -232,23 +289,8 @@ void CDatabase::CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target)
         return;
     }
     const OsGuard guard(g_dbLock);
-    const bool isOneSide = DbSameSide(a_source) == a_target;
-    if (!isOneSide && !Config().Exists("duplex")) {
-        return;
-    }
-    for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
-        CDbDatum& source = CDbDatum::DbDatumFindQuick(0, id, a_source);
-        CDbDatum& target = CDbDatum::DbDatumFindQuick(0, id, a_target);
-        const bool isOwn = id == DB_ID_PIXELFLAVOR || (isOneSide && id == DB_ID_CAMERAENABLE) ||
-                           CDbDatum::DbDatumFindQuick(0, id, DB_BIN_MACHINE).IsSupported();
-        if (isOwn || !source.IsSupported() || !target.IsSupported() ||
-            !CopyValue(*this, target, source)) {
-            continue;
-        }
-        g_dbTable.FixCurrentAll(&target);
-        if (IsShared(target)) {
-            target.SetAccess(source.GetAccess());
-        }
+    if (DbSameSide(a_source) == a_target || Config().Exists("duplex")) {
+        CopyCameras({{a_source, a_target}});
     }
 }
 
@@ -259,12 +301,11 @@ void CDatabase::CopySidesDifferent()
         return;
     }
     const int input = DbAt(DB_ID_INPUTDOCUMENT).Number();
-    if (input == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
-        CopyFromSrcBinToDstBin(DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT);
-        CopyFromSrcBinToDstBin(DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT);
-    } else if (input != 0) {
-        CopyFromSrcBinToDstBin(DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);
-        CopyFromSrcBinToDstBin(DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR);
+    if (input != 0 && Config().Exists("duplex")) {
+        const bool isRear = input == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
+        const EDBBIN bitonal = isRear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT;
+        const EDBBIN color = DbSameSide(bitonal);
+        CopyCameras({{bitonal, DbOtherSide(bitonal)}, {color, DbOtherSide(color)}});
     }
     g_dbTable.notify.ResetAll(DB_NOTIFY_SIDES);
 }

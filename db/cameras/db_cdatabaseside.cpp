@@ -13,16 +13,17 @@ static DbSetting Partner(const DbSetting& a_setting, EDBBIN (*a_partner)(EDBBIN)
     return other == a_setting ? DbSetting() : other;
 }
 
-// In the settings window a sheet that has one side has no camera and no barcodes on the other.
+// A sheet that has one side has no camera on the other, and in the settings window no barcodes.
 DbSetting CDatabase::GetLinkedSide(const DbSetting& a_setting)
 {
     const OsGuard guard(g_dbLock);
     const int differ = DbAt(DB_ID_SIDESDIFFERENT).Number();
     const EDBID id = a_setting->GetId();
-    const bool isOfOneSide = (id == DB_ID_CAMERAENABLE || id == DB_ID_BARCODETYPE) &&
+    const bool isUi = TestDbState(DB_STATE_UI);
+    const bool isOfOneSide = (id == DB_ID_CAMERAENABLE || (isUi && id == DB_ID_BARCODETYPE)) &&
                              DbAt(DB_ID_INPUTDOCUMENT).Number() > DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
     const bool isAlone = !a_setting || differ == DB_ID_SIDESDIFFERENT_ENUM_TRUE ||
-                         (TestDbState(DB_STATE_UI) && (differ == 0 || isOfOneSide));
+                         (isUi && differ == 0) || isOfOneSide;
     return isAlone ? DbSetting() : Partner(a_setting, DbOtherSide);
 }
 

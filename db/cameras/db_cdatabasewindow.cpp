@@ -1,5 +1,7 @@
 // Windows and their cameras.
 
+#include <algorithm>
+
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_cdbtable.h"
@@ -23,7 +25,8 @@ EDBSTS CDatabase::SetWindow(int a_window)
     return status == DB_STS_SUCCESS ? DbSetting(&window).Set(a_window) : status;
 }
 
-// Of a side with both images on, the one that the list of window-bins begins with counts.
+// Of a side with both images on, the one that the list of window-bins begins with counts. A window
+// without cameras leaves it to the base window.
 EDBSTS CDatabase::SetCurrentWindowBin()
 {
     const OsGuard guard(g_dbLock);
@@ -38,13 +41,19 @@ EDBSTS CDatabase::SetCurrentWindowBin()
                                             DB_BIN_COLOR_REAR, DB_BIN_BITONAL_REAR};
     const bool isColorFirst =
         DbIsColorBin(DbBinOf(static_cast<const CDbEnum&>(*windowBin).GetCurrentItem(0)));
-    EDBBIN camera = DB_BIN_LAST;
-    for (const EDBBIN bin : isColorFirst ? colorFirst : bitonalFirst) {
-        if (camera == DB_BIN_LAST && GetCameraEnable(bin)) {
-            camera = bin;
+    const auto& order = isColorFirst ? colorFirst : bitonalFirst;
+    int wanted = DbWindowBin(GetWindow(), DB_BIN_LAST);
+    for (const int window : {int{GetWindow()}, 0}) {
+        const auto* const camera = std::ranges::find_if(
+            order, [=](EDBBIN a_bin) { return DbIsCameraUsed(window, a_bin); });
+        if (camera != std::end(order)) {
+            wanted = DbWindowBin(window, *camera);
+            break;
         }
     }
-    return windowBin.Set(DbWindowBin(GetWindow(), camera));
+    const EDBSTS status = windowBin.Set(wanted);
+    DbAt(DB_ID_WINDOW)->Put(DbWindowOf(windowBin.Number())); // nobody reacts during a change
+    return status;
 }
 
 // One after the other the cameras would refuse: a sheet's last one can't go, nor the rear of a
@@ -52,6 +61,13 @@ EDBSTS CDatabase::SetCurrentWindowBin()
 EDBSTS CDatabase::SetCameras(const std::set<int>& a_windowBins)
 {
     const OsGuard guard(g_dbLock);
+    const auto isShut = [](int a_windowBin) {
+        return DbAt(DB_ID_CAMERAENABLE, DbBinOf(a_windowBin), DbWindowOf(a_windowBin)).Access() ==
+               DB_ACCESS_DISABLED;
+    };
+    if (!a_windowBins.empty() && std::ranges::all_of(a_windowBins, isShut)) {
+        return DB_STS_BADVALUE; // no scan would begin any more
+    }
     std::vector<CDbDatum*> changed;
     for (int windowBin = 0; windowBin <= DB_ID_WINDOWBIN_ENUM_REARCOLOR_10; ++windowBin) {
         CDbDatum* const camera = Own(DbWindowOf(windowBin), DbBinOf(windowBin), DB_ID_CAMERAENABLE);
@@ -92,14 +108,14 @@ EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
 {
     constexpr int last = g_dbWindows - 1;
     const OsGuard guard(g_dbLock);
+    if (!DbIsAnyCameraOn(1)) { // there is but the base window
+        return DB_STS_NOTMODIFIABLE;
+    }
     if (DbAt(DB_ID_WINDOWBIN).Number() != a_windowBin) {
         const EDBSTS status = DbAt(DB_ID_WINDOWBIN).Set(a_windowBin);
         if (status != DB_STS_SUCCESS) {
             return status;
         }
-    }
-    if (!DbIsAnyCameraOn(1)) { // there is but the base window
-        return DB_STS_NOTMODIFIABLE;
     }
     const int current = GetWindow();
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {

@@ -11,21 +11,25 @@ public:
     using CDbRuled::CDbRuled;
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
     {
-        CDbRuled::MakeXml(DbIsPreview() ? Db().GetCroppingForPreview(a_value) : a_value, a_mask);
+        const bool isEnding =
+            a_value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS && Db().NeedScanFromFlatbed(false);
+        CDbRuled::MakeXml(DbIsPreview() ? Db().GetCroppingForPreview(a_value)
+                          : isEnding    ? s_fixed // glass isn't long
+                                        : a_value,
+                          a_mask);
     }
 };
 // Long paper is for all cameras or for none.
-DB_CLASS(CROPPINGMODE,
-         {.list = DbList::CUT,
-          .follows = {
-              {OfAny(s_isLong), g_dbItsValue},
-              {OfAny(Changed(DB_ID_CROPPINGMODE)), g_dbItsValue, s_isLong},
-              {Is(DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATIC, DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATICWITHTEAR),
-               s_automatic, Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION)},
-              {Not(DB_ID_PAGECOUNT, 0), s_fixed, s_isLong},
-              {Not(DB_ID_XFERCOUNT, 0), s_fixed, s_isLong},
-              {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), s_fixed, s_isLong},
-              {Not(DB_ID_TOGGLEPATCH_ENUM_NONE), s_fixed, s_isLong}}})
+DB_CLASS(CROPPINGMODE, {.list = DbList::CUT,
+                        .follows = {{OfAny(s_isLong), g_dbItsValue},
+                                    {OfAny(Changed(DB_ID_CROPPINGMODE)), g_dbItsValue, s_isLong},
+                                    {OfAny(g_dbIsEdgeFound), s_automatic, s_isLong},
+                                    {g_dbIsEdgeFound, s_automatic,
+                                     Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION)},
+                                    {Not(DB_ID_PAGECOUNT, 0), s_fixed, s_isLong},
+                                    {Not(DB_ID_XFERCOUNT, 0), s_fixed, s_isLong},
+                                    {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), s_fixed, s_isLong},
+                                    {Not(DB_ID_TOGGLEPATCH_ENUM_NONE), s_fixed, s_isLong}}})
 
 DB_RULES(ADDBORDER, {.steps = {Unless(Is(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION,
                                          DB_ID_CROPPINGMODE_ENUM_TRANSPORT))},
@@ -55,18 +59,17 @@ protected:
     virtual void FixLimits() {}
 };
 
-// An automatic filling needs what it goes by.
-static constexpr DbWhen s_isAutomatic =
-    Is(DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATIC, DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATICWITHTEAR);
 static constexpr DbStep s_notFilled =
     Unless(Is(DB_ID_IMAGEEDGEFILL_ENUM_WHITE, DB_ID_IMAGEEDGEFILL_ENUM_BLACK));
 using CIMAGEEDGEFILL = CDbFilled<CDbEnum>;
 using CIMAGEEDGEFILLALLSIDES = CDbFilled<CDbEnum>;
 using CIMAGEEDGEFILLALLSIZE = CDbFilled<CDbEnum>;
-DB_CLASS(IMAGEEDGEFILL, {.follows = {{Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION),
-                                      DB_ID_IMAGEEDGEFILL_ENUM_NONE, s_isAutomatic},
+static constexpr DbWhen s_losesEdges =
+    If([](const CDbDatum& a_fill) { return DbIsCropped(a_fill) && g_dbIsEdgeFound.Holds(a_fill); });
+DB_CLASS(IMAGEEDGEFILL, {.follows = {{OfAny(Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION)),
+                                      DB_ID_IMAGEEDGEFILL_ENUM_NONE, s_losesEdges},
                                      {Is(DB_ID_AUTOMATICDESKEW_ENUM_FALSE),
-                                      DB_ID_IMAGEEDGEFILL_ENUM_NONE, s_isAutomatic}}})
+                                      DB_ID_IMAGEEDGEFILL_ENUM_NONE, g_dbIsEdgeFound}}})
 DB_CLASS(IMAGEEDGEFILLALLSIDES, {.steps = {s_notFilled}})
 DB_CLASS(IMAGEEDGEFILLALLSIZE, {.steps = {s_notFilled},
                                 .follows = {{Changed(DB_ID_IMAGEEDGEFILLALLSIDES), g_dbItsValue}},

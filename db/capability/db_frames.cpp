@@ -105,7 +105,7 @@ private:
     {
         for (int window = 1; window < g_dbWindows; ++window) {
             CDbDatum& own = *DbAt(GetId(), GetBin(), window);
-            own.Put(std::max(std::min(own.GetCurrentLongNoCallback(), GetMax()), GetMin()));
+            own.Put(std::max(DbFitOnSheet(own, GetMax()), GetMin()));
         }
     }
 
@@ -157,7 +157,16 @@ DB_CLASS(FRAMEYOFFSET, {.isOnSheet = true,
                         .triggers = s_sizes,
                         .follows = {{OfAny(Changed(DB_ID_FRAMEYOFFSET)), 0, s_isLong}}})
 
-DB_RULES(IMAGESKEWANGLE, {.steps = {s_long, s_unframed},
+// The whole sheet isn't turned.
+class CIMAGESKEWANGLE final : public CDbRuled<CDbRange> {
+public:
+    using CDbRuled::CDbRuled;
+    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    {
+        CDbRuled::MakeXml(DbIsWholeSheet(GetBin()) ? 0 : a_value, a_mask);
+    }
+};
+DB_CLASS(IMAGESKEWANGLE, {.steps = {s_long, s_unframed},
                           .follows = {{OfAny(s_isLong), 0},
                                       {Changed(DB_ID_IMAGESKEWANGLE), 0, s_isLong},
                                       {Not(DB_ID_SUPPORTEDSIZES_ENUM_NONE), 0},
@@ -249,7 +258,20 @@ DB_CLASS(WINDOWSIZE,
 
 // ---- Whether they may differ
 
-DB_RULES(SIDESDIFFERENT,
+// Both halves of a folded sheet come as one image.
+class CSIDESDIFFERENT final : public CDbRuled<CDbEnum> {
+public:
+    using CDbRuled::CDbRuled;
+    void React(const CDbDatum& a_changed) override
+    {
+        const int before = GetCurrentLongNoCallback();
+        CDbRuled::React(a_changed);
+        if (GetCurrentLongNoCallback() != before) {
+            Db().CopySidesDifferent();
+        }
+    }
+};
+DB_CLASS(SIDESDIFFERENT,
          {.follows = {{Is(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED), DB_ID_SIDESDIFFERENT_ENUM_FALSE}},
           .isResting = true})
 

@@ -75,16 +75,20 @@ static void TakeFolded()
     DbAt(DB_ID_WINDOW)->Put(DB_ID_WINDOW_ENUM_BASE);
 }
 
-// Color detection chooses between the images of a side: only one of them is asked for.
+// Color detection chooses between the images of a side: only one of them is asked for. But a small
+// color image in another window doesn't stand for the whole page.
 static void TakeColor(EDBBIN a_bin)
 {
-    if (DbIsCameraOnAnywhere(a_bin) && DbIsCameraOnAnywhere(DbSameSide(a_bin))) {
-        const EDBBIN bitonal = DbIsColorBin(a_bin) ? DbSameSide(a_bin) : a_bin;
-        DbPutInWindows(*DbAt(DB_ID_CAMERAENABLE, bitonal, 0), OFF);
+    const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbSameSide(a_bin);
+    const bool isWholePage = DbIsCameraOn(0, color);
+    for (int window = 0; window < g_dbTable.windowCount; ++window) {
+        if (isWholePage || DbIsCameraOn(window, color)) {
+            Turn(window, DbSameSide(color), OFF);
+        }
     }
 }
 
-static void Follow(const CDbDatum& a_changed)
+static void Follow(const CDbDatum& a_changed, bool a_isFlatbed)
 {
     const int value = a_changed.GetCurrentLongNoCallback();
     switch (a_changed.GetId()) {
@@ -106,6 +110,9 @@ static void Follow(const CDbDatum& a_changed)
         }
         break;
     case DB_ID_SLEEVEDOCUMENT:
+        if (a_isFlatbed) {
+            break; // which has no other side
+        }
         if (value == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED ||
             value == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED) {
             TakeBothSides();
@@ -151,7 +158,11 @@ public:
         }
         CDbRuled::React(a_changed);
         if (this == g_dbTable.NextSupported(GetId(), DB_BIN_MACHINE)) {
-            Follow(a_changed);
+            const bool wasOn = IsCurrent(DbIsCameraOn);
+            Follow(a_changed, Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).Holds(*this));
+            if (wasOn && !IsCurrent(DbIsCameraUsed)) { // nobody wants to change one that is off now
+                std::ignore = Db().SetCurrentWindowBin(); // it logs
+            }
         }
     }
 
@@ -175,6 +186,13 @@ public:
     }
 
     bool Compare(int, int) const override { return false; } // it says itself where they differ
+
+private:
+    static bool IsCurrent(bool (*a_is)(int a_window, int a_bin))
+    {
+        const int current = Db().GetWindowBin();
+        return a_is(DbWindowOf(current), DbBinOf(current));
+    }
 };
 static bool IsRearOnFlatbed(const CDbDatum& a_camera)
 {

@@ -1,6 +1,7 @@
 // PAPERSOURCE: the feeder's sources, and each again together with the flatbed.
 
 #include "db/capability/db_rules.h"
+#include "db/paper/db_sizes.h"
 #include "os/base/os_coslog.h"
 
 enum : int {
@@ -61,13 +62,13 @@ public:
 
     std::vector<EDBID> Triggers() const override
     {
-        return {DB_ID_CROPPINGMODE, DB_ID_TOGGLEPATCH, DB_ID_CAMERAENABLE};
+        return {DB_ID_CROPPINGMODE, DB_ID_TOGGLEPATCH, DB_ID_CAMERAENABLE, DB_ID_PAPERSOURCE};
     }
     void React(const CDbDatum& a_changed) override
     {
         constexpr DbWhen longPaper = Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
         constexpr DbWhen toggling = Not(DB_ID_TOGGLEPATCH_ENUM_NONE);
-        const int source = GetCurrentLong();
+        const int source = &a_changed == this ? GetPreviousLong() : GetCurrentLong();
         if (source == FLATBED && longPaper.IsMetBy(a_changed)) {
             Put(ADF);
         } else if (source == FLATBED && toggling.IsMetBy(a_changed)) {
@@ -75,6 +76,9 @@ public:
         } else if (source == BOTH && a_changed.GetId() == DB_ID_CAMERAENABLE &&
                    IsOff(DB_BIN_COLOR_FRONT) && IsOff(DB_BIN_BITONAL_FRONT)) {
             TakeFirst({ADF});
+        }
+        if (!TestDbState(DB_STATE_PROFILE)) { // which has frames of its own
+            DbFollowPaperSource(source, GetCurrentLong());
         }
     }
 

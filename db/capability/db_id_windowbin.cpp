@@ -33,12 +33,19 @@ public:
     }
     std::vector<EDBID> Triggers() const override
     {
-        return {DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT, DB_ID_WINDOW, DB_ID_WINDOWBIN};
+        return {DB_ID_CAMERAENABLE, DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT, DB_ID_WINDOW,
+                DB_ID_WINDOWBIN};
     }
     void React(const CDbDatum& a_changed) override
     {
         const int value = a_changed.GetCurrentLongNoCallback();
         switch (a_changed.GetId()) {
+        case DB_ID_CAMERAENABLE:
+            if (value == DB_ID_CAMERAENABLE_ENUM_FALSE && !TestDbState(DB_STATE_PROFILE) &&
+                DbWindowBin(a_changed.GetWindow(), a_changed.GetBin()) == GetCurrentLong()) {
+                ChooseAnother();
+            }
+            break;
         case DB_ID_INPUTDOCUMENT:
             Turn(value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
             break;
@@ -75,22 +82,29 @@ public:
     }
 
 private:
-    // To the side that is scanned; even numbers are front cameras.
+    // To the side that is scanned, and there to a camera that is on; even numbers are front
+    // cameras.
     void Turn(bool a_isToRear)
     {
         const int current = GetCurrentLong();
-        Put(a_isToRear ? current | 1 : current & ~1);
+        const int turned = a_isToRear ? current | 1 : current & ~1;
+        if (turned != current) {
+            Put(turned);
+            if (!DbIsCameraUsed(DbWindowOf(turned), DbBinOf(turned))) {
+                ChooseAnother();
+            }
+        }
     }
+    static void ChooseAnother() { std::ignore = Db().SetCurrentWindowBin(); } // it logs
 
     void FollowSleeve(int a_sleeve)
     {
         const bool isOneSided = Not(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED).Holds(*this);
         if (a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED ||
-            a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED ||
-            (a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDFRONT && isOneSided)) {
+            a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED) {
             Turn(false);
-        } else if (a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDREAR && isOneSided) {
-            Turn(true);
+        } else if (a_sleeve != DB_ID_SLEEVEDOCUMENT_ENUM_NONE && isOneSided) {
+            Turn(Is(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR).Holds(*this)); // it has followed
         }
     }
 };

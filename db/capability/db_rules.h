@@ -93,6 +93,10 @@ inline constexpr DbWhen g_dbIsFramed =
     Is(DB_ID_CROPPINGMODE_ENUM_TRANSPORT, DB_ID_CROPPINGMODE_ENUM_DOCUMENT,
        DB_ID_CROPPINGMODE_ENUM_CONTINUOUS, DB_ID_CROPPINGMODE_ENUM_PHOTOINROI);
 
+// Edges are filled automatically, for which cropping has to find them.
+inline constexpr DbWhen g_dbIsEdgeFound =
+    Is(DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATIC, DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATICWITHTEAR);
+
 // The change on its way gives this camera a cropping mode. Long paper begins and ends for all of
 // them at once.
 bool DbIsCropped(const CDbDatum& a_camera);

@@ -122,7 +122,7 @@ public:
     }
 
 private:
-    // The large and the small size of the country.
+    // The large and the small size of the country, or all that an application knows.
     void SelectUsual()
     {
         std::vector<int> sizes = {DB_ID_SNAPTOSIZE_ENUM_USLEDGER, DB_ID_SNAPTOSIZE_ENUM_USLETTER};
@@ -130,6 +130,9 @@ private:
             sizes = {DB_ID_SNAPTOSIZE_ENUM_A3, DB_ID_SNAPTOSIZE_ENUM_A4};
         }
         std::erase_if(sizes, [this](int a_size) { return !HasDefaultItem(a_size); });
+        if (sizes.empty()) {
+            sizes = DefaultList();
+        }
         if (!sizes.empty()) {
             SetDefaultLong(sizes[0]);
         }
@@ -139,6 +142,7 @@ private:
 };
 DB_RULES(SNAPTOSIZEENABLED, {.needs = {"snaptosize"}})
 DB_CLASS(SNAPTOSIZE, {.needs = {"snaptosize"},
+                      .isAlsoBase = true,
                       .steps = {Unless(Usable(Is(DB_ID_SNAPTOSIZEENABLED_ENUM_TRUE)))},
                       .triggers = {DB_ID_SNAPTOSIZE}})
 

@@ -162,6 +162,21 @@ int DbLongestSheet()
     return isKnown ? sheet->GetCurrentLong() : MaxOf(Db(), "sheetheight");
 }
 
+// A frame moves up, or else is cut, until it ends with the sheet.
+int DbFitOnSheet(const CDbDatum& a_side, int a_longest)
+{
+    const OsGuard guard(g_dbLock);
+    const auto read = [&](EDBID a_id) {
+        return DbAt(a_id, a_side.GetBin(), a_side.GetWindow()).Number();
+    };
+    const int y = read(DB_ID_FRAMEYOFFSET);
+    const int height = read(DB_ID_FRAMEHEIGHT);
+    const int extent = CDbFrame::GetMaxHeight(read(DB_ID_FRAMEXOFFSET), y, read(DB_ID_FRAMEWIDTH),
+                                              height, read(DB_ID_IMAGESKEWANGLE));
+    return a_side.GetId() == DB_ID_FRAMEYOFFSET ? std::min(y, std::max(a_longest - extent, 0))
+                                                : height - std::max(extent - a_longest, 0);
+}
+
 void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnlyNarrowed)
 {
     if (a_range == nullptr || a_range->GetContainerType() != DB_CONTAINERTYPE_RANGE) {
@@ -178,18 +193,44 @@ void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnl
 
     int value = std::min(range.GetCurrentLong(), longest);
     if (range.GetId() == DB_ID_FRAMEHEIGHT || range.GetId() == DB_ID_FRAMEYOFFSET) {
-        const auto read = [&](EDBID a_id) { return DbAt(a_id, range.GetBin(), 0).Number(); };
-        const int y = read(DB_ID_FRAMEYOFFSET);
-        const int height = read(DB_ID_FRAMEHEIGHT);
-        const int extent =
-            CDbFrame::GetMaxHeight(read(DB_ID_FRAMEXOFFSET), y, read(DB_ID_FRAMEWIDTH), height,
-                                   read(DB_ID_IMAGESKEWANGLE));
-        value = range.GetId() == DB_ID_FRAMEYOFFSET ? std::min(y, std::max(longest - extent, 0))
-                                                    : height - std::max(extent - longest, 0);
+        value = DbFitOnSheet(range, longest);
     }
     // It says when the sheet is shorter than anything that the range allows.
     std::ignore = range.SetCurrent(std::max(std::min(value, longest), range.GetMin()),
                                    range.GetMin(), longest, range.GetLimits().step);
+}
+
+// On a flatbed paper lies in the corner, in a feeder in the middle: so the frame of a paper size
+// begins elsewhere on the other part. One that was drawn stays where it is.
+static int OffsetOnOtherPart(int a_window, int a_bin, bool a_isToFlatbed)
+{
+    const auto read = [&](EDBID a_id) { return DbAt(a_id, a_bin, a_window).Number(); };
+    const int x = read(DB_ID_FRAMEXOFFSET);
+    const int mode = read(DB_ID_CROPPINGMODE);
+    const int size = CDbFrame::SupportedSizesFromCurrentFrame(
+        x, read(DB_ID_FRAMEYOFFSET), read(DB_ID_FRAMEWIDTH), read(DB_ID_FRAMEHEIGHT));
+    if (size == DB_ID_SUPPORTEDSIZES_ENUM_NONE || read(DB_ID_IMAGESKEWANGLE) != 0 ||
+        (mode != DB_ID_CROPPINGMODE_ENUM_TRANSPORT && mode != DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)) {
+        return x;
+    }
+    const int middle = CDbFrame::Cvt1200FromSupportedSizes(
+        size, true, DbAt(DB_ID_PHYSICALWIDTH).Number(), 0, DB_ID_FRAMEXOFFSET);
+    const int before = a_isToFlatbed ? middle : 0;
+    return x == before ? middle - before : x;
+}
+
+void DbFollowPaperSource(int a_before, int a_now)
+{
+    const OsGuard guard(g_dbLock);
+    const bool isToFlatbed = a_now == DB_ID_PAPERSOURCE_ENUM_FLATBED;
+    if (isToFlatbed == (a_before == DB_ID_PAPERSOURCE_ENUM_FLATBED)) {
+        return;
+    }
+    for (int window = 0; window < g_dbTable.windowCount; ++window) {
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+            DbAt(DB_ID_FRAMEXOFFSET, bin, window)->Put(OffsetOnOtherPart(window, bin, isToFlatbed));
+        }
+    }
 }
 
 // What the device is sent: the frame of the window whose document is written, cut to the sheet.
@@ -218,9 +259,15 @@ int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
     }
     const bool isFlatbed = NeedScanFromFlatbed(false);
     const EDBCONFIGTARGET part = isFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
+    // With both as its source, a frame has the place that it has in the feeder.
+    const bool isMoved =
+        isFlatbed && DbAt(DB_ID_PAPERSOURCE).Number() != DB_ID_PAPERSOURCE_ENUM_FLATBED;
     for (const auto& [offset, length, sheet] : {across, down}) {
         const int most = MaxOf(*this, sheet, part);
-        const int begin = std::min(offset->GetCurrentLong(), most);
+        const int begin = std::min(isMoved && offset == across.offset
+                                       ? OffsetOnOtherPart(window, a_frame->GetBin(), true)
+                                       : offset->GetCurrentLong(),
+                                   most);
         if (offset->GetId() == a_frame->GetId()) {
             return begin;
         }

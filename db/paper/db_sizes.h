@@ -2,6 +2,7 @@
 
 #pragma once
 
+class CDbDatum;
 class CDbEnum;
 
 // Whether the country measures in centimeters.
@@ -13,6 +14,12 @@ void DbFixDefaultSizes(CDbEnum& a_sizes);
 
 // The longest sheet that is expected, or the model's own while a profile is loaded.
 int DbLongestSheet();
+
+// The height of a frame, or its offset from the top, once it lies on a sheet of that length.
+int DbFitOnSheet(const CDbDatum& a_side, int a_longest);
+
+// Frames of paper sizes go where paper lies on the new source: in a feeder or on a flatbed.
+void DbFollowPaperSource(int a_before, int a_now);
 
 // Whether a preview shows the whole sheet instead of the camera's frame.
 bool DbIsWholeSheet(int a_bin);

@@ -27,6 +27,13 @@ inline bool DbIsCameraOn(int a_window, int a_bin)
            camera->GetCurrentLongNoCallback() == DB_ID_CAMERAENABLE_ENUM_TRUE;
 }
 
+// And the source has it: a flatbed has no rear.
+inline bool DbIsCameraUsed(int a_window, int a_bin)
+{
+    return DbIsCameraOn(a_window, a_bin) &&
+           !(DbIsRearBin(a_bin) && DbNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
+}
+
 inline bool DbIsAnyCameraOn(int a_window)
 {
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {

@@ -15,7 +15,7 @@ public:
     EOSSTS ExitGet(const DrvCall& a_call)
     {
         const CDbDoing command(DB_STATE_COMMAND);
-        m_id = WordOf(a_call.Text("id"));
+        m_id = a_call.Text("id");
         return (this->*FindReport())();
     }
 

@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "tests/support/other_model.h"
 #include "tests/support/running_driver.h"
+#include "tests/support/set_steps.h"
 
 TEST(CameraSettings, FollowAndAreRefusedWithAReason)
 {
@@ -32,4 +34,176 @@ TEST(CameraSettings, FollowAndAreRefusedWithAReason)
     const std::vector<DriverReply> images = driver.Scan();
     ASSERT_EQ(images.size(), 2U);
     EXPECT_EQ(images[0]["cameratype"], "rear");
+}
+
+// What is set, and what the scanner is told of each image then.
+struct SetAndTold {
+    const char* name;
+    std::vector<std::string> steps;
+    const char* elements;
+    std::string told;
+};
+
+// Each in a session of its own, which begins with the defaults.
+static void ExpectTold(const std::vector<SetAndTold>& a_cases,
+                       const std::vector<std::string>& a_flags = {})
+{
+    SetSteps driver(a_flags);
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const auto& [name, steps, elements, told] : a_cases) {
+        for (const std::string& step : steps) {
+            EXPECT_EQ(driver.Step(step), "success") << name << ": " << step;
+        }
+        EXPECT_EQ(driver.Told(elements), told) << name;
+        driver.Do("<sessionend/>");
+        ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+    }
+}
+
+TEST(CameraSettings, AreTheSameOnBothSidesOnceTheyMayNotDiffer)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    const std::string front = "windowtag=frontbitonal_00";
+    const std::string rear = "windowtag=rearbitonal_00";
+    ExpectTold(
+        {{"what is shut by now",
+          {"sidesdifferent=true", rear, "blankimagemode=content", "blankimagecontent=100",
+           "blankimagemode=none", front, "blankimagemode=content", "blankimagecontent=3",
+           "sidesdifferent=false"},
+          "blankimagecontent",
+          "002: 3; 003: 3; "},
+         {"a frame that fits only as a whole",
+          {"sidesdifferent=true", "imagecroppingmode=fixed", front, "region 600 600 9000 12000",
+           rear, "imagecroppingmode=fixed", "region 6000 6000 2400 2400", "sidesdifferent=false"},
+          "imageoffsetx imageoffsety imagewidth imageheight",
+          "002: 600 600 9000 12000; 003: 600 600 9000 12000; "},
+         {"both halves of a folded sheet",
+          {"sidesdifferent=true", rear, "contrast=40", front, "contrast=5",
+           "sleevedocument=folded"},
+          "contrast",
+          "002: 5; 003: 5; "},
+         {"long paper, and the edges that it can't find",
+          {"on fc rc", "imagecroppingmode=longpaper"},
+          "imagecroppingmode edgefill",
+          "004: longpaper none; 005: longpaper none; "},
+         {"its end by edges that are looked for",
+          {"on fc rc", "sidesdifferent=true", "imagecroppingmode=longpaper", "edgefill=automatic"},
+          "imagecroppingmode imagedeskew",
+          "004: automatic true; 005: automatic true; "}});
+}
+
+TEST(CameraSettings, PlaceFramesWhereThePaperLies)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    const char* const frame = "imageoffsetx imageoffsety imagewidth imageheight";
+    ExpectTold(
+        {{"a size that was chosen for the feeder, on the glass",
+          {"papersource=adf", "imagecroppingmode=fixed", "imagepreset=a4", "papersource=flatbed"},
+          frame,
+          "002: 0 0 9912 14028; "},
+         {"a size that was chosen for the glass, in the feeder",
+          {"papersource=flatbed", "imagecroppingmode=fixed", "imagepreset=a4", "papersource=adf"},
+          frame,
+          "002: 2244 0 9912 14028; "},
+         {"a frame that was drawn",
+          {"papersource=adf", "imagecroppingmode=fixed", "region 1200 0 9912 14028",
+           "papersource=flatbed"},
+          frame,
+          "002: 1200 0 9912 14028; "},
+         {"the other kind of image",
+          {"papersource=adf", "on fc rc", "imagecroppingmode=fixed", "region 0 0 12000 16000",
+           "on fb rb"},
+          frame,
+          "002: 0 0 12000 16000; 003: 0 0 12000 16000; "},
+         {"another window, on a shorter sheet",
+          {"papersource=adf", "on fb fb1", "imagecroppingmode=fixed", "windowtag=frontbitonal_01",
+           "region 1200 12000 3600 3000", "sheetheight=10000", "sheetheight=20400"},
+          frame,
+          "002: 2100 0 10200 10000; 012: 1200 7000 3600 3000; "},
+         // The glass takes over from the feeder.
+         {"a size, while both are the source",
+          {"imagecroppingmode=fixed", "imagepreset=a4", "sheets 0"},
+          frame,
+          "002: 0 0 9912 14028; "},
+         {"long paper, while both are the source",
+          {"imagecroppingmode=longpaper", "imagepreset=a4", "sheets 0"},
+          "imagecroppingmode imageoffsetx",
+          "002: fixed 0; "}},
+        {"flatbed"});
+}
+
+TEST(CameraSettings, GoToACameraThatIsOn)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    ExpectTold(
+        {{"the glass has no rear",
+          {"on rc", "papersource=flatbed", "compressionmode=jpeg"},
+          "compressionmode",
+          "004: jpeg; "},
+         {"colors are looked for",
+          {"papersource=adf", "on fb fc", "autocolorcontent=medium", "compressionmode=jpeg"},
+          "compressionmode",
+          "002: none; 004: jpeg; "},
+         {"the other side is scanned",
+          {"papersource=adf", "on fb fc rc", "inputdocument=onesidedrear", "compressionmode=jpeg"},
+          "compressionmode",
+          "005: jpeg; "},
+         {"it was switched off itself",
+          {"papersource=adf", "on fb fc", "windowenabled=false", "compressionmode=jpeg"},
+          "compressionmode",
+          "004: jpeg; "},
+         {"a small color image doesn't stand for the page",
+          {"papersource=adf", "on fb fc2", "autocolorcontent=medium"},
+          "imageformat",
+          "002: bw; 004: rgb_24; 024: rgb_24; "},
+         {"a sleeve on the glass",
+          {"papersource=flatbed", "sleevedocument=onesidedrear"},
+          "cameraid",
+          "002: flatbed; "},
+         {"one side is scanned, in color, too",
+          {"papersource=adf", "inputdocument=onesidedfront", "windowtag=frontcolor_00",
+           "windowenabled=true"},
+          "cameraid",
+          "002: front; 004: front; "}},
+        {"flatbed"});
+}
+
+TEST(CameraSettings, AreRefusedWhereNothingWouldCome)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    SetSteps driver({"flatbed"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const std::string before = driver.Get("windowtag").Value();
+    EXPECT_NE(driver.Do("<destroy><id>window</id><windowtag>frontbitonal_01</windowtag></destroy>")
+                  .Status(),
+              "success");
+    EXPECT_EQ(driver.Get("windowtag").Value(), before);
+    EXPECT_EQ(driver.Step("inputdocument=onesidedrear"), "success");
+    EXPECT_EQ(driver.Step("windowenabled=false"), "badvalue") << "it is the only one";
+    EXPECT_EQ(driver.Step("papersource=flatbed"), "success");
+    EXPECT_EQ(driver.Step("on rc"), "fail");
+    EXPECT_EQ(driver.Told("cameraid"), "002: flatbed; ");
+
+    EXPECT_EQ(driver.Step("barcodeenable=true"), "success");
+    EXPECT_EQ(driver.Step("barcodesearcharea=partialdocument"), "success");
+    const auto search = [&](const std::string& a_x) {
+        return driver
+            .Do("<set><id>barcodesearchregion</id><region><imageoffsetx>" + a_x +
+                "</imageoffsetx><imageoffsety>0</imageoffsety><imagewidth>3600</imagewidth>"
+                "<imageheight>3600</imageheight><imageskewangle>0</imageskewangle></region></set>")
+            .Status();
+    };
+    for (const char* const x : {"-1200", "-2147483648", "100000"}) {
+        EXPECT_EQ(search(x), "badvalue") << x;
+    }
+    EXPECT_EQ(search("1200"), "success");
+    EXPECT_EQ(driver.Get("barcodesearchregionoffsetx").Value(), "1200");
 }

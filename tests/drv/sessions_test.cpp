@@ -124,8 +124,8 @@ TEST(RefusedCommands, OfValuesThatAreNone)
     // Whatever is listed can be asked for.
     const std::string list = driver.Get("idlist").text;
     EXPECT_THAT(list, Not(HasSubstr("<id>printer</id>")));
-    EXPECT_EQ(driver.Get("edgefillallsize").text.find("<status>success") != std::string::npos,
-              driver.Get("edgefillallsides").text.find("<status>success") != std::string::npos);
+    EXPECT_EQ(driver.Get("edgefillallsize")["id"], "edgefillallsize");
+    EXPECT_EQ(driver.Get("edgefillallsides")["id"], "edgefillallsides");
 }
 
 // ---- Sides, and what comes between sessions

@@ -129,8 +129,10 @@ TEST_F(FrameSettings, EachWindowIsSentItsOwn)
     Set(DB_ID_FRAMEXOFFSET, 0, DB_BIN_BITONAL_FRONT, 3);
     Set(DB_ID_FRAMEWIDTH, 3600, DB_BIN_BITONAL_FRONT, 3);
     EXPECT_THAT(Sent("imagewidth"), ElementsAre("10200", "10200", "3600"));
+    Set(DB_ID_IMAGESKEWANGLE, 50000, DB_BIN_BITONAL_FRONT);
     Set(DB_ID_PREVIEWMODE, DB_ID_PREVIEWMODE_ENUM_TRUE);
     EXPECT_THAT(Sent("imagewidth"), Each("14400")) << "a preview shows the whole sheet";
+    EXPECT_THAT(Sent("imageskewangle"), Each("0"));
     EXPECT_THAT(Sent("imageoffsetx"), Each("0"));
 }
 

@@ -75,6 +75,8 @@ TEST_F(Paper, ASleeveHasTheSidesThatAreScanned)
     Set(DB_ID_TOGGLEPATCH, DB_ID_TOGGLEPATCH_ENUM_NONE);
     Set(DB_ID_SLEEVEDOCUMENT, DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED);
     EXPECT_EQ(Access(DB_ID_SLEEVEMULTIDOCLOCATE), DB_ACCESS_READWRITE);
+    EXPECT_EQ(db.SetCameras({DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00}), DB_STS_SUCCESS);
+    EXPECT_EQ(Number(DB_ID_SLEEVEDOCUMENT), DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDFRONT);
 }
 
 TEST_F(Paper, SizesAreThoseOfTheSheetsAndFrames)
@@ -136,6 +138,16 @@ TEST_F(Paper, ImagesSnapToSomeSizesAtLeast)
     ASSERT_EQ(sizes.SetList({}), DB_STS_SUCCESS);
     g_dbTable.FixCurrentAll(sizes.Datum());
     EXPECT_THAT(Sent("snaptosize"), ElementsAre("usledger", "usletter"));
+
+    // An application knows but two others.
+    db.Config().EnumAdd("app_snaptosize_action", "constrain");
+    for (const char* const word : {"a3", "a4"}) {
+        db.Config().EnumAdd("app_snaptosize", word);
+    }
+    db.StartOver();
+    db.FixDefaultAll();
+    EXPECT_THAT(List(DB_ID_SNAPTOSIZE),
+                ElementsAre(DB_ID_SNAPTOSIZE_ENUM_A3, DB_ID_SNAPTOSIZE_ENUM_A4));
 }
 
 TEST_F(Paper, SheetsOrImagesAreCounted)

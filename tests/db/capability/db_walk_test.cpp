@@ -131,4 +131,43 @@ TEST_P(Walk, LeavesEverySettingWithinItsLimits)
         }
     }
 }
+
+// What was set apart, and also what is shut by now.
+TEST_P(Walk, MakesBothSidesTheSame)
+{
+    const auto state = [](EDBID a_id, int a_bin) {
+        const OsGuard guard(g_dbLock);
+        const DbSetting setting = DbAt(a_id, a_bin, 0);
+        const std::span<const int> list = setting.List();
+        const DbLimits limits = setting.Limits();
+        std::string text = std::to_string(setting.Access()) + ": " +
+                           std::to_string(setting.Number()) + " of " + std::to_string(limits.min) +
+                           "-" + std::to_string(limits.max);
+        for (const int value : list) {
+            text += " " + std::to_string(value);
+        }
+        return text;
+    };
+    for (int round = 0; round < 20 && !HasFailure(); ++round) {
+        std::ignore = DbAt(DB_ID_SIDESDIFFERENT).Set(DB_ID_SIDESDIFFERENT_ENUM_TRUE);
+        for (int step = 0; step < 60; ++step) {
+            const OsGuard guard(g_dbLock);
+            const DbSetting setting = m_all[Pick(0, static_cast<int>(m_all.size()) - 1)];
+            if (setting && setting->GetDataType() != DB_DATATYPE_STRING &&
+                setting->GetBin() != DB_BIN_MACHINE) {
+                std::ignore = setting.Set(ValueFor(setting));
+            }
+        }
+        std::ignore = DbAt(DB_ID_SIDESDIFFERENT).Set(DB_ID_SIDESDIFFERENT_ENUM_FALSE);
+        db.CopySidesDifferent();
+        for (int id = 1; id < DB_ID_LAST; ++id) {
+            for (const EDBBIN front : {DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT}) {
+                if (id != DB_ID_PIXELFLAVOR && id != DB_ID_CAMERAENABLE) {
+                    EXPECT_EQ(state(EDBID(id), front), state(EDBID(id), DbOtherSide(front)))
+                        << "round " << round << ": " << DbAt(id, front, 0)->GetName();
+                }
+            }
+        }
+    }
+}
 INSTANTIATE_TEST_SUITE_P(Models, Walk, testing::Values("tav100", "tav900"));
