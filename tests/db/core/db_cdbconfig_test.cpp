@@ -98,7 +98,7 @@ TEST_F(Config, ReportsBecomeKeys)
     ASSERT_TRUE(DbConfigRead(m_config, R"(<reportinquiry>
         <range><id>sheetwidth</id><rangemin>5</rangemin><rangemax>10</rangemax></range>
         <range><id>thinthickenamount</id><rangemin>-5</rangemin></range>
-        <enum><id>language</id><value>en_usa</value><value>de_deu</value></enum>
+        <enum><comment>x</comment><id>language</id><value>en_usa</value><value>de_deu</value></enum>
         <string><id>serialnumber</id><value>A1</value></string>
         <string><id>name</id><value><![CDATA[<R&D>]]></value></string>
         <supported><id>ia</id><id></id><id>ecdo</id><id>paperdetectable</id></supported>
