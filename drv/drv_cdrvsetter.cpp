@@ -167,8 +167,8 @@ EDBSTS CDrvSetter::SetList(const DbSetting& a_setting, const std::vector<int>& a
     }
     if (status != DB_STS_SUCCESS) {
         std::ignore = a_setting.SetList(before); // it was there a moment ago
-    } else if (isSame && before != a_list) {
-        g_dbTable.FixCurrentAll(a_setting.Datum()); // some go by the whole list
+    } else if (isSame && before != a_list && a_setting->GetId() == DB_ID_INDICATORSMODE) {
+        g_dbTable.FixCurrentAll(a_setting.Datum()); // others go by all that is shown
     }
     return status;
 }

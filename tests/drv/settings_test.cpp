@@ -8,6 +8,7 @@
 #include "tests/support/running_driver.h"
 
 using testing::HasSubstr;
+using testing::Not;
 
 class SettingsOf : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(EachModel, SettingsOf, testing::Values("tav100", "tav900"));
@@ -116,4 +117,26 @@ TEST(Settings, HearOfAListWhoseFirstWordStays)
     EXPECT_EQ(driver.Get("uimessage").Value(), "true");
     EXPECT_EQ(show(warmup + "<value>info</value>"), "success");
     EXPECT_EQ(driver.Get("uimessage").Value(), "false");
+}
+
+TEST(Settings, OfPartsThatAScannerLacksAreNotOffered)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    ASSERT_EQ(driver.Do("<interfaceopen><callername>test</callername></interfaceopen>").Status(),
+              "success");
+    const std::string report = driver.Tree().Path("report.xml");
+    InstalledTree::Write(report, "<reportinquiry></reportinquiry>");
+    RunningDriver::Control("inquiry " + report);
+    ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+    const std::string list = driver.Get("idlist").text;
+    for (const char* const id : {"printerenabled", "printerposition", "printer", "imagemerge"}) {
+        EXPECT_THAT(list, Not(HasSubstr("<id>" + std::string(id) + "</id>")));
+    }
+    EXPECT_THAT(driver.Get("papersource").text, Not(HasSubstr("elevator")));
+    EXPECT_THAT(driver.Get("windowlist").text, Not(HasSubstr("rear")));
+    EXPECT_EQ(driver.Get("inputdocument").Value(), "onesidedfront");
+    EXPECT_EQ(driver.Scan().size(), 4u) << "three sheets of one side, and the end";
 }
