@@ -165,7 +165,7 @@ void CDrvReports::AddList(const DbSetting& a_setting, DbOf a_which)
     const OsGuard guard(g_dbLock);
     for (const int value : a_setting.List(a_which)) {
         if (const DbLookupEnum* const word = a_setting.Word(value)) {
-            m_document.AddArgument("value", word->lexicon);
+            m_document.AddArgumentCheck("value", word->lexicon);
             m_document.AddArgumentSafe("text", word->label);
         }
     }

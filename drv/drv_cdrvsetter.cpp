@@ -7,8 +7,10 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
+#include "db/values/db_cdbtable.h"
 #include "drv/drv_cdrvreports.h"
 #include "os/base/os_coslog.h"
+#include "os/base/text/os_strnumber.h"
 #include "os/config/os_coscfg.h"
 
 // ---- Which cameras
@@ -75,7 +77,7 @@ const char* CDrvSetter::SetCurrentLexicon()
                                   ? DbSetting()
                                   : FindTarget(lookup->id, &linkedSide);
     if (!setting) {
-        return "fail";
+        return Lacks();
     }
     const char* const status = SetValue(setting);
     if (std::string_view(status) != "success") {
@@ -93,6 +95,12 @@ const char* CDrvSetter::SetCurrentLexicon()
         CopyToOthers(m_database, setting, linkedSide);
     }
     return "success";
+}
+
+const char* CDrvSetter::Lacks() const
+{
+    OS_LOG_ERROR("<set> has nothing to change for <%s>...", m_record.id.c_str());
+    return "fail";
 }
 
 const char* CDrvSetter::Refusal(const DbSetting& a_setting)
@@ -114,31 +122,22 @@ const char* CDrvSetter::SetValue(const DbSetting& a_setting)
     if (const char* const refusal = Refusal(a_setting)) {
         return refusal;
     }
-    const unsigned form = m_record.type & (DRV_SET_ENUM | DRV_SET_RANGE);
-    const std::string& text = m_record.value;
-    if (a_setting->GetContainerType() == DB_CONTAINERTYPE_RANGE &&
-        (text.find_first_of("0123456789") == text.npos ||
-         text.find_first_not_of("+-0123456789. ") != text.npos)) {
-        return "badvalue"; // an empty field doesn't mean 0, nor does 0x5
+    const EDBCONTAINERTYPE container = a_setting->GetContainerType();
+    const bool isWithLimits = (m_record.type & DRV_SET_RANGE) != 0;
+    if (container == DB_CONTAINERTYPE_ENUM && isWithLimits) {
+        OS_LOG_ERROR("Wrong container...%d <%s>", m_record.type, m_record.id.c_str());
+        return "fail";
     }
-    const int number = atoi(text.c_str());
-    EDBSTS status = DB_STS_FAILED;
-    switch (a_setting->GetContainerType()) {
-    case DB_CONTAINERTYPE_ENUM:
-        status = form == DRV_SET_RANGE ? DB_STS_FAILED : SetCurrentLexiconEnum(a_setting);
-        break;
-    case DB_CONTAINERTYPE_STRING:
+    EDBSTS status = DB_STS_BADVALUE;
+    if (container == DB_CONTAINERTYPE_ENUM) {
+        status = SetCurrentLexiconEnum(a_setting);
+    } else if (container == DB_CONTAINERTYPE_STRING) {
         status = a_setting.Set(m_record.value);
-        break;
-    case DB_CONTAINERTYPE_RANGE:
-        if (form == 0) {
-            status = a_setting.Set(number);
-        } else if (form == DRV_SET_RANGE) {
-            status = a_setting.SetLimits(number,
-                                         {m_record.Number("rangemin"), m_record.Number("rangemax"),
-                                          m_record.Number("rangestep")});
-        }
-        break;
+    } else if (const std::optional<int> number = OsStrNumber<int>(m_record.value)) {
+        status = !isWithLimits ? a_setting.Set(*number)
+                               : a_setting.SetLimits(*number, {m_record.Number("rangemin"),
+                                                               m_record.Number("rangemax"),
+                                                               m_record.Number("rangestep")});
     }
     return status == DB_STS_SUCCESS                                    ? "success"
            : status == DB_STS_BADVALUE || status == DB_STS_BADARGUMENT ? "badvalue"
@@ -165,12 +164,15 @@ EDBSTS CDrvSetter::SetList(const DbSetting& a_setting, const std::vector<int>& a
         const std::span<const int> list = a_setting.List();
         before.assign(list.begin(), list.end());
     }
+    const bool isSame = a_setting.Number() == a_value;
     EDBSTS status = a_setting.SetList(a_list);
     if (status == DB_STS_SUCCESS) {
         status = SetOffered(a_setting, a_value);
     }
     if (status != DB_STS_SUCCESS) {
         std::ignore = a_setting.SetList(before); // it was there a moment ago
+    } else if (isSame && before != a_list && a_setting->GetId() == DB_ID_INDICATORSMODE) {
+        g_dbTable.FixCurrentAll(a_setting.Datum()); // others go by all that is shown
     }
     return status;
 }
@@ -285,7 +287,7 @@ const char* CDrvSetter::SetRegion()
     DbSetting linkedSide;
     const DbSetting width = FindTarget(region.ids[2], &linkedSide);
     if (!width) {
-        return "fail";
+        return Lacks();
     }
     const EDBBIN bin = width->GetBin();
     const DbSetting height = DbAt(region.ids[3], bin);

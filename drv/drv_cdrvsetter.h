@@ -63,6 +63,7 @@ public:
 
 private:
     DbSetting FindTarget(EDBID a_id, DbSetting* a_linkedSide);
+    const char* Lacks() const;
     const char* SetValue(const DbSetting& a_setting);
     EDBSTS SetCurrentLexiconEnum(const DbSetting& a_setting);
     void CopyDataContainer(const DbSetting& a_target, const DbSetting& a_source);

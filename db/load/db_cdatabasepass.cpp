@@ -124,6 +124,9 @@ void CDatabase::StartOver()
     m_override = {};
     if (std::exchange(m_isOfModel, false)) {
         std::ignore = DbLoadBuiltInValues(); // it has said what is missing
+        if (const DbSetting language = DbAt(DB_ID_LANGUAGE)) {
+            language->React(*language); // the scanner is asked for its colors in it
+        }
         g_dbTable.notify.ResetAll(DB_NOTIFY_ALL);
     }
 }
@@ -170,6 +173,14 @@ void CDatabase::RestoreAll(DbMemory a_for)
 {
     const OsGuard guard(g_dbLock);
     m_profiles->Restore(a_for);
+    // What is listed anew in each language comes before the choice from it.
+    if (const DbSetting language = DbAt(DB_ID_LANGUAGE)) {
+        const int before = language.Number(DbOf::KEPT);
+        language->Restore(a_for);
+        if (language.Number(DbOf::KEPT) != before) {
+            g_dbTable.FixCurrentAll(language.Datum());
+        }
+    }
     for (const OsPtr<CDbDatum>& datum : m_datums) {
         const DbLookup2* const lookup = datum->GetLookup();
         if (datum->IsSupported() && lookup != nullptr) {

@@ -227,7 +227,7 @@ const char* CDbConfig::EnumGetNext(std::string_view a_id, std::string_view a_pre
                                     : MemberAt(std::next(place), {a_id, a_target, s_member});
 }
 
-bool CDbConfig::IsForApplications(std::string_view a_id) const
+bool CDbConfig::HasRules(std::string_view a_id) const
 {
     const OsGuard guard(g_dbLock);
     const Key key("app_", DB_CONFIGTARGET_COMMON, a_id);

@@ -61,8 +61,9 @@ public:
     const char* EnumGetNext(std::string_view a_id, std::string_view a_previous,
                             EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
 
-    // Whether an application says something of a list, in one search: most have no such rules.
-    bool IsForApplications(std::string_view a_id) const;
+    // Whether the model or the caller says which values of a capability count, in one search: most
+    // have no such rules.
+    bool HasRules(std::string_view a_id) const;
 
     // 0 where there is no such limit.
     uint64_t RangeGetMin(std::string_view a_id,

@@ -31,6 +31,9 @@ constexpr std::string_view s_deviceFlags[] = {
     "metertypeenabled",
 };
 
+// What is said of an id, behind it. Anything else a scanner may add where it likes.
+constexpr std::string_view s_said[] = {"rangemin", "rangemax", "value"};
+
 bool IsOneOf(std::span<const std::string_view> a_ids, std::string_view a_id)
 {
     return std::ranges::find(a_ids, a_id) != a_ids.end();
@@ -157,6 +160,8 @@ bool Reader::ReadValues(const OsXmlAtom& a_element, const Visit& a_visit)
                 return false;
             }
             id = value;
+        } else if (!IsOneOf(s_said, name)) {
+            continue;
         } else if (id.empty()) {
             OS_LOG_SEVERE("cfg>>> id had not been specified...<%.*s>", int(value.size()),
                           value.data());

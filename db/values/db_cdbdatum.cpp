@@ -407,13 +407,8 @@ void CDbDatum::MakeXmlText(const char* a_text, EDBDEVICEDATA a_mask, const char*
     if (a_element == nullptr && m_lookup == nullptr) {
         OS_LOG_ERROR("pdblookup2 is NULL...");
     } else if (IsSentTo(a_mask)) {
-        const char* const element = a_element == nullptr ? m_lookup->lexicon : a_element;
-        // The writer escapes nothing, and users name their files as they like.
-        if (std::strpbrk(a_text, "<>&") == nullptr) {
-            g_dbTable.document->AddArgument(element, a_text);
-        } else {
-            g_dbTable.document->AddArgumentSafe(element, a_text);
-        }
+        g_dbTable.document->AddArgumentCheck(a_element == nullptr ? m_lookup->lexicon : a_element,
+                                             a_text);
     }
 }
 

@@ -163,27 +163,24 @@ void CDbEnum::FixDefaultReset()
     }
 }
 
-// An application can have values kept or removed: app_WORD_action says which of both, app_WORD
-// has the values. False when it has no wish.
-bool CDbEnum::ApplyApplicationRules()
+// Values can be kept or removed: LIST_action says which of both, LIST has the values.
+void CDbEnum::ApplyRules(const std::string& a_list)
 {
-    const std::string list = std::string("app_") + GetLookup()->driverLexicon;
-    const std::string action = list + "_action";
+    const std::string action = a_list + "_action";
     if (g_dbTable.config->EnumGetFirst(action) == nullptr) {
-        return false;
+        return;
     }
     const bool isConstrained = g_dbTable.config->EnumExists(action, "constrain");
     if (!isConstrained && !g_dbTable.config->EnumExists(action, "remove")) {
-        return false;
+        return;
     }
     const std::vector<int> all = isConstrained ? m_currentList : m_defaultList;
     const int value = GetDefaultLong();
     if (isConstrained) {
         DeleteAllDefaultItems();
     }
-    for (const char* word = g_dbTable.config->EnumGetFirst(list, DB_CONFIGTARGET_COMMON);
-         word != nullptr;
-         word = g_dbTable.config->EnumGetNext(list, word, DB_CONFIGTARGET_COMMON)) {
+    for (const char* word = g_dbTable.config->EnumGetFirst(a_list); word != nullptr;
+         word = g_dbTable.config->EnumGetNext(a_list, word)) {
         const DbLookupEnum* const item = CDbLookup::FindLexiconEnum(GetLookup(), word);
         if (item == nullptr) {
             continue;
@@ -198,17 +195,20 @@ bool CDbEnum::ApplyApplicationRules()
         m_defaultList = all;
         SetDefaultLong(value);
     }
-    return true;
+    if (!HasDefaultItem(GetDefaultLong())) {
+        SetDefaultLong(GetDefaultItem(0));
+    }
+    FixDefaultReset();
 }
 
+// What the scanner lacks no caller can bring back, so the model's rules come first.
 void CDbEnum::FixDefault()
 {
     const char* const word = GetLookup() == nullptr ? "" : GetLookup()->driverLexicon;
-    if (*word != '\0' && g_dbTable.config->IsForApplications(word) && ApplyApplicationRules()) {
-        if (!HasDefaultItem(GetDefaultLong())) {
-            SetDefaultLong(GetDefaultItem(0));
-        }
-        FixDefaultReset();
+    if (*word != '\0' && g_dbTable.config->HasRules(word)) {
+        const std::string ofModel = std::string("app_") + word;
+        ApplyRules(ofModel);
+        ApplyRules(ofModel + "_caller");
     }
     FixDefaultBin();
 }

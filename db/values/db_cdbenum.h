@@ -57,7 +57,7 @@ public:
 private:
     static bool Has(const std::vector<int>& a_list, int a_value);
     static int Item(const std::vector<int>& a_list, int a_index);
-    bool ApplyApplicationRules();
+    void ApplyRules(const std::string& a_list);
 
     std::vector<int> m_currentList;
     std::vector<int> m_defaultList;

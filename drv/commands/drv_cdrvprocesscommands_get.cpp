@@ -153,7 +153,7 @@ private:
         return Answer("reportecdolist", [this](COsXmlTask& a_reply) {
             for (const DbEcdo& ecdo : m_database.DeviceGetEcdoHeader()) {
                 a_reply.StartCommand("ecdoitem", 2);
-                a_reply.AddArgument("ecdo", ecdo.name.c_str());
+                a_reply.AddArgumentCheck("ecdo", ecdo.name.c_str());
                 a_reply.AddArgumentSafe("text", ecdo.label.c_str());
                 a_reply.FinalizeCommand("ecdoitem");
             }

@@ -157,7 +157,7 @@ private:
         reply.FinalizeCommand("reporteventname");
         reply.StartCommand("reportinterface", 1);
         if (const std::string folder = MakeProfileFolder(a_caller); !folder.empty()) {
-            reply.AddArgument("profiledirectory", folder.c_str());
+            reply.AddArgumentCheck("profiledirectory", folder.c_str());
         }
         reply.FinalizeCommand("reportinterface");
         reply.FinalizeTask();

@@ -1,9 +1,8 @@
 // What a scanner's service needs: new firmware, and the meters of what wears out.
 
-#include <cstdlib>
-
 #include "db/core/db_cdatabase.h"
 #include "drv/drv_cdriver.h"
+#include "os/base/text/os_strnumber.h"
 
 class DrvServiceCommands : public CDrvProcessCommands {
 public:
@@ -14,16 +13,16 @@ public:
     EOSSTS ExitDownloadbegin(const DrvCall& a_call)
     {
         const std::string file = a_call.Text("filename");
-        const auto number = [&](const char* a_element) {
-            return static_cast<unsigned>(strtoul(a_call.Text(a_element).c_str(), nullptr, 10));
-        };
-        if (file.empty() || number("datasize") == 0) {
+        const std::string begin = a_call.Text("dataoffset"); // few callers say one
+        const std::optional<unsigned> offset = OsStrNumber<unsigned>(begin.empty() ? "0" : begin);
+        const unsigned size = OsStrNumber<unsigned>(a_call.Text("datasize")).value_or(0);
+        if (file.empty() || size == 0 || !offset) {
             OS_LOG_ERROR("<downloadbegin> needs <filename> and <datasize>...");
             return Answer("badvalue");
         }
         EDEVSTS status = m_device.ResourceBegin(true);
         if (status == DEV_STS_SUCCESS) {
-            status = m_device.DownloadBegin(file.c_str(), number("datasize"), number("dataoffset"));
+            status = m_device.DownloadBegin(file.c_str(), size, *offset);
             if (status != DEV_STS_SUCCESS) {
                 m_device.ResourceEnd();
             }

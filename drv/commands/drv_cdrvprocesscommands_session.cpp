@@ -66,11 +66,11 @@ public:
         return OS_STS_SUCCESS;
     }
 
-    // Values that the caller supports, or doesn't, as the action says. They cut the capability's
-    // list.
+    // Values that the caller supports, or doesn't, as the action says. They cut what the model has
+    // left of the capability's list.
     OS_XML_HANDLER(DrvSessionCommands, TakeEnumId)
     {
-        m_enum = std::string("app_") + a_callback->content;
+        m_enum = std::string("app_") + a_callback->content + "_caller";
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(DrvSessionCommands, TakeEnumAction)

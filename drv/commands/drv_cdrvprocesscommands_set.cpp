@@ -9,6 +9,7 @@
 #include "drv/drv_cdriveroverride.h"
 #include "drv/drv_cdrvreports.h"
 #include "drv/drv_cdrvsetter.h"
+#include "os/base/text/os_strnumber.h"
 #include "os/file/os_cosfile.h"
 
 class DrvSetCommands : public CDrvProcessCommands {
@@ -52,8 +53,7 @@ public:
     }
     OS_XML_HANDLER(DrvSetCommands, TakeNumber)
     {
-        m_set.numbers[m_regionPart + a_callback->name] = atoi(a_callback->content);
-        return OS_STS_SUCCESS;
+        return Take(m_regionPart + a_callback->name, a_callback->content);
     }
 
     OS_XML_HANDLER(DrvSetCommands, TakeEnumValue)
@@ -87,9 +87,8 @@ public:
     // Limits in a region are those of the element before them.
     OS_XML_HANDLER(DrvSetCommands, TakeRegionNumber)
     {
-        m_set.numbers[a_callback->name] = atoi(a_callback->content);
         m_regionPart = std::string(a_callback->name) + ".";
-        return OS_STS_SUCCESS;
+        return Take(a_callback->name, a_callback->content);
     }
     OS_XML_HANDLER(DrvSetCommands, EnterRegionRange)
     {
@@ -221,6 +220,13 @@ private:
                Has(m_regionPart + "rangestep");
     }
 
+    EOSSTS Take(const std::string& a_name, const char* a_number)
+    {
+        const std::optional<int> number = OsStrNumber<int>(a_number);
+        m_set.numbers[a_name] = number.value_or(0);
+        return number ? OS_STS_SUCCESS : Refuse("badvalue", a_number);
+    }
+
     EOSSTS Refuse(const char* a_status, const char* a_reason)
     {
         OS_LOG_SEVERE("%s...<%s>", a_reason, m_set.id.c_str());
@@ -249,7 +255,11 @@ private:
         case DRV_SET_ID | DRV_SET_REGION | DRV_SET_REGIONRANGES:
             return setter.SetRegion();
         case DRV_SET_ID | DRV_SET_LIST:
-            return m_set.id == "windowenabledlist" ? setter.SetWindowEnabledList() : "fail";
+            if (m_set.id != "windowenabledlist") {
+                OS_LOG_SEVERE("Unrecognized id %s...", m_set.id.c_str());
+                return "fail";
+            }
+            return setter.SetWindowEnabledList();
         case DRV_SET_ID | DRV_SET_DATAFILE:
             return SetDataFile();
         default:

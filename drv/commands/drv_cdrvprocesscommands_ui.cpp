@@ -50,21 +50,22 @@ public:
         return Answer("reportuiend", [this](COsXmlTask& a_reply) {
             const DbDebugSettings& debug = *m_database.GetDebugSettings();
             a_reply.StartCommand("debug", 2);
-            a_reply.AddArgument("logging", debug.logging.c_str());
+            a_reply.AddArgumentCheck("logging", debug.logging.c_str());
             a_reply.AddArgument("logginglevel", debug.level);
-            a_reply.AddArgument("imagesfromscanner", debug.imagesFromScanner.c_str());
-            a_reply.AddArgument("imagestoapp", debug.imagesToApplication.c_str());
+            a_reply.AddArgumentCheck("imagesfromscanner", debug.imagesFromScanner.c_str());
+            a_reply.AddArgumentCheck("imagestoapp", debug.imagesToApplication.c_str());
             a_reply.FinalizeCommand("debug");
 
             const DbSimulation& simulation = *m_database.GetSimulation();
             const bool isOver = simulation.simulation == "once";
             a_reply.StartCommand("simulate", 2);
-            a_reply.AddArgument("simulation", isOver ? "false" : simulation.simulation.c_str());
-            a_reply.AddArgument("simmodel", simulation.model.c_str());
-            a_reply.AddArgument("simflatbed", simulation.flatbed.c_str());
+            a_reply.AddArgumentCheck("simulation",
+                                     isOver ? "false" : simulation.simulation.c_str());
+            a_reply.AddArgumentCheck("simmodel", simulation.model.c_str());
+            a_reply.AddArgumentCheck("simflatbed", simulation.flatbed.c_str());
             for (const DbSimulation::Inquiry& flag : simulation.inquiries) {
                 a_reply.StartCommand("simflag", 3);
-                a_reply.AddArgument("id", flag.id.c_str());
+                a_reply.AddArgumentCheck("id", flag.id.c_str());
                 a_reply.AddArgumentCheck("value", flag.value.c_str());
                 a_reply.AddArgumentCheck("text", flag.text.c_str());
                 a_reply.FinalizeCommand("simflag");

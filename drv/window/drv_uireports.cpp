@@ -85,7 +85,7 @@ static void AddValue(COsXmlTask& a_text, const DbSetting& a_setting, const Texts
     if (a_setting->GetContainerType() == DB_CONTAINERTYPE_STRING) {
         a_text.AddArgumentSafe("value", a_value.word.c_str());
     } else {
-        a_text.AddArgument("value", a_value.word.c_str());
+        a_text.AddArgumentCheck("value", a_value.word.c_str());
     }
     a_text.AddArgumentSafe("text", a_value.text.c_str());
 }
@@ -97,7 +97,7 @@ static void AddSelection(COsXmlTask& a_text, const DbSetting& a_setting)
     const OsGuard guard(g_dbLock);
     for (const int value : a_setting.List()) {
         if (const DbLookupEnum* const word = a_setting.Word(value)) {
-            a_text.AddArgument("value", word->lexicon);
+            a_text.AddArgumentCheck("value", word->lexicon);
         }
     }
     a_text.FinalizeCommand("enum");

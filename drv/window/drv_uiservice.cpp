@@ -2,7 +2,6 @@
 // firmware, and forgets its logs.
 
 #include <algorithm>
-#include <cstdlib>
 #include <utility>
 
 #include "db/core/db_cdatabase.h"
@@ -12,6 +11,7 @@
 #include "drv/window/drv_cdrvguiimpl.h"
 #include "drv/window/drv_uitext.h"
 #include "os/base/os_coslog.h"
+#include "os/base/text/os_strnumber.h"
 #include "os/config/os_coscfg.h"
 
 class DrvUiServiceCommands : public CDrvUiCommands {
@@ -95,8 +95,10 @@ public:
     void BeginDownload(const DrvUiCall& a_call)
     {
         const OsXmlNode file = a_call.command["datafile"];
-        const auto size =
-            static_cast<unsigned>(strtoul(file["datasize"].Text().c_str(), nullptr, 10));
+        const unsigned size = OsStrNumber<unsigned>(file["datasize"].Text()).value_or(0);
+        if (size == 0) {
+            return Answer(a_call, DEV_STS_BADARG);
+        }
         m_isDownloading = true;
         Answer(a_call, m_device.DownloadBegin(file["filename"].Text().c_str(), size, 0));
     }

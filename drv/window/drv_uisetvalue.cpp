@@ -1,13 +1,13 @@
 #include "drv/window/drv_uisetvalue.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvsetter.h"
 #include "os/base/os_coslog.h"
+#include "os/base/text/os_strnumber.h"
 
 // The scanner does something whenever one of them is set, be it to what it was.
 static constexpr EDBID s_acting[] = {
@@ -34,10 +34,9 @@ std::optional<DrvUiValue> DrvUiValue::Read(const DbSetting& a_setting, const std
         return value;
     }
     if (a_setting->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
-        char* end = nullptr;
-        const long long number = strtoll(a_text.c_str(), &end, 10);
-        value.m_number = static_cast<int>(number);
-        return *end == '\0' && value.m_number == number ? std::optional(value) : std::nullopt;
+        const std::optional<int> number = OsStrNumber<int>(a_text);
+        value.m_number = number.value_or(0);
+        return number ? std::optional(value) : std::nullopt;
     }
     const DbLookupEnum* const word = a_setting.Word(a_text);
     value.m_number = word == nullptr ? 0 : word->value;

@@ -150,23 +150,26 @@ EOSSTS COsXmlImpl::GetContent(char* a_buffer, int a_size, bool a_keepCdata) cons
         return status;
     }
     const OsXmlAtom& atom = *element;
-    const bool wrap = a_keepCdata && m_document.IsCdata(atom);
-    const size_t length =
-        atom.dataLength + (wrap ? g_osCdataOpen.size() + g_osCdataClose.size() : 0);
-    if (a_buffer == nullptr || a_size <= 0 || length >= static_cast<size_t>(a_size)) {
-        return OS_STS_NOROOM;
+    const auto hasRoom = [&](size_t a_length) {
+        return a_buffer != nullptr && a_size > 0 && a_length < static_cast<size_t>(a_size);
+    };
+    if (!a_keepCdata || !m_document.IsCdata(atom)) {
+        if (!hasRoom(atom.dataLength)) {
+            return OS_STS_NOROOM;
+        }
+        m_document.CopyData(atom, a_buffer);
+        a_buffer[atom.dataLength] = 0;
+        return OS_STS_SUCCESS;
     }
-    char* end = a_buffer;
-    if (wrap) {
-        end += g_osCdataOpen.copy(end, g_osCdataOpen.size());
+    std::string text(atom.dataLength, '\0');
+    m_document.CopyData(atom, text.data());
+    for (size_t at = 0; (at = text.find(g_osCdataClose, at)) != text.npos; ++at) {
+        text.insert(at + 2, std::string(g_osCdataClose).append(g_osCdataOpen));
+        at += 2; // it would end its own section, so it stands in two
     }
-    m_document.CopyData(atom, end);
-    end += atom.dataLength;
-    if (wrap) {
-        end += g_osCdataClose.copy(end, g_osCdataClose.size());
-    }
-    *end = 0;
-    return OS_STS_SUCCESS;
+    text.insert(0, g_osCdataOpen).append(g_osCdataClose);
+    return hasRoom(text.size()) ? OsStrGive(a_buffer, static_cast<size_t>(a_size), text)
+                                : OS_STS_NOROOM;
 }
 
 EOSSTS COsXmlImpl::GetContentLocation(int* a_offset, int* a_length) const

@@ -331,12 +331,14 @@ const char* Parser::Cdata(const char* a_at)
 void Parser::CheckParts(const char* a_end)
 {
     uint32_t index = m_open[m_depth];
-    const OsXmlAtom& open = m_atoms[index];
+    OsXmlAtom& open = m_atoms[index];
     const char* begin = m_text + open.name + open.nameLength + 1;
     while (++index < m_atoms.Count()) {
         const OsXmlAtom& atom = m_atoms[index];
-        if (atom.type != OS_XML_TYPE_PROPERTY) {
-            return; // it has children
+        if (atom.type != OS_XML_TYPE_PROPERTY) { // it has children, and stays as it is written
+            open.data = Offset(begin);
+            open.dataLength = static_cast<uint32_t>(a_end - begin);
+            return;
         }
         begin = m_text + atom.data + atom.dataLength + 2;
     }
@@ -349,29 +351,6 @@ void Parser::CheckParts(const char* a_end)
         !isLayout(data + open.dataLength + g_osCdataClose.size(), a_end)) {
         m_parted.push_back({m_open[m_depth], Offset(begin), static_cast<uint32_t>(a_end - begin)});
     }
-}
-
-// Without the marks of the sections, and without the blanks between them where there is no other
-// text.
-std::string JoinSections(std::string_view a_parts)
-{
-    std::string whole;
-    std::string sections;
-    bool isPlain = false;
-    for (size_t open = 0; open != a_parts.npos;) {
-        open = a_parts.find(g_osCdataOpen);
-        const std::string_view plain = a_parts.substr(0, open);
-        isPlain = isPlain || plain.find_first_not_of(s_blanks) != plain.npos;
-        whole += plain;
-        if (open != a_parts.npos) {
-            a_parts.remove_prefix(open + g_osCdataOpen.size());
-            const size_t close = a_parts.find(g_osCdataClose);
-            whole += a_parts.substr(0, close);
-            sections += a_parts.substr(0, close);
-            a_parts.remove_prefix(close + g_osCdataClose.size());
-        }
-    }
-    return isPlain ? whole : sections;
 }
 
 } // namespace
@@ -458,7 +437,8 @@ EOSSTS OsXmlDocument::JoinParts(size_t a_length)
 {
     std::string joined;
     for (const OsXmlParted& parted : m_parted) {
-        const std::string content = JoinSections({m_text.Get() + parted.begin, parted.length});
+        const std::string content =
+            OsXmlJoin(std::string_view(m_text.Get() + parted.begin, parted.length));
         joined += g_osCdataOpen;
         OsXmlAtom& element = m_atoms[parted.element];
         element.data = static_cast<uint32_t>(a_length + joined.size());

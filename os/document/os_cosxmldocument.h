@@ -13,6 +13,7 @@
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_status.h"
+#include "os/document/os_xmlsections.h"
 
 enum EOSXMLTYPE : uint16_t {
     OS_XML_TYPE_UNDEFINED = 0,
@@ -73,9 +74,6 @@ private:
     uint32_t m_count = 0;
     uint32_t m_increment = 256;
 };
-
-inline constexpr std::string_view g_osCdataOpen = "<![CDATA[";
-inline constexpr std::string_view g_osCdataClose = "]]>";
 
 // The content of an element that is written in several parts, with CDATA sections among them.
 struct OsXmlParted {

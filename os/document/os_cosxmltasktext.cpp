@@ -146,7 +146,7 @@ void OsXmlTaskText::AddArgumentSafe(const char* a_name, const char* a_value)
 
 void OsXmlTaskText::AddArgumentCheck(const char* a_name, const char* a_value)
 {
-    if (a_value != nullptr && std::strpbrk(a_value, "<>") != nullptr) {
+    if (a_value != nullptr && std::strpbrk(a_value, "<>&") != nullptr) {
         AddArgumentSafe(a_name, a_value);
     } else {
         AddArgument(a_name, a_value, false);

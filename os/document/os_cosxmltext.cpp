@@ -11,12 +11,6 @@
 
 #include "os/document/os_cosxmldocument.h"
 
-static const char* Find(const char* a_text, const char* a_word) { return strstr(a_text, a_word); }
-static const wchar_t* Find(const wchar_t* a_text, const wchar_t* a_word)
-{
-    return wcsstr(a_text, a_word);
-}
-
 static void LogOverflow(const char* a_start, const char* a_xml)
 {
     OS_LOG_SEVERE("data overflow: %s %s", a_start, a_xml);
@@ -29,29 +23,18 @@ static void LogOverflow(const wchar_t* a_start, const wchar_t* a_xml)
 // What stands between the first start marker and the first end marker after it; a null view
 // when one of them is missing.
 template <class Char>
-static std::basic_string_view<Char> FindContent(const Char* a_xml, const Char* a_start,
-                                                const Char* a_end)
+static std::basic_string_view<Char> FindContent(std::basic_string_view<Char> a_xml,
+                                                std::basic_string_view<Char> a_start,
+                                                std::basic_string_view<Char> a_end)
 {
-    const Char* begin = Find(a_xml, a_start);
-    if (begin == nullptr) {
+    const size_t begin = a_xml.find(a_start);
+    if (begin == a_xml.npos) {
         return {};
     }
-    begin += std::char_traits<Char>::length(a_start);
-    const Char* end = Find(begin, a_end);
-    return end == nullptr ? std::basic_string_view<Char>()
-                          : std::basic_string_view<Char>(begin, static_cast<size_t>(end - begin));
-}
-
-template <class Char>
-static std::basic_string_view<Char> StripCdata(std::basic_string_view<Char> a_content)
-{
-    if (a_content.size() < g_osCdataOpen.size() + g_osCdataClose.size() ||
-        !std::equal(g_osCdataOpen.begin(), g_osCdataOpen.end(), a_content.begin())) {
-        return a_content;
-    }
-    a_content.remove_prefix(g_osCdataOpen.size());
-    a_content.remove_suffix(g_osCdataClose.size());
-    return a_content;
+    a_xml.remove_prefix(begin + a_start.size());
+    size_t end = OsXmlFindEnd(a_xml, a_end);
+    end = end == a_xml.npos ? a_xml.find(a_end) : end; // a section may be cut
+    return end == a_xml.npos ? std::basic_string_view<Char>() : a_xml.substr(0, end);
 }
 
 // a_missing: the answer when a marker is missing.
@@ -70,13 +53,14 @@ static int CopyContent(const Char* a_xml, const Char* a_start, const Char* a_end
         return 0;
     }
 
-    auto content = FindContent(a_xml, a_start, a_end);
+    std::basic_string<Char> joined;
+    auto content = FindContent<Char>(a_xml, a_start, a_end);
     if (content.data() == nullptr) {
         *a_out = 0;
         return a_missing;
     }
     if (inPlace || a_stripCdata) {
-        content = StripCdata(content);
+        content = OsXmlText(content, &joined);
     }
     if (a_size != 0 && content.size() >= a_size) {
         LogOverflow(a_start, a_xml);
@@ -90,15 +74,17 @@ static int CopyContent(const Char* a_xml, const Char* a_start, const Char* a_end
 
 int COsXml::GetContent(const char* a_xml, const char* a_start, const char* a_end, char* a_out,
                        size_t a_size, bool a_stripCdata)
-{
+try {
     return CopyContent(a_xml, a_start, a_end, a_out, a_size, a_stripCdata, 0);
 }
+OS_CATCH(0)
 
 int COsXml::GetContent(const wchar_t* a_xml, const wchar_t* a_start, const wchar_t* a_end,
                        wchar_t* a_out, size_t a_size, bool a_stripCdata)
-{
+try {
     return CopyContent(a_xml, a_start, a_end, a_out, a_size, a_stripCdata, 1);
 }
+OS_CATCH(0)
 
 int COsXml::ReplaceContent(char* a_xml, size_t a_size, const char* a_start, const char* a_end,
                            const char* a_content)
@@ -190,8 +176,7 @@ try {
     const auto open = [](const char* a_tag) { return "<" + std::string(a_tag) + ">"; };
     const auto close = [](const char* a_tag) { return "</" + std::string(a_tag) + ">"; };
 
-    std::string_view list =
-        FindContent<char>(a_xml, open(a_listTag).c_str(), close(a_listTag).c_str());
+    std::string_view list = FindContent<char>(a_xml, open(a_listTag), close(a_listTag));
     if (list.data() == nullptr) {
         OS_LOG_DEBUG("List tag not found: %s", a_listTag);
         return OS_STS_FAILED;

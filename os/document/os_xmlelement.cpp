@@ -19,17 +19,13 @@ bool OsXmlElements::Next()
         return false;
     }
     m_rest.remove_prefix(start + m_start.size());
-    // What is wrapped may hold anything, also the end tag.
-    const bool isWrapped = m_rest.starts_with(g_osCdataOpen);
-    const size_t wrapped = isWrapped ? m_rest.find(g_osCdataClose) : 0;
-    const size_t end = m_rest.find(m_end, wrapped);
-    if (wrapped == std::string_view::npos || end == std::string_view::npos) {
+    const size_t end = OsXmlFindEnd<char>(m_rest, m_end);
+    if (end == std::string_view::npos) {
         m_rest = {};
         m_isCut = true;
         return false;
     }
-    m_content = isWrapped ? m_rest.substr(g_osCdataOpen.size(), wrapped - g_osCdataOpen.size())
-                          : m_rest.substr(0, end);
+    m_content = OsXmlText(m_rest.substr(0, end), &m_joined);
     m_rest.remove_prefix(end + m_end.size());
     return true;
 }

@@ -20,6 +20,8 @@ std::string OsXmlMake(std::string_view a_name, std::string_view a_value, bool a_
 class OsXmlElements {
 public:
     OsXmlElements(std::string_view a_xml, std::string_view a_name);
+    OsXmlElements(const OsXmlElements&) = delete; // a content may lie in it
+    OsXmlElements& operator=(const OsXmlElements&) = delete;
     bool Next();
     std::string_view Content() const { return m_content; } // without a CDATA wrapper
     bool IsCut() const { return m_isCut; }                 // the last one has no end
@@ -29,6 +31,7 @@ private:
     std::string m_start;
     std::string m_end;
     std::string_view m_content;
+    std::string m_joined;
     bool m_isCut = false;
 };
 

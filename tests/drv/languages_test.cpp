@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "tests/support/other_model.h"
 #include "tests/support/running_driver.h"
 
 using testing::HasSubstr;
@@ -39,5 +40,40 @@ TEST(Languages, ReachWhoAsksForASetting)
         ASSERT_EQ(driver.Set("language", language).Status(), "success") << language;
         EXPECT_THAT(driver.Get("papersource").text,
                     HasSubstr("<text><![CDATA[" + std::string(feeder) + "]]></text>"));
+    }
+}
+
+TEST(Languages, GoWithARefusedTaskAndWithTheSession)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const auto texts = [&] {
+        EXPECT_EQ(driver.Set("ecdoenum", "red").Status(), "success");
+        return driver.Get("papersource")["reportenum"] + driver.Get("ecdoenum")["reportenum"] +
+               driver.Get("ecdolist")["reportecdolist"];
+    };
+    const std::string english = texts();
+    EXPECT_THAT(english, HasSubstr("Document Feeder"));
+    EXPECT_THAT(english, HasSubstr("(none)"));
+    ASSERT_EQ(driver.Set("ecdoenum", "red").Status(), "success");
+    const std::string german = "<set><id>language</id><valuecurrent>de_deu</valuecurrent></set>";
+    EXPECT_EQ(driver
+                  .Do("<setmany>" + german +
+                      "<set><id>contrast</id><valuecurrent>999</valuecurrent></set></setmany>")
+                  .Status(),
+              "badvalue");
+    EXPECT_EQ(texts(), english);
+
+    ASSERT_EQ(driver.Do(german).Status(), "success");
+    EXPECT_THAT(texts(), HasSubstr("(keine)"));
+    for (const char* const next : {"", "<language>auto</language>"}) {
+        ASSERT_EQ(driver.Do("<sessionend/>").Status(), "success");
+        ASSERT_EQ(driver.Do("<sessionbegin>" + std::string(next) + "</sessionbegin>").Status(),
+                  "success");
+        EXPECT_EQ(texts(), english);
+        ASSERT_EQ(driver.Do(german).Status(), "success");
     }
 }

@@ -7,12 +7,14 @@
 #include <sys/wait.h>
 
 #include "drv/driverentry.h"
+#include "os/document/os_xmlelement.h"
 #include "tests/support/other_model.h"
 #include "tests/support/running_driver.h"
 #include "tests/support/wait_until.h"
 
 using testing::HasSubstr;
 using testing::Not;
+using testing::UnorderedElementsAreArray;
 
 static std::string Windows(const std::string& a_first, const std::string& a_second)
 {
@@ -76,6 +78,49 @@ TEST(Sessions, WishesGoWithThem)
     EXPECT_EQ(driver.Scan().size(), 7u) << "three sheets, and the end";
 }
 
+class CallersOf : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(EachModel, CallersOf, testing::Values("tav100", "tav900"));
+
+TEST_P(CallersOf, FewValuesCutOnlyWhatTheScannerHas)
+{
+    if (!IsRunAs(GetParam())) {
+        return;
+    }
+    const struct {
+        std::string setting;
+        std::string known;
+        std::vector<std::string> during;
+        std::vector<std::string> after;
+    } cases[] = {
+        {"multifeeduddssensitivity",
+         "<value>low</value><value>medium</value>",
+         {"none"}, // it has no such sensors
+         {"none"}},
+        {"binarizationmode",
+         "<value>atp</value><value>fixed</value>",
+         {"atp", "fixed"},
+         {"stavemark", "atp", "fixed", "stavemarkwithqualitycheck", "stavemarkbasic"}},
+    };
+    const auto& [setting, known, during, after] = cases[GetParam() == std::string("tav900")];
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const std::string action : {"constrain", "support", ""}) {
+        const std::string wish = "<setsupport><enum><id>" + setting + "</id><action>" + action +
+                                 "</action>" + known + "</enum></setsupport>";
+        ASSERT_EQ(driver.Do("<sessionend/>").Status(), "success");
+        ASSERT_EQ(
+            driver.Do("<sessionbegin>" + (action.empty() ? "" : wish) + "</sessionbegin>").Status(),
+            "success");
+        const std::string reply = driver.Get(setting)["reportenum"];
+        std::vector<std::string> offered;
+        for (OsXmlElements values(reply, "value"); values.Next();) {
+            offered.emplace_back(values.Content());
+        }
+        EXPECT_THAT(offered, UnorderedElementsAreArray(action == "constrain" ? during : after))
+            << action;
+    }
+}
+
 // ---- Refused commands
 
 TEST(RefusedCommands, LeaveNothingBehind)
@@ -117,15 +162,63 @@ TEST(RefusedCommands, OfValuesThatAreNone)
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
     ASSERT_EQ(driver.Set("contrast", "7").Status(), "success");
-    for (const char* const value : {"", "0x5", "seven", "-"}) {
+    EXPECT_EQ(driver.Set("imagecroppingmode", "fixed").Status(), "success");
+    const auto region = [](const std::string& a_x) {
+        return "<set><id>imagecroppingregion</id><region><imageoffsetx>" + a_x +
+               "</imageoffsetx><imageoffsety>0</imageoffsety><imagewidth>2400</imagewidth>"
+               "<imageheight>2400</imageheight><imageskewangle>0</imageskewangle></region></set>";
+    };
+    const auto range = [](const std::string& a_min) {
+        return "<set><id>contrast</id><valuecurrent>7</valuecurrent><range><rangemin>" + a_min +
+               "</rangemin><rangemax>50</rangemax><rangestep>1</rangestep></range></set>";
+    };
+    const auto firmware = [](const std::string& a_size) {
+        return "<downloadbegin><datafile><filename>/tmp/f</filename><datasize>" + a_size +
+               "</datasize></datafile></downloadbegin>";
+    };
+    // 7 and so many times 2^32 isn't 7.
+    for (const char* const value : {"", "0x5", "seven", "-", "5-3", "5 3", "4294967303",
+                                    "-4294967289", "99999999999999999999"}) {
         EXPECT_EQ(driver.Set("contrast", value).Status(), "badvalue") << value;
+        EXPECT_EQ(driver.Do(region(value)).Status(), "badvalue") << value;
+        EXPECT_EQ(driver.Do(range(value)).Status(), "badvalue") << value;
+        EXPECT_EQ(driver.Do(firmware(value)).Status(), "badvalue") << value;
     }
     EXPECT_EQ(driver.Get("contrast").Value(), "7");
+    EXPECT_EQ(driver.Do(region(" 1200.9 ")).Status(), "success");
+    EXPECT_EQ(driver.Get("imageoffsetx").Value(), "1200");
+    EXPECT_EQ(driver.Do(range("+0")).Status(), "success");
+    EXPECT_EQ(driver.Set("contrast", "-1").Status(), "badvalue") << "less than that";
     // Whatever is listed can be asked for.
     const std::string list = driver.Get("idlist").text;
     EXPECT_THAT(list, Not(HasSubstr("<id>printer</id>")));
     EXPECT_EQ(driver.Get("edgefillallsize")["id"], "edgefillallsize");
     EXPECT_EQ(driver.Get("edgefillallsides")["id"], "edgefillallsides");
+}
+
+TEST(RefusedCommands, TellTheLogWhy)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const std::string list = "<list><value>frontcolor_00</value></list>";
+    const std::string range = "<range><rangemin>0</rangemin><rangemax>1</rangemax>"
+                              "<rangestep>1</rangestep></range>";
+    const struct {
+        std::string set;
+        const char* reason;
+    } cases[] = {
+        {"<id>duplex</id><valuecurrent>off</valuecurrent>", "<duplex>"},
+        {"<id>outputimagecount</id><valuecurrent>1</valuecurrent>", "<outputimagecount>"},
+        {"<id>papersource</id><valuecurrent>adf</valuecurrent>" + range, "Wrong container"},
+        {"<id>papersource</id>" + list, "Unrecognized id papersource"},
+    };
+    const std::string log =
+        driver.Tree().Path("var/morva/tav100/isis/log/driver/driver_tav100.log");
+    for (const auto& [set, reason] : cases) {
+        const size_t before = InstalledTree::Read(log).size();
+        EXPECT_EQ(driver.Do("<set>" + set + "</set>").Status(), "fail") << set;
+        EXPECT_THAT(InstalledTree::Read(log).substr(before), HasSubstr(reason)) << set;
+    }
 }
 
 // ---- Sides, and what comes between sessions

@@ -8,6 +8,7 @@
 #include "tests/support/running_driver.h"
 
 using testing::HasSubstr;
+using testing::Not;
 
 class SettingsOf : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(EachModel, SettingsOf, testing::Values("tav100", "tav900"));
@@ -56,4 +57,86 @@ TEST(Settings, OfTheSheetReachEachOtherAndTheScanner)
           "<printerwritesequencemessage1><![CDATA[<a> & b]]>"}) {
         EXPECT_THAT(log, HasSubstr(told));
     }
+}
+
+// Whoever reads a reply with an XML library stops at an ampersand that stands for itself.
+TEST(Settings, WithAnAmpersandCanBeReadByEveryFrontEnd)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    const auto isReadable = [](std::string a_text) {
+        for (size_t open; (open = a_text.find("<![CDATA[")) != a_text.npos;) {
+            a_text.erase(open, a_text.find("]]>", open) + 3 - open);
+        }
+        return !a_text.empty() && a_text.find('&') == a_text.npos;
+    };
+    EXPECT_TRUE(isReadable(driver
+                               .Do("<interfaceopen><callername>R&D scan</callername><simulate>"
+                                   "<simflag><id>log</id><value>" +
+                                   driver.Tree().Path("simulator.log") +
+                                   "</value></simflag></simulate></interfaceopen>")
+                               .text));
+    const std::string colors = driver.Tree().Path("colors.xml");
+    InstalledTree::Write(colors, "<task bytes='00000000000000000000' id='00000000000000000000' "
+                                 "reply='00000000000000000000'><reportstatus><status>success"
+                                 "</status></reportstatus><reportecdo><ecdo><![CDATA[R&D red]]>"
+                                 "</ecdo><text><![CDATA[R&D red]]></text><algorithm>normal"
+                                 "</algorithm></reportecdo></task>");
+    RunningDriver::Control("on getecdo reply " + colors);
+    ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+    const std::string text = "<![CDATA[Smith & Co]]>";
+    for (const auto& [id, value] : {std::pair("printerenabled", std::string("true")),
+                                    std::pair("printerwritesequencemessage1", text),
+                                    std::pair("ecdoenum", std::string("<![CDATA[R&D red]]>"))}) {
+        const DriverReply set = driver.Set(id, value);
+        EXPECT_EQ(set.Status(), "success") << id;
+        EXPECT_TRUE(isReadable(set.text)) << set.text;
+        const DriverReply get = driver.Get(id);
+        EXPECT_EQ("<![CDATA[" + get.Value() + "]]>",
+                  value.front() == '<' ? value : "<![CDATA[true]]>");
+        EXPECT_TRUE(isReadable(get.text)) << get.text;
+    }
+    EXPECT_TRUE(isReadable(driver.Get("ecdolist").text));
+    EXPECT_TRUE(isReadable(driver.Log()));
+}
+
+TEST(Settings, HearOfAListWhoseFirstWordStays)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const auto show = [&](const std::string& a_kinds) {
+        return driver
+            .Do("<set><id>indicatorsmode</id><valuecurrent>warning</valuecurrent><enum>" + a_kinds +
+                "</enum></set>")
+            .Status();
+    };
+    const std::string warmup = "<value>warning</value><value>warmup</value>";
+    EXPECT_EQ(show(warmup), "success");
+    EXPECT_EQ(driver.Get("uimessage").Value(), "true");
+    EXPECT_EQ(show(warmup + "<value>info</value>"), "success");
+    EXPECT_EQ(driver.Get("uimessage").Value(), "false");
+}
+
+TEST(Settings, OfPartsThatAScannerLacksAreNotOffered)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    ASSERT_EQ(driver.Do("<interfaceopen><callername>test</callername></interfaceopen>").Status(),
+              "success");
+    const std::string report = driver.Tree().Path("report.xml");
+    InstalledTree::Write(report, "<reportinquiry></reportinquiry>");
+    RunningDriver::Control("inquiry " + report);
+    ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+    const std::string list = driver.Get("idlist").text;
+    for (const char* const id : {"printerenabled", "printerposition", "printer", "imagemerge"}) {
+        EXPECT_THAT(list, Not(HasSubstr("<id>" + std::string(id) + "</id>")));
+    }
+    EXPECT_THAT(driver.Get("papersource").text, Not(HasSubstr("elevator")));
+    EXPECT_THAT(driver.Get("windowlist").text, Not(HasSubstr("rear")));
+    EXPECT_EQ(driver.Get("inputdocument").Value(), "onesidedfront");
+    EXPECT_EQ(driver.Scan().size(), 4u) << "three sheets of one side, and the end";
 }

@@ -1,18 +1,33 @@
-// The capability database of a model, as after the opening of its scanner, but without one.
+// The capability database of a model, as after the opening of its simulated scanner, but without
+// one.
 
 #pragma once
 
+#include <filesystem>
+
 #include "db/core/db_cdatabase.h"
 #include "drv/drv_cfgtable.h"
+#include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
 #include "os/file/resource/os_cosresource.h"
 #include "tests/support/running_services.h"
 
-// Makes it the model's, whose device has reported nothing of its own.
+// What that scanner reports of itself. Its library lies where those of all models lie.
+inline std::string ReportOf(const char* a_model)
+{
+    std::array<char, g_osPathSize> own;
+    COsCfg::GetCurrentBinaryPath(own.data(), own.size()); // MODEL/lib/...
+    const auto models = std::filesystem::path(own.data()).parent_path() / "../..";
+    COsResource report;
+    std::ignore = report.Open((models / a_model / "lib/device.so").c_str(), "INQUIRY");
+    return std::string(report.GetText());
+}
+
+// Makes it the model's.
 inline void LoadModel(CDatabase& a_db, const char* a_model)
 {
     std::ignore = a_db.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal);
-    a_db.Config().LoadReportInquiry("<reportinquiry></reportinquiry>", false, false,
-                                    DB_ID_FIRMWARE_ENUM_ADF);
+    a_db.Config().LoadReportInquiry(ReportOf(a_model), false, false, DB_ID_FIRMWARE_ENUM_ADF);
     a_db.ProcessReportInquiry(a_model, false);
     a_db.FixDefaultAll();
     a_db.NotifyResetAll();

@@ -181,7 +181,9 @@ class CatalogueTest(unittest.TestCase):
             network = ["ether"]
         """
         tray = TRAY + 'driver = "box"'
-        self.assertEqual(self.run_tool(tray, **{"models/m1.toml": model}), "")
+        parts = 'side = ["rear"]\nflatbed.width.max = 8'
+        files = {"models/m1.toml": model, "simulated/m1.toml": parts}
+        self.assertEqual(self.run_tool(tray, **files), "")
         self.assertEqual(
             self.made("dbconfig.xml"),
             "<dbconfig><common><reportinquiry><supported><id>stamp</id></supported></reportinquiry>"
@@ -196,6 +198,9 @@ class CatalogueTest(unittest.TestCase):
             "<sortsize><enum><id>side</id><value>rear</value></enum></sortsize>"
             "</reportinquiry></m1></dbconfig>",
         )
+        report = self.made("inquiry_m1.xml")  # of a scanner that has everything
+        self.assertIn("<enum><id>side</id><value>rear</value></enum>", report)
+        self.assertNotIn("flatbed", report)
         device = self.made("deviceconfig_m1.xml")
         self.assertTrue(device.startswith("<devdevicelist><devicelist><device><group>models"))
         self.assertIn("<model>m1</model><devicefriendlyname>One</devicefriendlyname>", device)

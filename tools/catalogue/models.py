@@ -44,7 +44,8 @@ Said = dict[str, list | dict | bool | str]
 @dataclass(frozen=True)
 class Model:
     name: str
-    said: Said
+    said: Said  # of each scanner of the model
+    reported: Said  # the same, and what the simulated one has besides
     sorting: dict[str, Said]
     devices: list[dict]
 
@@ -86,14 +87,16 @@ def read_models(folder: Path, capabilities: list[Capability]) -> list[Model]:
     models, mistakes = [], []
     for path in [common, *sorted({*common.parent.glob("*.toml")} - {common})]:
         content = load(path)
-        found = _check(content, keys)
+        simulated = folder / "simulated" / path.name
+        parts = load(simulated) if simulated.exists() else {}
+        found = _check(content, keys) + _check(parts, keys)
         if path != common:
             found += [f"{key} is missing" for key in keys.needed if key not in content]
         if not re.fullmatch("[A-Za-z][A-Za-z0-9_-]{0,30}", path.stem):
             found.append("a model can't have this name")
         if not found:
-            models.append(_model(path.stem, content))
-            stored = _stored(models[0].said) + _stored(models[-1].said)
+            models.append(_model(path.stem, content, parts))
+            stored = _stored(models[0].said) + _stored(models[-1].reported)
             found += [f"{key} is too long" for key in stored if len(key) > LONGEST_KEY]
             if len(stored) > MOST_PLACES:
                 found.append(f"{len(stored)} values, {MOST_PLACES} are the most")
@@ -146,15 +149,23 @@ def _of_device(device: dict) -> list[str]:
     return found
 
 
-def _model(name: str, content: dict) -> Model:
+def _model(name: str, content: dict, parts: dict) -> Model:
+    sorting = {feature: content[feature] for feature in SORTING if feature in content}
+    said = _said(content)
+    reported = dict(said)
+    for key, value in _said(parts).items():
+        reported[key] = said.get(key, []) + value if isinstance(value, list) else value
+    return Model(name, said, reported, sorting, content.get("device", []))
+
+
+def _said(content: dict) -> Said:
     """Each value under the key by which the library looks it up."""
     said = _own(content)
     said |= {f"{key}_flatbed": value for key, value in content.get("flatbed", {}).items()}
     for action in ACTIONS:
         for word, values in content.get(action, {}).items():
             said |= {f"app_{word}_action": [action], f"app_{word}": values}
-    sorting = {feature: content[feature] for feature in SORTING if feature in content}
-    return Model(name, said, sorting, content.get("device", []))
+    return said
 
 
 def _own(content: dict) -> Said:

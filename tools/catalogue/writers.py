@@ -142,28 +142,26 @@ def _label(language: str, text: str) -> str:
 
 def dbconfig(models: list[Model]) -> str:
     """dbconfig.xml: what each model can do, in the form in which devices report it."""
-    return _element("dbconfig", [_element(model.name, [_inquiry(model)]) for model in models])
+    return _element("dbconfig", [_element(model.name, [_inquiry(model, model.said)]) for model in models])
 
 
 def inquiries(model: Model) -> dict[str, str]:
     """What each of the model's devices reports of itself, by the device's name."""
-    reports = {}
-    for device in model.devices:
-        is_feeder = device["devicetype"] == "adf"
-        name = device.get("model", model.name)
-        reports[name] = _inquiry(model) if is_feeder else _flatbed_inquiry(model)
-    return reports
-
-
-def _inquiry(model: Model) -> str:
-    sorting = [_element(feature, _report(said)) for feature, said in model.sorting.items()]
-    return _element("reportinquiry", _report(model.said) + sorting)
-
-
-def _flatbed_inquiry(model: Model) -> str:
     end = "_flatbed"
-    own = {key.removesuffix(end): said for key, said in model.said.items() if key.endswith(end)}
-    return _element("reportinquiry", _report(own))
+    said = model.reported.items()
+    feeder = {key: value for key, value in said if not key.endswith(end)}
+    flatbed = {key.removesuffix(end): value for key, value in said if key.endswith(end)}
+    return {
+        device.get("model", model.name): _inquiry(model, feeder)
+        if device["devicetype"] == "adf"
+        else _element("reportinquiry", _report(flatbed))
+        for device in model.devices
+    }
+
+
+def _inquiry(model: Model, said: Said) -> str:
+    sorting = [_element(feature, _report(each)) for feature, each in model.sorting.items()]
+    return _element("reportinquiry", _report(said) + sorting)
 
 
 def _report(said: Said) -> list[str]:

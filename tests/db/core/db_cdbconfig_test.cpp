@@ -98,7 +98,7 @@ TEST_F(Config, ReportsBecomeKeys)
     ASSERT_TRUE(DbConfigRead(m_config, R"(<reportinquiry>
         <range><id>sheetwidth</id><rangemin>5</rangemin><rangemax>10</rangemax></range>
         <range><id>thinthickenamount</id><rangemin>-5</rangemin></range>
-        <enum><id>language</id><value>en_usa</value><value>de_deu</value></enum>
+        <enum><comment>x</comment><id>language</id><value>en_usa</value><value>de_deu</value></enum>
         <string><id>serialnumber</id><value>A1</value></string>
         <string><id>name</id><value><![CDATA[<R&D>]]></value></string>
         <supported><id>ia</id><id></id><id>ecdo</id><id>paperdetectable</id></supported>
@@ -187,9 +187,9 @@ TEST_F(Config, ModelsNeedNoDevice)
     EXPECT_STREQ("Morva", m_config.GetString("vendor", s_common));
     EXPECT_EQ(14400u, m_config.RangeGetMax("sheetwidth", s_common));
     EXPECT_EQ(40800u, m_config.RangeGetMax("sheetheight", s_common));
-    EXPECT_EQ("adf elevator100 elevator250 elevator500 ", Members("papersource"));
-    EXPECT_STREQ("preimagefront", m_config.GetString("printer", s_common));
-    EXPECT_TRUE(m_config.Exists("duplex", s_common));
+    EXPECT_EQ("adf ", Members("papersource"));
+    EXPECT_FALSE(m_config.Exists("printer", s_common)) << "which a scanner can lack";
+    EXPECT_FALSE(m_config.Exists("duplex", s_common));
     EXPECT_EQ(0u, m_config.GetNumber("multifeedcount", s_common));
 
     // The next session of the same scanner.
@@ -206,7 +206,9 @@ TEST_F(Config, TheDeviceHasTheLastWord)
     m_config.SetString("model", "tav100", s_adf);
     m_config.Add("modeldirectoryflatbed", s_common);
     ASSERT_TRUE(Load("<reportinquiry><range><id>sheetheight</id><rangemax>14000</rangemax></range>"
-                     "<enum><id>imageformat</id><value>new</value></enum></reportinquiry>"));
+                     "<enum><id>imageformat</id><value>new</value></enum>"
+                     "<enum><id>printer</id><value>none</value><value>preimagefront</value></enum>"
+                     "<enum><id>cameratype</id><value>rear</value></enum></reportinquiry>"));
     const char* flatbed = "<range><id>sheetwidth</id><rangemax>11700</rangemax></range>"
                           "<enum><id>language</id><value>fr_fra</value></enum>";
     ASSERT_TRUE(m_config.LoadReportInquiry(flatbed, true, false, DB_ID_FIRMWARE_ENUM_FLATBED));
@@ -214,6 +216,8 @@ TEST_F(Config, TheDeviceHasTheLastWord)
     EXPECT_EQ(14000u, m_config.RangeGetMax("sheetheight", s_common));
     EXPECT_EQ(11700u, m_config.RangeGetMax("sheetwidth", s_common));
     EXPECT_EQ("bw gray_8 new rgb_24 ", Members("imageformat"));
+    EXPECT_STREQ("preimagefront", m_config.GetString("printer", s_common));
+    EXPECT_TRUE(m_config.Exists("duplex", s_common));
     EXPECT_EQ("fr_fra ", Members("language", s_flatbed));
 
     // A flatbed that went away while the device was opened.

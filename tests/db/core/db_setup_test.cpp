@@ -97,7 +97,9 @@ TEST_P(Setup, EveryPartOfAScanIsDescribedOnce)
     ASSERT_EQ(OS_STS_SUCCESS, Send());
 
     std::vector<std::string> titles = Titles(m_toDevice);
-    std::erase(titles, "stampconfig"); // not every model stamps
+    std::erase_if(titles, [](const std::string& a_title) { // not every model stamps and sorts
+        return a_title == "stampconfig" || a_title.starts_with("sort");
+    });
     EXPECT_EQ(titles, Titles(m_toImaging));
     ASSERT_EQ(7u, titles.size());
     EXPECT_THAT(std::vector(titles.begin(), titles.end() - 1),
@@ -211,7 +213,9 @@ TEST_F(Setup900, AFailureEndsIt)
     m_answer = OS_STS_SUCCESS;
     TurnOn({});
     EXPECT_EQ(OS_STS_FAILED, Send()) << "nothing would be scanned";
-    EXPECT_THAT(Titles(m_toDevice), ElementsAre("setconfig", "stampconfig"));
+    EXPECT_THAT(Titles(m_toDevice),
+                ElementsAre("setconfig", "sortbarcodeenable", "sortmultifeedenable",
+                            "sortpatchenable", "sortsizeenable", "stampconfig"));
 
     CDatabase::SetDbState(DB_STATE_CONFIGONLY);
     EXPECT_EQ(OS_STS_SUCCESS, Send());

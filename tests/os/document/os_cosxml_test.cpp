@@ -11,6 +11,7 @@
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/document/os_cosxml.h"
+#include "os/document/os_xmlelement.h"
 
 static std::string Nested(int a_depth)
 {
@@ -273,6 +274,8 @@ TEST(COsXml, ATextInSeveralPartsArrivesWhole)
              Case{"<v>\n <![CDATA[a]]>\n <![CDATA[b]]>\n</v>", "ab"},
              Case{"<v>\n <![CDATA[ a ]]>\n</v>", " a "},
              Case{"<v><![CDATA[]]></v>", ""},
+             Case{"<v>a<![CDATA[</v>]]></v>", "a</v>"},
+             Case{"<v>a<i>b</i><![CDATA[c]]></v>", "a<i>b</i><![CDATA[c]]>"},
          }) {
         COsXml xml;
         const std::string text = std::string("\n<r>") + element + "<w>1</w></r>";
@@ -280,6 +283,18 @@ TEST(COsXml, ATextInSeveralPartsArrivesWhole)
         EXPECT_EQ(element + std::string("<w>1</w>"), Content(xml)) << "as it was written";
         ASSERT_EQ(OS_STS_SUCCESS, xml.NodeChild());
         EXPECT_EQ(content, Content(xml)) << element;
+        // Whoever reads it gets the same, and so does a reader of what was read.
+        const std::string kept = "<v>" + Content(xml, true) + "</v>";
+        for (const std::string& written : {text, kept}) {
+            char found[64] = "";
+            COsXml::GetContent(written.c_str(), "<v>", "</v>", found, sizeof found, true);
+            const bool isPlain = written.find("<v>") != written.npos;
+            EXPECT_EQ(isPlain ? content : "", std::string(found)) << written;
+            EXPECT_EQ(isPlain ? content : "", OsXmlElement(written, "v")) << written;
+        }
+        COsXml again;
+        ASSERT_EQ(OS_STS_SUCCESS, again.DocumentLoad(kept.c_str())) << kept;
+        EXPECT_EQ(content, Content(again)) << kept;
         int offset = 0;
         int length = 0;
         EXPECT_EQ(OS_STS_SUCCESS, xml.NodeGetContentLocation(&offset, &length));

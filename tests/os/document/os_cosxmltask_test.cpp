@@ -85,8 +85,9 @@ TEST_F(XmlTask, WritesValuesThatEveryReaderUnderstands)
     m_task.StartCommand("r", 1);
     m_task.AddArgumentDouble("double", -0.1234567);
     m_task.AddArgumentHexPtr("pointer", reinterpret_cast<void*>(0xABCD));
-    m_task.AddArgumentCheck("plain", "ab & c");
+    m_task.AddArgumentCheck("plain", "ab c");
     m_task.AddArgumentCheck("check", "a<b");
+    m_task.AddArgumentCheck("company", "a & b");
     m_task.AddArgumentSafe("safe", "x]]>y]]]>]]");
     m_task.FinalizeCommand("r");
     m_task.FinalizeTask();
@@ -96,8 +97,9 @@ TEST_F(XmlTask, WritesValuesThatEveryReaderUnderstands)
               "\t\t<pointer>0x" +
                   zeros +
                   "abcd</pointer>\n"
-                  "\t\t<plain>ab & c</plain>\n"
+                  "\t\t<plain>ab c</plain>\n"
                   "\t\t<check><![CDATA[a<b]]></check>\n"
+                  "\t\t<company><![CDATA[a & b]]></company>\n"
                   "\t\t<safe><![CDATA[x]] >y]]] >]]]]></safe>\n"
                   "\t</r>\n",
               Body());

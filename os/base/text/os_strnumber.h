@@ -1,0 +1,35 @@
+// A number as people and callers write it.
+
+#pragma once
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+#include <string_view>
+#include <utility>
+
+// Digits, perhaps with a sign, with blanks around them, or with decimals, which are cut off. None
+// for anything else, for an empty text too, and for what doesn't fit.
+template <class Number>
+std::optional<Number> OsStrNumber(std::string_view a_text)
+{
+    constexpr std::string_view digits = "0123456789";
+    a_text.remove_prefix(std::min(a_text.find_first_not_of(' '), a_text.size()));
+    a_text.remove_suffix(a_text.size() - 1 - a_text.find_last_not_of(' '));
+    const bool isNegative = a_text.starts_with('-');
+    if (isNegative || a_text.starts_with('+')) {
+        a_text.remove_prefix(1);
+    }
+    const std::string_view whole = a_text.substr(0, a_text.find('.'));
+    const std::string_view decimals = a_text.substr(std::min(whole.size() + 1, a_text.size()));
+    if ((whole.empty() && decimals.empty()) || whole.find_first_not_of(digits) != whole.npos ||
+        decimals.find_first_not_of(digits) != decimals.npos) {
+        return std::nullopt;
+    }
+    long long number = 0;
+    const auto [end, error] = std::from_chars(whole.data(), whole.data() + whole.size(), number);
+    number = isNegative ? -number : number;
+    return error != std::errc::result_out_of_range && std::in_range<Number>(number)
+               ? std::optional(static_cast<Number>(number))
+               : std::nullopt;
+}
