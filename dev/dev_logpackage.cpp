@@ -11,7 +11,6 @@
 #include "dev/dev_cdevmirel.h"
 #include "dev/dev_devicelog.h"
 #include "os/base/os_coslog.h"
-#include "os/base/os_openfile.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/package/os_cosfilepackage.h"
@@ -82,7 +81,6 @@ EDEVSTS DevLogPackage::FindFolder()
     m_root = std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH)) + "/" + name;
     const std::string place = isOwn ? COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) : m_root;
     m_folder = place + "/qnlog_data";
-    OsRemoveForeignLinks(m_folder);
     std::ignore = COsFile::Create(place.c_str()); // mostly it is there
     if (m_mark.Open((m_folder + ".lock").c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
                     OS_FILESHARE_NONE) != OS_STS_SUCCESS) {

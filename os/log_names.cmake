@@ -63,7 +63,7 @@ log_name(drv_cstamp)
 log_name(drv_dbcentry drv_dbc)
 log_name(os_coscfg os_initext)
 log_name(os_cosfile os_chunkcoder os_cosinstall os_filecompressor os_filewatch os_lineeditor
-    os_packageformat os_packagewriter os_treewalk)
+    os_openfile os_packageformat os_packagewriter os_treewalk)
 log_name(os_cosimage os_imageoutput os_jpegheader os_pdfraslibrary os_reportimage)
 log_name(os_cosjson os_jsontree)
 log_name(os_coslnk)

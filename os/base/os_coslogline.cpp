@@ -71,7 +71,7 @@ OsFd OpenToAppend(const std::string& a_path)
                    : OsOpenFile(a_path, a_options, 0666);
     };
     OsFd file = openFile(options);
-    if (!file && errno == ENOENT) {
+    if (!file) {
         file = openFile(options | O_CREAT);
         if (file) {
             fchmod(file.Get(), 0666);
@@ -307,7 +307,9 @@ OsFd COsLogImpl::OpenElsewhere(const std::string& a_path)
         return {}; // the process is short of descriptors; the next line may find one
     }
     const mode_t mode = OsSharedFileMode();
-    MakeFolders(a_path, mode);
+    if (!OsIsBehindForeignLink(a_path)) {
+        MakeFolders(a_path, mode);
+    }
     OsFd file = OpenToAppend(a_path);
     if (!file) {
         Change([](OsLogSettings& a_settings) { a_settings.path = s_fallbackPath; });

@@ -1,102 +1,124 @@
 #include "os/base/os_openfile.h"
 
+#include <algorithm>
 #include <climits>
 #include <fcntl.h>
+#include <linux/openat2.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 
-static std::string FolderOf(const std::string& a_path)
+#include "os/base/os_coslog.h"
+
+namespace {
+
+std::string FolderOf(const std::string& a_path)
 {
     const size_t slash = a_path.rfind('/');
     return slash == std::string::npos ? "./" : a_path.substr(0, slash + 1);
 }
 
-static bool IsInSharedFolder(const std::string& a_path)
-{
-    struct stat folder = {};
-    return stat(FolderOf(a_path).c_str(), &folder) == 0 && (folder.st_mode & S_IWOTH) != 0;
-}
-
-namespace {
-
-// A link itself, whatever it leads to. It is asked while it is open: its name may already mean
-// another one.
-class Link {
+// A link in a folder that everybody may write. It is asked while it is open: its name may already
+// mean another one.
+class SharedLink {
 public:
-    explicit Link(const std::string& a_path)
-        : m_path(a_path), m_link(open(a_path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC))
+    explicit SharedLink(const std::string& a_path)
     {
-        if (!m_link || fstat(m_link.Get(), &m_state) != 0 || !S_ISLNK(m_state.st_mode)) {
+        struct stat link = {};
+        if (lstat(a_path.c_str(), &link) != 0 || !S_ISLNK(link.st_mode)) {
+            return; // as mostly
+        }
+        struct stat folder = {};
+        m_folder = FolderOf(a_path);
+        m_link = OsFd(open(a_path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        if (!m_link || fstat(m_link.Get(), &link) != 0 || !S_ISLNK(link.st_mode) ||
+            stat(m_folder.c_str(), &folder) != 0 || (folder.st_mode & S_IWOTH) == 0) {
             m_link.Reset();
         }
+        // Whom the folder belongs to can replace all in it anyway.
+        m_isForeign = link.st_uid != 0 && link.st_uid != geteuid() && link.st_uid != folder.st_uid;
     }
-    bool IsForeign() const
-    {
-        return m_link && m_state.st_uid != 0 && m_state.st_uid != geteuid() &&
-               IsInSharedFolder(m_path);
-    }
-    std::string Target() const // empty: it is none, or one that doesn't count
+    explicit operator bool() const { return static_cast<bool>(m_link); }
+    bool IsForeign() const { return m_isForeign; }
+    std::string Target() const
     {
         char target[PATH_MAX];
-        const ssize_t length =
-            !m_link || IsForeign() ? -1 : readlinkat(m_link.Get(), "", target, sizeof target);
-        if (length <= 0) {
-            return {};
-        }
-        const std::string path(target, static_cast<size_t>(length));
-        return path.starts_with('/') ? path : FolderOf(m_path) + path;
+        const ssize_t length = readlinkat(m_link.Get(), "", target, sizeof target);
+        const std::string path(target, static_cast<size_t>(std::max<ssize_t>(length, 0)));
+        return path.starts_with('/') ? path : m_folder + path;
     }
 
 private:
-    const std::string& m_path;
+    std::string m_folder;
     OsFd m_link;
-    struct stat m_state = {};
+    bool m_isForeign = false;
 };
+
+// Goes along a path, behind the links that count. False at one that doesn't, which is a_path up to
+// a_end then.
+bool Follow(std::string* a_path, size_t* a_end)
+{
+    constexpr int most = 40; // as the system follows
+    int links = 0;
+    for (*a_end = 0; *a_end < a_path->size();) {
+        *a_end = std::min(a_path->find('/', *a_end + 1), a_path->size());
+        const SharedLink link(a_path->substr(0, *a_end));
+        if (link && (link.IsForeign() || ++links > most)) {
+            return false;
+        }
+        if (link) {
+            *a_path = link.Target() + a_path->substr(*a_end);
+            *a_end = 0;
+        }
+    }
+    return true;
+}
+
+void TellOf(const std::string& a_link)
+{
+    OS_LOG_ERROR("a link of another user isn't followed...<%s>", a_link.c_str());
+    errno = EACCES;
+}
 
 } // namespace
 
 std::string OsBehindLinks(std::string a_path)
 {
-    constexpr int most = 40; // as the system follows
-    for (int i = 0; i < most; ++i) {
-        std::string target = Link(a_path).Target();
-        if (target.empty()) {
-            break;
-        }
-        a_path = std::move(target);
-    }
+    size_t end = 0;
+    Follow(&a_path, &end);
     return a_path;
+}
+
+bool OsIsBehindForeignLink(std::string a_path)
+{
+    size_t end = 0;
+    const bool isForeign = !Follow(&a_path, &end);
+    if (isForeign) {
+        TellOf(a_path.substr(0, end));
+    }
+    return isForeign;
 }
 
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
 {
-    OsFd file(open(a_path.c_str(), a_flags | O_NOFOLLOW | O_CLOEXEC, a_mode));
-    if (file || errno != ELOOP) {
+    const bool isMade = (a_flags & O_CREAT) != 0;
+    open_how how = {};
+    how.flags = static_cast<unsigned>(a_flags | O_CLOEXEC);
+    how.mode = isMade ? a_mode : 0;
+    how.resolve = RESOLVE_NO_SYMLINKS;
+    OsFd file(static_cast<int>(syscall(SYS_openat2, AT_FDCWD, a_path.c_str(), &how, sizeof how)));
+    const bool isUnknown = !file && (errno == ENOSYS || errno == EPERM); // by the system, or a jail
+    if (file || (errno != ELOOP && !isUnknown)) {
         return file;
     }
-    if (!IsInSharedFolder(a_path)) {
-        return OsFd(open(a_path.c_str(), a_flags | O_CLOEXEC, a_mode));
+    std::string place = a_path;
+    size_t end = 0;
+    if (!Follow(&place, &end) && (!isMade || end != place.size() || unlink(place.c_str()) != 0)) {
+        TellOf(place.substr(0, end));
+        return file;
     }
-    const std::string place = OsBehindLinks(a_path);
-    for (;;) {
-        file = OsFd(open(place.c_str(), a_flags | O_NOFOLLOW | O_CLOEXEC, a_mode));
-        if (file || errno != ELOOP) {
-            return file;
-        }
-        if ((a_flags & O_ACCMODE) == O_RDONLY || unlink(place.c_str()) != 0) {
-            errno = ENOENT;
-            return file;
-        }
-    }
-}
-
-void OsRemoveForeignLinks(const std::string& a_path)
-{
-    for (size_t end = 0; end != a_path.npos;) {
-        end = a_path.find('/', end + 1);
-        const std::string part = a_path.substr(0, end);
-        struct stat state = {};
-        if (lstat(part.c_str(), &state) == 0 && S_ISLNK(state.st_mode) && Link(part).IsForeign()) {
-            unlink(part.c_str());
-        }
-    }
+    // Nobody may put a link there now. Elsewhere they are the system's to follow.
+    struct stat state = {};
+    const bool isLink = lstat(place.c_str(), &state) == 0 && S_ISLNK(state.st_mode);
+    const int follow = isLink && !SharedLink(place) ? 0 : O_NOFOLLOW;
+    return OsFd(open(place.c_str(), a_flags | follow | O_CLOEXEC, a_mode));
 }

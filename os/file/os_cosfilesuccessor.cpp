@@ -103,6 +103,9 @@ EOSSTS OsSuccessor::Begin(const std::string& a_target, EOSFILETYPE a_type, bool 
     m_type = a_type;
     const bool isKnown =
         a_isAgain && lstat(a_target.c_str(), &m_old) == 0 && S_ISREG(m_old.st_mode);
+    if (!isKnown && OsIsBehindForeignLink(OsSplitPath(a_target).first)) {
+        return OS_STS_ACCESSDENIED;
+    }
     m_target = isKnown ? a_target : FindPlace(a_target, a_type == OS_FILETYPE_FILE);
     if (!isKnown && stat(m_target.c_str(), &m_old) != 0) {
         m_old = {};

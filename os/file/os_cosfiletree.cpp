@@ -80,7 +80,9 @@ try {
         OS_LOG_ERROR("a_szDirectory is NULL...");
         return OS_STS_FAILED;
     }
-    OsRemoveForeignLinks(a_folder);
+    if (OsIsBehindForeignLink(a_folder)) {
+        return OS_STS_ACCESSDENIED;
+    }
     if (OsIsThere(a_folder)) {
         TraceExisting(a_folder);
         return OS_STS_ALREADYEXISTS;

@@ -11,20 +11,18 @@
 #include <unistd.h>
 
 #include "os/base/os_costime.h"
+#include "os/base/os_openfile.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/os_tidy.h"
 
 namespace {
 
-OsFd OpenExisting(const std::string& a_path)
-{
-    return OsFd(open(a_path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW));
-}
+OsFd OpenExisting(const std::string& a_path) { return OsOpenFile(a_path, O_RDWR); }
 
 // A new file that everybody may open, whatever mask this process has.
-OsFd OpenNew(const std::string& a_path)
+OsFd OpenNew(const std::string& a_path, int a_flags = O_EXCL)
 {
-    OsFd file(open(a_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    OsFd file = OsOpenFile(a_path, O_RDWR | O_CREAT | a_flags, 0666);
     if (file) {
         fchmod(file.Get(), 0666);
     }
@@ -34,10 +32,7 @@ OsFd OpenNew(const std::string& a_path)
 OsFd OpenLockFile(const std::string& a_path)
 {
     OsFd file = OpenExisting(a_path);
-    if (!file && errno == ENOENT) {
-        file = OpenNew(a_path);
-    }
-    return !file && errno == EEXIST ? OpenExisting(a_path) : std::move(file);
+    return file ? std::move(file) : OpenNew(a_path, 0); // another process may make it, too
 }
 
 } // namespace

@@ -9,6 +9,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
+#include "os/process/os_cossync.h"
 #include "tests/support/running_services.h"
 
 namespace fs = std::filesystem;
@@ -68,15 +69,46 @@ TEST_F(SharedFolder, LinksOfOthersLeadNowhere)
     EXPECT_EQ("new", Read(theirs)) << "a file now";
     EXPECT_EQ("secret", InstalledTree::Read(m_secret));
 
-    const std::string folder = m_services.Tree().Path("elsewhere");
-    fs::create_directories(folder);
-    const std::string lists = fs::path(theirs).parent_path();
-    fs::remove_all(lists);
-    fs::create_directory_symlink(folder, lists);
-    ASSERT_EQ(0, lchown(lists.c_str(), m_other, m_other));
-    InstalledTree::Write(OsServiceFile("lists", "file"), "");
-    EXPECT_TRUE(fs::is_empty(folder));
-    EXPECT_TRUE(fs::is_directory(fs::symlink_status(lists)));
+    // Nor do the locks of the events that processes share.
+    const std::string common = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
+    fs::remove(common + "/ossync.lock");
+    fs::rename(Link(m_other), common + "/ossync.lock");
+    EXPECT_EQ(OS_STS_SUCCESS, COsSync().EventCreate("event"));
+    EXPECT_EQ("secret", InstalledTree::Read(m_secret));
+}
+
+// Somebody may have moved a folder to another disk, with all that people keep in it.
+TEST_F(SharedFolder, LinksOfOthersToFoldersStayAndLeadNowhere)
+{
+    const std::string common = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
+    const std::string moved = m_services.Tree().Path("moved");
+    const std::string file = OsServiceFile("lists", "file");
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(file.c_str(), "kept"));
+    fs::rename(common, moved);
+    fs::create_directory_symlink(moved, common);
+    ASSERT_EQ(0, lchown(common.c_str(), m_other, m_other));
+
+    EXPECT_EQ(OS_STS_ACCESSDENIED, COsFile::Create(common.c_str()));
+    EXPECT_EQ(file, OsServiceFile("lists", "file"));
+    EXPECT_EQ("", Read(file));
+    EXPECT_NE(OS_STS_SUCCESS, COsFile::WriteFile(file.c_str(), "new"));
+    EXPECT_EQ(OS_STS_ACCESSDENIED, COsFile::ReplaceFile(file.c_str(), "new", 3));
+    EXPECT_NE(OS_STS_SUCCESS, COsSync().EventCreate("event"));
+    EXPECT_EQ("kept", InstalledTree::Read(file));
+    EXPECT_TRUE(fs::is_symlink(common));
+    EXPECT_FALSE(fs::exists(moved + "/event_event"));
+    char log[512];
+    ASSERT_EQ(0, g_poslog->GetFilename(log, sizeof log));
+    EXPECT_NE(std::string::npos, InstalledTree::Read(log).find("isn't followed...<" + common));
+
+    // Whom the folder belongs to could replace all in it.
+    const std::string root = fs::path(common).parent_path();
+    ASSERT_EQ(0, chown(root.c_str(), m_other, m_other));
+    EXPECT_EQ(OS_STS_ALREADYEXISTS, COsFile::Create(common.c_str()));
+    EXPECT_EQ("kept", Read(file));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(file.c_str(), "new", 3));
+    EXPECT_EQ("new", Read(file));
+    EXPECT_EQ(OS_STS_SUCCESS, COsSync().EventCreate("event"));
 }
 
 TEST_F(SharedFolder, OnesOwnLinksAreFollowed)
