@@ -12,10 +12,12 @@
 #include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sstream>
 #include <stdexcept>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "tools/tiffheader.h"
@@ -108,11 +110,14 @@ static int LastPage(const fs::path& a_folder)
     return last;
 }
 
-// Fetches pages until there are no more, and adds their number. Gives the status that told so.
-static std::string FetchPages(const fs::path& a_folder, int* a_pages)
+// Fetches pages until there are no more, and adds their number. Gives the status that told so, or
+// "cancel" when the caller no longer wants any.
+static std::string FetchPages(
+    const fs::path& a_folder, int* a_pages,
+    const std::function<bool()>& a_isUnwanted = [] { return false; })
 {
     const int before = LastPage(a_folder);
-    for (int pages = 0;;) {
+    for (int pages = 0; !a_isUnwanted();) {
         const std::string reply = Send("<getoutput></getoutput>");
         const std::string status = Element(reply, "status");
         if (status == "success") {
@@ -127,6 +132,7 @@ static std::string FetchPages(const fs::path& a_folder, int* a_pages)
             return status;
         }
     }
+    return "cancel";
 }
 
 // A setting counts for all cameras: "imageresolutionx=300_dpi". Only the list of the images that
@@ -172,6 +178,20 @@ static bool IsWindowWanted()
     return wish != nullptr && std::string(wish) == "yes" && display != nullptr && *display != '\0';
 }
 
+// What people do there. The driver tells each event only once, so it is remembered here.
+struct Window {
+    bool isClosed = false; // they are done, be it in the middle of a scan
+    bool hasPages = false; // they have begun one
+
+    bool LooksClosed()
+    {
+        const std::string events = Send("<get><id>eventlist</id></get>");
+        isClosed = isClosed || events.find("<event>uibutton</event>") != events.npos;
+        hasPages = hasPages || events.find("<event>imageavailable</event>") != events.npos;
+        return isClosed;
+    }
+};
+
 // The driver tells people what has gone wrong with a sheet, and they have seen to it.
 static bool IsMended(const std::string& a_status)
 {
@@ -183,22 +203,24 @@ static int ScanFromWindow(const fs::path& a_folder)
     int pages = 0;
     Set("uiprogress=true"); // people see what goes on, and what goes wrong
     Do("<uibegin><modal>false</modal><uimode>scan</uimode></uibegin>");
-    for (std::string events; events.find("<event>uibutton</event>") == events.npos;) {
+    Window window;
+    const auto isClosed = [&] { return window.LooksClosed(); };
+    while (!isClosed()) {
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        events = Send("<get><id>eventlist</id></get>");
-        if (events.find("<event>imageavailable</event>") == events.npos) {
+        if (!std::exchange(window.hasPages, false)) {
             continue;
         }
-        std::string status = FetchPages(a_folder, &pages);
+        std::string status = FetchPages(a_folder, &pages, isClosed);
         if (status == "invalidstate") {
             continue; // that scan is over
         }
-        while (IsMended(status)) {
+        while (IsMended(status) && !isClosed()) {
             Do("<scanend></scanend>");
-            Do("<scanbegin></scanbegin>");
-            status = FetchPages(a_folder, &pages);
+            status = Element(Send("<scanbegin></scanbegin>"), "status"); // people may cancel it
+            status = status == "success" ? FetchPages(a_folder, &pages, isClosed) : status;
         }
-        Do("<scanend></scanend>");
+        Do("<scanend></scanend>"); // also stops the scanner
+        window.hasPages = false;   // all that was told was of this scan
         printf("%d pages so far: %s\n", pages, status.c_str());
     }
     Do("<uiend></uiend>");
@@ -209,10 +231,14 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
                  const std::vector<std::string>& a_settings)
 {
     const auto start = std::chrono::steady_clock::now();
-    // The simulated scanner is told how much paper it has; any other ignores that.
-    Do("<interfaceopen><callername>scan</callername><simulate><simflag><id>sheets</id><value>" +
-       a_sheets + "</value></simflag></simulate></interfaceopen>");
     const bool isWindowWanted = IsWindowWanted();
+    // The simulated scanner is told how much paper it has, and that somebody fills it again for the
+    // next scan from the window; any other ignores that.
+    const std::string sheets = "<simflag><id>sheets</id><value>" + a_sheets + "</value></simflag>";
+    const std::string again =
+        "<simflag><id>on</id><value>scanend sheets " + a_sheets + "</value></simflag>";
+    Do("<interfaceopen><callername>scan</callername><simulate>" + sheets +
+       (isWindowWanted ? again : "") + "</simulate></interfaceopen>");
     Do("<sessionbegin><language>auto</language>" +
        std::string(isWindowWanted ? "<ui>pellogui</ui>" : "") + "</sessionbegin>");
     Set("windowenabledlist=frontcolor_00,rearcolor_00");
