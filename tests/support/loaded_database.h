@@ -10,7 +10,7 @@
 // Makes it the model's, whose device has reported nothing of its own.
 inline void LoadModel(CDatabase& a_db, const char* a_model)
 {
-    std::ignore = a_db.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal);
+    std::ignore = a_db.Load();
     a_db.Config().LoadReportInquiry("<reportinquiry></reportinquiry>", false, false,
                                     DB_ID_FIRMWARE_ENUM_ADF);
     a_db.ProcessReportInquiry(a_model, false);
