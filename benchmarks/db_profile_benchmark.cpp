@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "db/profile/db_cdbprofilelist.h"
 #include "db/profile/db_profilesettings.h"
 #include "os/config/os_coscfg.h"
 #include "tests/support/loaded_database.h"
@@ -34,7 +35,7 @@ public:
                     std::ignore = setting.Set(setting.List()[which]);
                 }
             });
-            isSaved = db.ProfileCreate(ms_names[which], "") == DB_STS_SUCCESS && isSaved;
+            isSaved = db.Profiles().Create(ms_names[which], "") == DB_STS_SUCCESS && isSaved;
             DbVisitSettings([&](CDbDatum& a_datum) {
                 if (a_datum.GetDataType() == DB_DATATYPE_LONG && a_datum.GetWindow() == 0 &&
                     DbIsInGroup(a_datum, g_dbProfileGroups)) {
@@ -64,8 +65,8 @@ static void ProfileSetCurrent(benchmark::State& a_state)
     TwoProfiles profiles;
     int turn = 0;
     for (auto _ : a_state) {
-        if (!profiles.isSaved ||
-            profiles.db.ProfileSetCurrent(TwoProfiles::ms_names[++turn % 2]) != DB_STS_SUCCESS) {
+        if (!profiles.isSaved || profiles.db.Profiles().SetCurrent(
+                                     TwoProfiles::ms_names[++turn % 2]) != DB_STS_SUCCESS) {
             a_state.SkipWithError("not applied");
         }
     }
@@ -92,7 +93,7 @@ static constexpr int s_count = 1000;
 // Copies of a whole profile, each with a name of its own.
 static void MakeProfiles(CDatabase& a_db)
 {
-    std::ignore = a_db.ProfileCreate("Invoices", "");
+    std::ignore = a_db.Profiles().Create("Invoices", "");
     std::string text;
     for (const auto& entry : fs::directory_iterator(Folder())) {
         if (entry.path().extension() == ".profile") { // there are lists, too
@@ -114,7 +115,7 @@ static void ProfileListLoad(benchmark::State& a_state)
         MakeProfiles(model.db);
     }
     for (auto _ : a_state) {
-        std::ignore = model.db.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal);
+        std::ignore = model.db.Load();
     }
 }
 BENCHMARK(ProfileListLoad)->Arg(0)->Arg(s_count)->Unit(benchmark::kMicrosecond);

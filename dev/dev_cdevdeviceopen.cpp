@@ -2,6 +2,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cdbversion.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "os/base/os_coslog.h"
@@ -200,7 +201,7 @@ EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
     if (!m_database.Config().EnumExists("flatbedtype", "velbrook") &&
         !(HasFlatbed() && DevTextOf(m_database, "model", DB_CONFIGTARGET_FLATBED) == "Velbrook")) {
         OS_LOG_DEBUG("Velbrook Flatbed Not Detected");
-        m_database.FilterProfilesByType("velbrook");
+        m_database.Profiles().FilterProfilesByType("velbrook");
     }
     m_libraries[a_part].isComplete = true;
     return DEV_STS_SUCCESS;

@@ -1,6 +1,7 @@
 // Scans from which a color is learned that shall drop out.
 
 #include "db/core/db_cdatabase.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "dev/dev_cdev.h"
 #include "dev/dp_cdispatch.h"
 
@@ -21,8 +22,8 @@ void CDev::EcdoCustomBegin()
     CDatabase::ClearDbState(DB_STATE_FLATBEDSCAN);
     std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE);
     {
-        const DpFromScanner exchange;                // which keeps its own
-        std::ignore = m_database.ProfileReset(true); // what it can't reset, it logs
+        const DpFromScanner exchange;                    // which keeps its own
+        std::ignore = m_database.Profiles().Reset(true); // what it can't reset, it logs
     }
     std::ignore = DbAt(DB_ID_COMPRESSION).Set(DB_ID_COMPRESSION_ENUM_GROUP4);
     std::ignore = DbAt(DB_ID_INPUTDOCUMENT).Set(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
@@ -48,7 +49,7 @@ void CDev::EcdoCustomEnd()
     const DbEcdoCustomSettings& wanted = *m_database.GetEcdoCustomSettings();
     m_database.ReloadEcdo();
     std::ignore = DbAt(DB_ID_FIRMWARE).Set(wanted.firmware);
-    std::ignore = m_database.ProfileReset(false);
+    std::ignore = m_database.Profiles().Reset(false);
     std::ignore = DbAt(DB_ID_WINDOWBIN).Set(wanted.windowBin);
     CDatabase::ClearDbState(DB_STATE_ECDOLEARNING);
     std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE);

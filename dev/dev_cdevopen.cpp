@@ -2,6 +2,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "dev/data/dev_cdevdata.h"
 #include "dev/dev_capabilities.h"
 #include "dev/dev_cdev.h"
@@ -318,12 +319,12 @@ void CDev::SelectProfile()
         if (name != nullptr && *name == '\0') {
             continue;
         }
-        if (m_database.ProfileSetCurrent(name) == DB_STS_SUCCESS) {
+        if (m_database.Profiles().SetCurrent(name) == DB_STS_SUCCESS) {
             return;
         }
         OS_LOG_ERROR("profile: ProfileSetCurrent(%s) failed...", OsStrOr(name, "0"));
     }
-    if (m_database.ProfileReset(true) != DB_STS_SUCCESS) {
+    if (m_database.Profiles().Reset(true) != DB_STS_SUCCESS) {
         OS_LOG_ERROR("profile: ProfileReset failed...");
     }
 }
@@ -341,7 +342,7 @@ EDEVSTS CDev::CompleteOpen()
     {
         const DpFromScanner exchange; // the scanner gets them with the next scan
         if (m_kind == DEV_DRIVER_STI) {
-            std::ignore = m_database.ProfileSetCurrent(nullptr); // before any other is chosen
+            std::ignore = m_database.Profiles().SetCurrent(nullptr); // before any other is chosen
         } else {
             m_database.FixDefaultAll();
             m_capabilities->Register();

@@ -2,6 +2,7 @@
 
 #include "db/capability/db_rules.h"
 #include "db/model/db_cfgtags.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
@@ -51,7 +52,7 @@ public:
     {
         CDbRuled::FixDefault();
         if (IsSupported()) {
-            Db().ProfileUpdateShare(GetId());
+            Db().Profiles().UpdateShare(GetId());
         }
     }
 };

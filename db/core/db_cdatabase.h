@@ -37,8 +37,9 @@ public:
     static bool Exists(); // one in this process
     CDatabase(const CDatabase&) = delete;
     CDatabase& operator=(const CDatabase&) = delete;
-    EDBSTS Load(EDBAPI a_api, EDBLOADMETHOD a_method, const char* a_file, bool a_reserved = false);
-    EDBSTS LoadLookup(EDBAPI a_api, EDBLOADMETHOD a_method, const char* a_file);
+    EDBSTS Load(); // from the library's resources
+    // What the device has reported also becomes the sorter's.
+    bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
 
     // The reply to a task, and a document of a scan's set-up: each thread writes a text of its own.
     COsXmlTask* GetXmlTask() { return m_reply.get(); }
@@ -59,12 +60,12 @@ public:
     static bool TestDbState(EDBSTATE a_state) { return CDbDatum::TestDbState(a_state); }
     void SetScanSource(EDBSCANSOURCE a_source);
     EDBSCANSOURCE GetScanSource() const;
-    void SetCopyImages(bool a_isWanted);
-    static constexpr size_t SorterGetMaxBufferSize() { return 0x60000; }
 
-    CDbConfig& Config() { return *m_config; } // what the model supports
-    CDbIa* GetDbIa() { return m_ia.get(); }   // null on models without image addresses
-    CDbSorter* GetDbSorter() { return m_sorter.get(); }
+    // Its parts, each with operations of its own.
+    CDbConfig& Config() { return *m_config; }           // what the model supports
+    CDbProfileList& Profiles() { return *m_profiles; }  // the saved settings
+    CDbSorter* GetDbSorter() { return m_sorter.get(); } // the rules of sorting
+    CDbIa* GetDbIa() { return m_ia.get(); }             // null on models without image addresses
     CDbStamps* GetDbStamps() { return m_stamps.get(); }
     CDbVersion* GetDbVersion() { return m_version.get(); }
     DbOverride* GetOverride() { return &m_override; }
@@ -110,8 +111,6 @@ public:
     void NotifySet(unsigned a_kinds, CDbDatum* a_datum);
     void NotifyResetAll(); // values, accesses and constraints
     void NotifyResetProfiles();
-    int NotifyGetSidesCount();
-    int NotifyGetImagesCount();
 
     // db_cdatabasedump.cpp: a file in the log folder; without a name TavDbFixed with the time.
     void Dump(const char* a_name);
@@ -152,35 +151,6 @@ public:
     void SetAccessMeters(CDbDatum& a_datum, const char* a_word, bool a_isFeederOnly);
     void SetAccessDiag(CDbDatum& a_datum, const char* a_word);
 
-    // load/db_cdatabaseprofile.cpp: the saved settings (CDbProfileList) and the sorting rules
-    // (CDbSorter). Texts are empty when there is none.
-    void FilterProfilesByType(const char* a_type);
-    EDBSTS ProfileSetCurrent(const char* a_group, const char* a_file, int a_size);
-    EDBSTS ProfileSetCurrent(const char* a_name); // null is the current one, as it was saved
-    EDBSTS ProfileRestoreInstalledProfiles(bool a_isWithShared);
-    void ProfileUpdateShare(int a_id);
-    EDBSTS ProfileReset(bool a_isAll);
-    std::string ProfileReportProfileList();
-    std::string ProfileItem(int a_depth);
-    std::string ProfileReportProfileItem(int a_depth);
-    std::string ProfileReportDataFile(const char* a_group);
-    EDBSTS ProfileRename(const char* a_name, const char* a_graphic);
-    EDBSTS ProfileImport(const char* a_package, bool a_isKeepingList, const char* a_user);
-    EDBSTS ProfileExport(const char* a_package, const char* a_user);
-    EDBSTS ProfileDelete(const char* a_next);
-    EDBSTS ProfileCreate(const char* a_name, const char* a_graphic); // without a name: saves
-    std::string ProfileGetUserProfileDirectory();
-    std::string ProfileGetUserProfileGraphicsDirectory();
-    std::string ProfileGetInstalledProfileGraphicsDirectory();
-    std::string ProfileGetCurrentProfileDirectory();
-    bool SorterResetXml(int a_scope);
-    bool SorterSetXml(int a_scope, const char* a_text, bool a_isAlsoProfile);
-    void SorterSaveProfile();
-    bool SorterIsProfileModified();
-    std::string SorterGetXml(int a_scope, bool a_isForUi);
-    // What the device reports also becomes the sorter's.
-    bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
-
     // setup/db_cdatabasexml.cpp: the documents of a scan's set-up. The senders read GetDbMakeXml().
     using Sender = std::function<EOSSTS()>; // empty: nobody wants them
     EOSSTS MakeXmlAll(const Sender& a_sendToImaging, const Sender& a_sendToDevice);
@@ -211,15 +181,11 @@ public:
     // print/db_cdatabaseprinter.cpp: whether something is printed, and what depends on it.
     void UpdatePrintString(int a_indexingFormat); // the codes that print an index
     void TurnPrintingOnOff(CDbDatum* a_datum, int a_indexingFormat);
-    void FixAccessPrinterDatum(CDbDatum* a_datum, int a_changedId, int a_value);
     bool IsPhysicalPrintingEnabled();
     bool IsDigitalPrintingEnabled();
     bool IsDigitalStampingEnabled();
     int GetStampCounter();
     bool KeepStampingPreviewImageRear();
-    bool IsStampGraphicSizeValid(const char* a_path);
-    EDBSTS StampGraphicAdd(const char* a_xml);
-    EDBSTS StampGraphicDelete(const char* a_xml);
 
     // cameras/db_cdatabasewindow.cpp: windows and their cameras.
     EDBSTS SetWindow(int a_window);
@@ -254,7 +220,6 @@ public:
     int ConvertWindowSizeFromFrame(int a_x, int a_y, int a_width, int a_height);
     int Convert1200FromSupportedSizes(int a_size, bool a_isCentered, int a_width, int a_height,
                                       int a_id);
-    void ConvertLoadCustomSupportedSizes();
     int GetDefaultSupportedSizes();
     void EnumSizeConstrainDefaultList(CDbDatum* a_sizes);
     int ConvertSupportedSizesFromCurrentFrame();

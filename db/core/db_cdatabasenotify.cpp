@@ -43,15 +43,3 @@ void CDatabase::NotifyResetProfiles()
     const OsGuard guard(g_dbLock);
     g_dbTable.notify.ResetAll(DB_NOTIFY_PROFILES);
 }
-
-int CDatabase::NotifyGetSidesCount()
-{
-    const OsGuard guard(g_dbLock);
-    return g_dbTable.notify.GetSidesCount();
-}
-
-int CDatabase::NotifyGetImagesCount()
-{
-    const OsGuard guard(g_dbLock);
-    return g_dbTable.notify.GetImagesCount();
-}

@@ -15,11 +15,12 @@
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
+#include "os/file/resource/os_cosresource.h"
 
 CDatabase::CDatabase(WithParts)
     : m_reply(OS_NEED(COsXmlTask, "DbReply", 0, true)),
       // Has room for the longest sorting rules and the task around them.
-      m_setup(OS_NEED(COsXmlTask, "DbMakeXml", SorterGetMaxBufferSize() + 4096)),
+      m_setup(OS_NEED(COsXmlTask, "DbMakeXml", g_dbSorterLongest + 4096)),
       m_version(OS_NEED(CDbVersion)), m_lookup(OS_NEED(CDbLookup)), m_labels(OS_NEED(CDbLabel)),
       m_stamps(OS_NEED(CDbStamps)), m_profiles(OS_NEED(CDbProfileList)),
       m_config(OS_NEED(CDbConfig)), m_sorter(OS_NEED(CDbSorter, *this))
@@ -71,35 +72,44 @@ bool CDatabase::Exists()
     return g_dbTable.database != nullptr;
 }
 
-EDBSTS CDatabase::Load(EDBAPI a_api, EDBLOADMETHOD a_method, const char* a_file, bool)
+EDBSTS CDatabase::Load()
 {
-    OS_LOG_DEBUG(">>> CDatabase::Load(%d,%s)", a_method, a_file);
-    if (a_api != DB_API_1) {
-        OS_LOG_ERROR("Unrecognized api...%d", a_api);
-        return DB_STS_BADARGUMENT;
-    }
+    OS_LOG_DEBUG(">>> CDatabase::Load(1,%s)", g_osResourceLocal);
     const OsGuard guard(g_dbLock);
     if (g_dbTable.database != this) {
         return DB_STS_FAILED; // the capabilities are another one's
     }
-    std::ignore = LoadLookup(a_api, a_method, a_file); // it has said what is missing
+    std::ignore = m_lookup->Open(); // it has said what is missing
+    for (const OsPtr<CDbDatum>& datum : m_datums) {
+        datum->SetLookup(m_lookup->FindEdbid(datum->GetId()));
+    }
     std::ignore = m_profiles->Load();
     UpdateLabels();
     return DB_STS_SUCCESS;
 }
 
-EDBSTS CDatabase::LoadLookup(EDBAPI a_api, EDBLOADMETHOD a_method, const char* a_file)
+// The sorter builds its limits once, so all else has to have succeeded.
+static bool TellSorter(CDbSorter& a_sorter, const char* a_report)
 {
-    if (a_api != DB_API_1) {
-        OS_LOG_ERROR("Unrecognized API...%d %d", a_api, a_method);
-        return DB_STS_BADARGUMENT;
+    const EOSSTS status = a_sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_INQUIRY, a_report);
+    if (status != OS_STS_SUCCESS && status != OS_STS_NOTAVAILABLE) {
+        OS_LOG_ERROR("cfg>>> Sorter -> SetAll(Inquiry) failed...%d", status);
+        return false;
     }
+    if (a_sorter.LoadSorterDbConfig() != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("cfg>>> Sorter -> LoadSorterDbConfig: error updating Sorter's DbConfig "
+                     "database...");
+        return false;
+    }
+    return true;
+}
+
+bool CDatabase::ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline)
+{
     const OsGuard guard(g_dbLock);
-    const EDBSTS status = m_lookup->Open2(a_api, a_file);
-    for (const OsPtr<CDbDatum>& datum : m_datums) {
-        datum->SetLookup(m_lookup->FindEdbid(datum->GetId()));
-    }
-    return status;
+    return m_config->ProcessReportInquiry(a_model, a_isDeviceOnline, [this](const char* a_report) {
+        return TellSorter(*m_sorter, a_report);
+    });
 }
 
 void CDatabase::SetTaskId(int a_id)
@@ -158,10 +168,4 @@ EDBSCANSOURCE CDatabase::GetScanSource() const
 {
     const OsGuard guard(g_dbLock);
     return m_scanSource;
-}
-
-void CDatabase::SetCopyImages(bool a_isWanted)
-{
-    const OsGuard guard(g_dbLock);
-    m_isCopyingImages = a_isWanted;
 }

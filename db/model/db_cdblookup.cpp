@@ -109,15 +109,11 @@ private:
 
 } // namespace
 
-EDBSTS CDbLookup::Open2(EDBAPI a_api, const char* a_file, std::string_view a_text)
+EDBSTS CDbLookup::Open(std::string_view a_text)
 {
-    if (a_api != DB_API_1) {
-        OS_LOG_ERROR("Unrecognized API...%d", a_api);
-        return DB_STS_BADARGUMENT;
-    }
     COsResource resource;
     if (a_text.empty()) {
-        if (resource.Open(a_file, "LOOKUP") != OS_STS_SUCCESS) {
+        if (resource.Open(g_osResourceLocal, "LOOKUP") != OS_STS_SUCCESS) {
             OS_LOG_ERROR("Error finding API...%s", "LOOKUP");
             return DB_STS_BADARGUMENT;
         }

@@ -34,8 +34,8 @@ struct DbLookup2 {
 
 class CDbLookup {
 public:
-    // Reads the resource of a library file, or the text of one. What was loaded before is gone.
-    EDBSTS Open2(EDBAPI a_api, const char* a_file, std::string_view a_text = {});
+    // Reads the library's own resource, or a text like it. What was loaded before is gone.
+    EDBSTS Open(std::string_view a_text = {});
 
     // All give null for what isn't there.
     DbLookup2* FindEdbid(int a_id);

@@ -55,8 +55,6 @@ enum EDBCALLBACK : int {
     DB_CALLBACK_LAST = 6,
 };
 
-enum EDBAPI : int { DB_API_1 = 1 };
-enum EDBLOADMETHOD : int { DB_LOADMETHOD_RESOURCE = 1 };
 enum EDBSCANSOURCE : int {
     DB_SCANSOURCE_NONE = 1,
     DB_SCANSOURCE_ADF = 3,

@@ -29,8 +29,6 @@ int CDatabase::Convert1200FromSupportedSizes(int a_size, bool a_isCentered, int 
     return CDbFrame::Cvt1200FromSupportedSizes(a_size, a_isCentered, a_width, a_height, a_id);
 }
 
-void CDatabase::ConvertLoadCustomSupportedSizes() { CDbFrame::LoadCustomSupportedSizes(); }
-
 static int MaxOf(CDatabase& a_database, const char* a_sheet,
                  EDBCONFIGTARGET a_part = DB_CONFIGTARGET_COMMON)
 {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "db/core/db_cdatabase.h"
-#include "db/print/db_cdbstamps.h"
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 
@@ -199,50 +198,4 @@ void CDatabase::TurnPrintingOnOff(CDbDatum* a_datum, int a_indexingFormat)
     } else if (IsIndexHidden(a_indexingFormat) && IsOn(id) && PrintsOnlyIndex(*this) && isThere()) {
         a_datum->Put(DB_ID_PRINTERENABLED_ENUM_FALSE);
     }
-}
-
-void CDatabase::FixAccessPrinterDatum(CDbDatum* a_datum, int a_changedId, int a_value)
-{
-    if (a_datum == nullptr) {
-        OS_LOG_ERROR("Bad a_hdbdatum...");
-        return;
-    }
-    const OsGuard guard(g_dbLock);
-    if (!Config().Exists("printer") && !Config().Exists("printonimage")) {
-        a_datum->SetAccess(DB_ACCESS_UNDEFINED);
-    } else if (a_changedId != DB_ID_INDEXINGFORMAT) {
-        const bool isClosed = !IsPhysicalPrintingEnabled() ||
-                              DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_FLATBED;
-        const bool isTesting = DbAt(DB_ID_PRINTERTEST).Number() == DB_ID_PRINTERTEST_ENUM_TRUE;
-        a_datum->SetAccess(IsDigitalPrintingEnabled() ? DB_ACCESS_READWRITE
-                           : isClosed                 ? DB_ACCESS_DISABLED
-                           : isTesting                ? DB_ACCESS_READWRITEDISABLED
-                                                      : DB_ACCESS_READWRITE);
-    } else if (IsIndexPrinted(a_value)) {
-        a_datum->SetAccess(DB_ACCESS_READWRITE);
-    } else if (!IsIndexHidden(a_value)) {
-        OS_LOG_SEVERE("Unexpected Indexing Format encountered... %d", a_value);
-    } else if (PrintsOnlyIndex(*this)) {
-        a_datum->SetAccess(DB_ACCESS_DISABLED);
-    }
-}
-
-// ---- Graphics
-
-bool CDatabase::IsStampGraphicSizeValid(const char* a_path)
-{
-    const OsGuard guard(g_dbLock);
-    return m_stamps->IsStampGraphicSizeValid(a_path);
-}
-
-EDBSTS CDatabase::StampGraphicAdd(const char* a_xml)
-{
-    const OsGuard guard(g_dbLock);
-    return m_stamps->StampGraphicAdd(a_xml);
-}
-
-EDBSTS CDatabase::StampGraphicDelete(const char* a_xml)
-{
-    const OsGuard guard(g_dbLock);
-    return m_stamps->StampGraphicDelete(a_xml);
 }

@@ -88,6 +88,7 @@ static bool ReadHead(const char* a_path, unsigned char (&a_head)[32])
 
 bool CDbStamps::IsStampGraphicSizeValid(const char* a_path)
 {
+    const OsGuard guard(g_dbLock);
     if (!CanStamp()) {
         return false;
     }
@@ -126,16 +127,15 @@ bool CDbStamps::See(const std::string& a_path)
 
 bool CDbStamps::IsAsSeen() const
 {
-    return m_isSettled && m_userProfiles == Db().ProfileGetUserProfileDirectory() &&
-           std::ranges::all_of(
-               m_seen, [](const Seen& a_seen) { return OsFileState(a_seen.path) == a_seen.state; });
+    return m_isSettled && std::ranges::all_of(m_seen, [](const Seen& a_seen) {
+               return OsFileState(a_seen.path) == a_seen.state;
+           });
 }
 
 std::vector<std::string> CDbStamps::List()
 {
     m_seen.clear();
     m_isSettled = true;
-    m_userProfiles = Db().ProfileGetUserProfileDirectory();
     std::vector<std::string> paths;
     const auto add = [&](const fs::path& a_folder, bool a_isFactory) {
         OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
@@ -232,6 +232,7 @@ static std::string PathIn(const char* a_xml)
 
 EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
 {
+    const OsGuard guard(g_dbLock);
     OS_LOG_DEBUG(">>> StampGraphicAdd...");
     if (!CanStamp()) {
         return DB_STS_FAILED;
@@ -268,6 +269,7 @@ EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
 
 EDBSTS CDbStamps::StampGraphicDelete(const char* a_xml)
 {
+    const OsGuard guard(g_dbLock);
     OS_LOG_DEBUG(">>> StampGraphicDelete...");
     if (!CanStamp()) {
         return DB_STS_FAILED;

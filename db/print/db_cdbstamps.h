@@ -38,7 +38,6 @@ private:
     // What the last listing went by, and how many it found: they aren't looked through again until
     // something of it changes.
     std::vector<Seen> m_seen;
-    std::string m_userProfiles; // which folder was the user's
-    bool m_isSettled = false;   // no change can go unnoticed
+    bool m_isSettled = false; // no change can go unnoticed
     int m_count = 0;
 };

@@ -209,7 +209,7 @@ void DbResetToBuiltInValues(bool a_isFull)
 {
     const OsGuard guard(g_dbLock);
     const DbProfileState state;
-    Db().SorterResetXml(g_dbSorterAll);
+    Db().GetDbSorter()->Clear(g_dbSorterAll);
     DbVisitSettings([=](CDbDatum& a_datum) {
         if (IsReset(a_datum) && (a_isFull || !IsCarriedOn(a_datum))) {
             a_datum.Reset();

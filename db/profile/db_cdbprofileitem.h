@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "db/model/db_types.h"
-#include "db/profile/db_cdbprofilefolders.h"
+#include "db/profile/db_folders.h"
 
 class COsXmlTask;
 class OsXmlDocument;

@@ -19,21 +19,8 @@
 #include "os/document/os_cosxmltask.h"
 #include "os/file/os_cosfilesuccessor.h"
 
-// An installation can have the profiles of its users elsewhere.
-static std::string FindUserFolder()
+CDbProfileList::CDbProfileList() : m_folders(DbProfileFolders::Find())
 {
-    std::array<char, g_osPathSize> folder = {};
-    std::ignore = COsCfg::GetEnv("TAV_PROFILESDIR", "", folder.size(), folder.data()); // it logs
-    return folder[0] != '\0'
-               ? folder.data()
-               : std::string(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) + "/profiles";
-}
-
-CDbProfileList::CDbProfileList()
-{
-    m_folders.installed = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
-                          COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) + "/lib/profiles";
-    m_folders.user = FindUserFolder();
     m_profiles.push_back(OS_NEED(CDbProfileItem));
     m_current = &BuiltIn();
     m_current->isInstalled = true;
@@ -50,6 +37,7 @@ int CDbProfileList::CheckConfig(int a_bits)
 
 EDBSTS CDbProfileList::Load()
 {
+    const OsGuard guard(g_dbLock);
     m_filteredTypes.clear();
     BuiltIn() = {.isInstalled = true};
     const EDBSTS status = DbLoadBuiltInValues({}, &BuiltIn());
@@ -149,6 +137,7 @@ CDbProfileItem* CDbProfileList::LoadFile(const std::string& a_file, bool a_isUse
 
 void CDbProfileList::FilterProfilesByType(const char* a_type)
 {
+    const OsGuard guard(g_dbLock);
     const std::string type = OsStrOr(a_type);
     if (type.empty()) {
         OS_LOG_DEBUG("FilterProfilesByType(): a_szProfileType cannot be empty!");
@@ -193,6 +182,7 @@ static void Finish()
 
 EDBSTS CDbProfileList::SetCurrent(const char* a_name)
 {
+    const OsGuard guard(g_dbLock);
     if (m_stage == Stage::LOADED && a_name != nullptr) {
         OS_LOG_SEVERE("m_blLoadedButNotSet error...");
         m_stage = Stage::REFUSED;
@@ -241,6 +231,7 @@ EDBSTS CDbProfileList::SelectOrBuiltIn(CDbProfileItem& a_profile)
 
 EDBSTS CDbProfileList::SetCurrent(const char* a_group, const char* a_file, int a_size)
 {
+    const OsGuard guard(g_dbLock);
     const DbProfileGroup* const found = DbFindProfileGroup(OsStrOr(a_group));
     const DbProfileGroup& group = found == nullptr ? g_dbProfileAll : *found;
     // Callers tell the size of the file, and may be wrong.
@@ -269,8 +260,8 @@ void CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
         if (a_group.sorting != 0) {
             const OsXmlAtom* const element = m_document.Sorting();
             const std::string rules(element == nullptr ? "" : m_document.Text(*element));
-            Db().SorterResetXml(a_group.sorting);
-            Db().SorterSetXml(a_group.sorting, rules.empty() ? nullptr : rules.c_str(), true);
+            Db().GetDbSorter()->Clear(a_group.sorting);
+            DbSetSortingRules(a_group.sorting, rules, rules);
         }
     }
     m_share.Apply();
@@ -281,6 +272,7 @@ void CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
 
 EDBSTS CDbProfileList::Reset(bool a_isAll)
 {
+    const OsGuard guard(g_dbLock);
     if (!a_isAll) {
         return Select(*m_current);
     }
@@ -306,25 +298,25 @@ static std::string SavedRules()
 
 void CDbProfileList::Remember(DbMemory a_for)
 {
-    m_remembered[a_for] = {m_current->name, Db().SorterGetXml(g_dbSorterAll, false), SavedRules()};
+    const OsGuard guard(g_dbLock);
+    m_remembered[a_for] = {m_current->name, Db().GetDbSorter()->GetAll(false), SavedRules()};
 }
 
 void CDbProfileList::Restore(DbMemory a_for)
 {
+    const OsGuard guard(g_dbLock);
     const auto& [name, rules, savedRules] = m_remembered[a_for];
     if (m_current->name != name) {
         std::ignore = SetCurrent(name.c_str()); // it logs
     }
-    if (Db().SorterGetXml(g_dbSorterAll, false) != rules || SavedRules() != savedRules) {
-        Db().SorterSetXml(g_dbSorterAll, rules.empty() ? nullptr : rules.c_str(), false);
-        // They were there before.
-        std::ignore =
-            Db().GetDbSorter()->Set(g_dbSorterAll, DB_SORTER_DATATYPE_PROFILE, savedRules.c_str());
+    if (Db().GetDbSorter()->GetAll(false) != rules || SavedRules() != savedRules) {
+        DbSetSortingRules(g_dbSorterAll, rules, savedRules);
     }
 }
 
 void CDbProfileList::UpdateShare(int a_id)
 {
+    const OsGuard guard(g_dbLock);
     if (a_id != DB_ID_TRANSPORTTIMEOUTRESPONSE) {
         OS_LOG_SEVERE("UpdateShare - unsupported Database type...%d", a_id);
     } else {
@@ -369,7 +361,7 @@ bool CDbProfileList::IsProfileModified() const
             return true;
         }
     }
-    return Db().SorterIsProfileModified();
+    return Db().GetDbSorter()->IsProfileModified();
 }
 
 // ---- Reports
@@ -387,6 +379,7 @@ static std::string Finished(COsXmlTask& a_report, const char* a_name)
 
 std::string CDbProfileList::ReportProfileList()
 {
+    const OsGuard guard(g_dbLock);
     static constexpr size_t s_roomForEach = 2048;
     COsXmlTask report(nullptr, m_profiles.size() * s_roomForEach);
     report.StartNonTask("reportprofilelist", 1);
@@ -406,6 +399,7 @@ std::string CDbProfileList::ReportProfileList()
 
 std::string CDbProfileList::ProfileItem(int a_depth)
 {
+    const OsGuard guard(g_dbLock);
     COsXmlTask report(nullptr, 0);
     report.StartNonTask("profileitem", a_depth);
     if (m_current->isHidden) {
@@ -418,6 +412,7 @@ std::string CDbProfileList::ProfileItem(int a_depth)
 
 std::string CDbProfileList::ReportProfileItem(int a_depth)
 {
+    const OsGuard guard(g_dbLock);
     COsXmlTask report(nullptr, 0);
     report.StartNonTask("reportprofileitem", a_depth);
     if (!m_current->isHidden) {
@@ -431,6 +426,7 @@ std::string CDbProfileList::ReportProfileItem(int a_depth)
 // The file is the caller's from then on.
 std::string CDbProfileList::ReportDataFile(const char* a_group)
 {
+    const OsGuard guard(g_dbLock);
     const std::string name = OsStrOr(a_group);
     const DbProfileGroup* group = DbFindProfileGroup(name);
     if (group == nullptr) {

@@ -14,7 +14,8 @@
 struct DbProfileGroup;
 
 // Profiles that came with the driver are never written to: who changes, renames or deletes one gets
-// a copy with the same id, which hides it. The built-in profile is one of them, without a file.
+// a copy with the same id, which hides it. The built-in profile is one of them, without a file. Any
+// thread may call it: each operation takes the database's lock.
 class CDbProfileList {
 public:
     CDbProfileList();
@@ -34,8 +35,7 @@ public:
     void Restore(DbMemory a_for);
 
     // All of these are about the current profile. Pictures are the paths of files, or "".
-    EDBSTS Create(const char* a_name, const char* a_graphic);
-    EDBSTS Save();
+    EDBSTS Create(const char* a_name, const char* a_graphic); // without a name: saves
     EDBSTS Rename(const char* a_name, const char* a_graphic);
     EDBSTS Delete(const char* a_next); // which becomes the current one
     EDBSTS RestoreInstalledProfiles(bool a_isWithShared);
@@ -54,13 +54,7 @@ public:
     std::string ReportProfileItem(int a_depth);
     std::string ReportDataFile(const char* a_group); // "" when there is none
 
-    std::string GetUserProfileDirectory() const { return m_folders.user; }
-    std::string GetUserProfileGraphicsDirectory() const { return m_folders.Graphics(); }
-    std::string GetInstalledProfileGraphicsDirectory() const { return m_folders.installed; }
-    std::string GetCurrentProfileDirectory() const
-    {
-        return m_current->isUser ? m_folders.user : m_folders.installed;
-    }
+    const DbProfileFolders& Folders() const { return m_folders; }
 
     static int CheckConfig(int a_bits); // which of them the installation's policy has
 
@@ -87,6 +81,7 @@ private:
     bool IsTaken(const std::string& a_name, bool a_isRenaming) const;
     bool IsNewGraphic(const std::string& a_graphic) const;
     bool IsOnlyShareChanged() const;
+    EDBSTS Save();
     EDBSTS SaveInstalled(const std::string& a_graphic);
     EDBSTS SaveNew(const std::string& a_name, const std::string& a_graphic);
     EDBSTS SaveCopy(const std::string& a_name, const std::string& a_graphic, bool a_isHidden);
@@ -98,7 +93,7 @@ private:
 
     CDbProfileItem& BuiltIn() const { return *m_profiles.front(); }
 
-    DbProfileFolders m_folders;
+    const DbProfileFolders m_folders;
     std::vector<Profile> m_profiles; // the built-in one first
     CDbProfileItem* m_current;
     CDbProfileShare m_share;

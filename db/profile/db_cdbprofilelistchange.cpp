@@ -91,7 +91,7 @@ EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_mayReplace)
         return DB_STS_FAILED;
     }
     DbResetAllProfileNotifications();
-    Db().SorterSaveProfile();
+    Db().GetDbSorter()->SaveProfile();
     m_isCovered = false;
     return DB_STS_SUCCESS;
 }
@@ -184,7 +184,7 @@ EDBSTS CDbProfileList::SaveCopy(const std::string& a_name, const std::string& a_
 // What all profiles share needs no profile.
 bool CDbProfileList::IsOnlyShareChanged() const
 {
-    if (m_isCovered || Db().SorterIsProfileModified()) {
+    if (m_isCovered || Db().GetDbSorter()->IsProfileModified()) {
         return false;
     }
     DbSetting setting = Db().NotifyGetFirst(DB_NOTIFY_PROFILES);
@@ -223,7 +223,11 @@ EDBSTS CDbProfileList::SaveInstalled(const std::string& a_graphic)
 
 EDBSTS CDbProfileList::Create(const char* a_name, const char* a_graphic)
 {
+    const OsGuard guard(g_dbLock);
     const std::string name = OsStrOr(a_name);
+    if (name.empty()) {
+        return Save();
+    }
     const std::string graphic = OsStrOr(a_graphic);
     if (!IsReady() || !CanBeName(name) || !CanBeGraphic(graphic)) {
         return DB_STS_BADVALUE;
@@ -276,6 +280,7 @@ EDBSTS CDbProfileList::CheckFiles(const char* a_operation, bool a_isWriting) con
 
 EDBSTS CDbProfileList::Rename(const char* a_name, const char* a_graphic)
 {
+    const OsGuard guard(g_dbLock);
     if (const EDBSTS status = CheckChange("Rename", true); status != DB_STS_SUCCESS) {
         return status;
     }
@@ -341,6 +346,7 @@ static bool DeleteFile(const std::string& a_file)
 
 EDBSTS CDbProfileList::Delete(const char* a_next)
 {
+    const OsGuard guard(g_dbLock);
     if (const EDBSTS status = CheckChange("Delete", false); status != DB_STS_SUCCESS) {
         return status;
     }
@@ -378,6 +384,7 @@ EDBSTS CDbProfileList::Delete(const char* a_next)
 
 EDBSTS CDbProfileList::RestoreInstalledProfiles(bool a_isWithShared)
 {
+    const OsGuard guard(g_dbLock);
     if (IsProfileModified()) {
         OS_LOG_DEBUG("RestoreInstalledProfiles denied, profile has been modified...");
         return DB_STS_NOTMODIFIABLE;
@@ -419,6 +426,7 @@ static std::string FolderOf(const char* a_user, const DbProfileFolders& a_folder
 
 EDBSTS CDbProfileList::Export(const char* a_package, const char* a_user)
 {
+    const OsGuard guard(g_dbLock);
     if (IsProfileModified()) {
         OS_LOG_DEBUG("Export denied, profile has been modified...");
         return DB_STS_NOTMODIFIABLE;
@@ -432,6 +440,7 @@ EDBSTS CDbProfileList::Export(const char* a_package, const char* a_user)
 
 EDBSTS CDbProfileList::Import(const char* a_package, bool a_isKeepingList, const char* a_user)
 {
+    const OsGuard guard(g_dbLock);
     const EDBSTS allowed =
         a_isKeepingList ? CheckFiles("Import", false) : CheckChange("Import", false);
     if (allowed != DB_STS_SUCCESS) {

@@ -87,7 +87,7 @@ public:
         Open(nullptr);
         m_text.FinalizeCommand("database");
         const std::string rules =
-            m_group.sorting == 0 ? "" : Db().SorterGetXml(m_group.sorting, false);
+            m_group.sorting == 0 ? "" : Db().GetDbSorter()->GetAll(false, m_group.sorting);
         if (!rules.empty()) {
             m_text.StartCommand("sorter", 1);
             m_text.AddPassThrough(rules.data(), rules.size(), 0);
@@ -177,7 +177,7 @@ private:
     const DbProfileGroup& m_group;
     const DbLookup2* m_open = nullptr;
     // Has room for the longest sorting rules beside the settings.
-    COsXmlTask m_text{nullptr, CDatabase::SorterGetMaxBufferSize() + 0x20000};
+    COsXmlTask m_text{nullptr, g_dbSorterLongest + 0x20000};
 };
 
 std::string DbWriteProfile(const DbProfileGroup& a_group, const CDbProfileItem& a_profile)

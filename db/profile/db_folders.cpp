@@ -1,12 +1,88 @@
 #include "db/profile/db_folders.h"
 
+#include <array>
+
 #include "db/core/db_cdatabase.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "db/values/db_cdbtable.h"
+#include "os/base/memory/os_mappedfile.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
-#include "os/file/os_cosfile.h"
+#include "os/file/os_cosfilesuccessor.h"
+#include "os/file/os_tidy.h"
 
 namespace fs = std::filesystem;
+
+// An installation can have the profiles of its users elsewhere.
+DbProfileFolders DbProfileFolders::Find()
+{
+    std::array<char, g_osPathSize> user = {};
+    std::ignore = COsCfg::GetEnv("TAV_PROFILESDIR", "", user.size(), user.data()); // it logs
+    return {.installed = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
+                         COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) + "/lib/profiles",
+            .user = user[0] != '\0' ? user.data()
+                                    : std::string(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) +
+                                          "/profiles"};
+}
+
+static std::string FindIn(std::initializer_list<std::string> a_folders, const std::string& a_path)
+{
+    const std::string name = fs::path(a_path).filename();
+    for (const std::string& folder : a_folders) {
+        if (!name.empty() && OsIsThere(folder + "/" + name)) {
+            return folder + "/" + name;
+        }
+    }
+    return {};
+}
+
+std::string DbProfileFolders::FindGraphic(const std::string& a_path) const
+{
+    return FindIn({Graphics(), installed}, a_path);
+}
+
+std::string DbProfileFolders::FindStamp(const std::string& a_path) const
+{
+    return FindIn({user + "/stamps", installed + "/stamps"}, a_path);
+}
+
+std::string DbProfileFolders::KeepGraphic(const std::string& a_path) const
+{
+    const std::string source = OsIsThere(a_path) ? a_path : FindGraphic(a_path);
+    if (source.empty()) {
+        return {};
+    }
+    const fs::path target = fs::path(Graphics()) / fs::path(source).filename();
+    std::error_code error; // what isn't there yet is no other one
+    if (fs::equivalent(source, target, error)) {
+        return target;
+    }
+    OsNeedFolder(Graphics());
+    const OsMappedFile picture(source.c_str());
+    const std::string kept = picture ? DbKeepFile(target, picture.GetContent()) : "";
+    if (kept.empty()) {
+        OS_LOG_ERROR("failed to copy graphic...");
+        OS_LOG_ERROR("src: %s", source.c_str());
+        OS_LOG_ERROR("dst: %s", target.c_str());
+    }
+    return kept;
+}
+
+std::string DbKeepFile(const std::string& a_path, std::string_view a_content)
+{
+    for (fs::path path = a_path;;) {
+        const EOSSTS status = OsReplaceFile(path, a_content, false);
+        if (status != OS_STS_ALREADYEXISTS) {
+            return status == OS_STS_SUCCESS ? path.string() : "";
+        }
+        if (OsMappedFile(path.c_str()).GetContent() == a_content) {
+            return path;
+        }
+        path.replace_filename(path.stem().string() + "_copy" + path.extension().string());
+    }
+}
+
+// ---- The files of one kind
 
 static fs::path Made(const fs::path& a_folder)
 {
@@ -18,18 +94,16 @@ static fs::path Made(const fs::path& a_folder)
 
 fs::path DbFactoryFolder(const char* a_kind)
 {
-    return fs::path(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) /
-           COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) / "lib/profiles" / a_kind;
+    return fs::path(Db().Profiles().Folders().installed) / a_kind;
+}
+
+fs::path DbUserFolder(const char* a_kind)
+{
+    return Made(fs::path(Db().Profiles().Folders().user) / a_kind);
 }
 
 fs::path DbSharedFolder(const char* a_kind)
 {
     return Made(fs::path(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY_SHARED)) / "profiles" /
                 a_kind);
-}
-
-fs::path DbUserFolder(const char* a_kind)
-{
-    const std::string profiles = Db().ProfileGetUserProfileDirectory();
-    return profiles.empty() ? DbSharedFolder(a_kind) : Made(fs::path(profiles) / a_kind);
 }

@@ -3,8 +3,10 @@
 #include "db/profile/db_profilesettings.h"
 
 #include "db/core/db_cdatabase.h"
+#include "db/sorting/db_cdbsorter.h"
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_values.h"
+#include "os/base/os_coslog.h"
 
 void DbFixCurrentAccessAll()
 {
@@ -42,4 +44,22 @@ void DbSetProfileContainer()
             *saved = list.CurrentList();
         }
     });
+}
+
+bool DbSetSortingRules(int a_scope, const std::string& a_rules, const std::string& a_saved)
+{
+    const OsGuard guard(g_dbLock);
+    CDbSorter& sorter = *Db().GetDbSorter();
+    EOSSTS status = OS_STS_SUCCESS;
+    if (a_rules.empty()) {
+        sorter.Clear(a_scope);
+    } else {
+        status = sorter.Set(a_scope, DB_SORTER_DATATYPE_CURRENT, a_rules.c_str());
+    }
+    if (status != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("Error setting Sorter data from Profile...%d", status);
+    }
+    // Whatever became of them: the profile has them.
+    std::ignore = sorter.Set(a_scope, DB_SORTER_DATATYPE_PROFILE, a_saved.c_str());
+    return status == OS_STS_SUCCESS;
 }

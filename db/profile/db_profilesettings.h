@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <string>
+
 #include "db/values/db_cdbtable.h"
 
 // Every capability that a user can change, in all windows of the model: by id, then by window, then
@@ -39,3 +41,7 @@ void DbFixCurrentAccessAll();
 // What is set now, and the lists, are the profile's from here on: nothing counts as changed.
 void DbResetAllProfileNotifications();
 void DbSetProfileContainer(); // only the lists
+
+// Rules of sorting, which are no settings, and as the profile has them. False if some can't be
+// followed here; these stay as they were. Without any, all go back to the defaults.
+bool DbSetSortingRules(int a_scope, const std::string& a_rules, const std::string& a_saved);

@@ -147,7 +147,7 @@ EOSSTS CDbSorter::LoadSorterDbConfig()
     return status;
 }
 
-EOSSTS CDbSorter::Clear(int a_scope)
+void CDbSorter::Clear(int a_scope)
 {
     const OsGuard guard(g_dbLock);
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
@@ -157,7 +157,6 @@ EOSSTS CDbSorter::Clear(int a_scope)
             DbSortSettle(kept->rules, *m_offer);
         }
     }
-    return OS_STS_SUCCESS;
 }
 
 void CDbSorter::SaveProfile()
@@ -210,12 +209,12 @@ std::string CDbSorter::ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUs
                               : DbSortWrite(feature->rules);
 }
 
-std::string CDbSorter::GetAll(bool a_forUser) const
+std::string CDbSorter::GetAll(bool a_forUser, int a_scope) const
 {
     const OsGuard guard(g_dbLock);
     std::string rules;
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
-        rules += ReconstructXML(feature, a_forUser);
+        rules += IsIn(a_scope, feature) ? ReconstructXML(feature, a_forUser) : "";
     }
     return rules;
 }

@@ -40,6 +40,8 @@ enum EDB_SORTER_DATATYPE : int {
 inline constexpr int g_dbSorterBarcode = 0x10000000;
 inline constexpr int g_dbSorterAll = 0x30000000;
 
+inline constexpr size_t g_dbSorterLongest = 0x60000; // of all rules together, in bytes
+
 // What a command of the user interface gets back.
 struct DbSorterReply {
     bool isDone = false;
@@ -62,7 +64,7 @@ public:
 
     // For profiles. Rules that don't fit the scanner leave those of their feature as they were, and
     // give a failure; numbers are moved into their limits.
-    EOSSTS Clear(int a_scope); // also what was saved
+    void Clear(int a_scope); // also what was saved
     void SaveProfile();
     bool IsProfileModified() const;
 
@@ -72,7 +74,7 @@ public:
     std::string Get(EDB_SORTER_FEATURE a_feature, EDB_SORTER_DATATYPE a_type) const;
     // The current rules, for the scanner or with all that people see of them.
     std::string ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUser) const;
-    std::string GetAll(bool a_forUser) const;
+    std::string GetAll(bool a_forUser, int a_scope = g_dbSorterAll) const;
     EOSSTS UpdateReportInquiry(COsXmlTask* a_task) const;
     // The words by which the scan history packs rules (COsXml::Pack), each ended by a NUL, the last
     // one empty.

@@ -215,7 +215,7 @@ bool Reader::ReadItem(char a_item, Input* a_input)
             break;
         case DEV_HISTORY_LOOKUP: {
             const std::string_view lookup = a_input->Block(4);
-            if (!a_input->IsCut() && m_lookup.Open2(DB_API_1, nullptr, lookup) != DB_STS_SUCCESS) {
+            if (!a_input->IsCut() && m_lookup.Open(lookup) != DB_STS_SUCCESS) {
                 OS_LOG_ERROR("Open failed...<%s>", m_path.c_str());
                 return false;
             }

@@ -138,8 +138,7 @@ CDev* CDevDataXml::Device()
             return nullptr;
         }
         m_ownDatabase->Config().SetString("callername", m_caller);
-        if (m_ownDatabase->Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal) !=
-            DB_STS_SUCCESS) {
+        if (m_ownDatabase->Load() != DB_STS_SUCCESS) {
             return nullptr;
         }
         m_ownDevice = OS_NEW(CDev, m_ownDatabase.get());

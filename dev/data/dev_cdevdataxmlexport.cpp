@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "db/core/db_cdatabase.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "dev/data/dev_cdevdatadevices.h"
 #include "dev/data/dev_cdevdataxml.h"
 #include "dev/dev_cdev.h"
@@ -67,8 +68,8 @@ CDevDataXml::Answer CDevDataXml::ExportProfiles(const OsXmlNode& a_call)
         return "fail";
     }
     CDev* const device = Device();
-    return device != nullptr &&
-                   device->Database().ProfileExport(file.c_str(), m_user.c_str()) == DB_STS_SUCCESS
+    return device != nullptr && device->Database().Profiles().Export(
+                                    file.c_str(), m_user.c_str()) == DB_STS_SUCCESS
                ? "success"
                : "fail";
 }
@@ -84,8 +85,8 @@ CDevDataXml::Answer CDevDataXml::Import(const OsXmlNode& a_call)
         return "fail";
     }
     CDev* const device = Device();
-    return device != nullptr && device->Database().ProfileImport(file.c_str(), true,
-                                                                 m_user.c_str()) == DB_STS_SUCCESS
+    return device != nullptr && device->Database().Profiles().Import(
+                                    file.c_str(), true, m_user.c_str()) == DB_STS_SUCCESS
                ? "success"
                : "fail";
 }

@@ -2,6 +2,7 @@
 // the graphics that can be stamped onto pages.
 
 #include "db/core/db_cdatabase.h"
+#include "db/print/db_cdbstamps.h"
 #include "drv/drv_cdriver.h"
 #include "drv/drv_cdrvreports.h"
 
@@ -25,7 +26,7 @@ public:
         return Answer("success");
     }
 
-    template <EDBSTS (CDatabase::*t_change)(const char* a_xml)>
+    template <EDBSTS (CDbStamps::*t_change)(const char* a_xml)>
     EOSSTS ChangeStamps(const DrvCall& a_call)
     {
         if (!m_database.IsIdSupportedAndNotHidden(DB_ID_STAMPGRAPHICFILENAME)) {
@@ -35,7 +36,7 @@ public:
         }
         const CDbDoing command(DB_STATE_COMMAND);
         m_database.NotifyResetAll();
-        if ((m_database.*t_change)(a_call.content) != DB_STS_SUCCESS) {
+        if ((m_database.GetDbStamps()->*t_change)(a_call.content) != DB_STS_SUCCESS) {
             OS_LOG_ERROR("Error changing Stamp Graphic files...(XML=%s)", a_call.content);
             return Answer("fail");
         }
@@ -68,12 +69,12 @@ static constexpr DrvCommand s_commands[] = {
      .about = "Ends that, or takes it back with `<cancel>`"},
     {.name = "stampgraphicadd",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvDeviceCommands::ChangeStamps<&CDatabase::StampGraphicAdd>>,
+     .exit = DrvDo<&DrvDeviceCommands::ChangeStamps<&CDbStamps::StampGraphicAdd>>,
      .about = "Adds a graphic to those that stamps can show, as a copy of the file",
      .example = "<stampgraphicfilename>/home/me/seal.png</stampgraphicfilename>"},
     {.name = "stampgraphicdelete",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvDeviceCommands::ChangeStamps<&CDatabase::StampGraphicDelete>>,
+     .exit = DrvDo<&DrvDeviceCommands::ChangeStamps<&CDbStamps::StampGraphicDelete>>,
      .about = "Removes such a graphic, and its copy",
      .example = "<stampgraphicfilename>/home/me/seal.png</stampgraphicfilename>"},
 };

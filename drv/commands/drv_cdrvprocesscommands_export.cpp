@@ -1,6 +1,7 @@
 // What leaves the driver as one file: all profiles, or all logs.
 
 #include "db/core/db_cdatabase.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "dev/dev_logpackage.h"
 #include "drv/drv_cdriver.h"
 
@@ -19,7 +20,7 @@ public:
         }
         const std::string id = a_call.Text("id");
         if (id == "profilelist") {
-            return Answer(m_database.ProfileExport(a_call.Text("filename").c_str(), nullptr));
+            return Answer(m_database.Profiles().Export(a_call.Text("filename").c_str(), nullptr));
         }
         if (id == "qnlog") {
             return Answer(m_device.LogPackage().Save(Order(a_call)));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "db/core/db_cdatabase.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "dev/dev_cdevscan.h"
 #include "drv/drv_cdriver.h"
@@ -92,9 +93,12 @@ private:
     {
         return a_text.empty() ? Refuse() : AnswerXml("success", a_text);
     }
-    EOSSTS ReportDataFile() { return ReportText(m_database.ProfileReportDataFile(m_id.c_str())); }
-    EOSSTS ReportProfile() { return ReportText(m_database.ProfileReportProfileItem(1)); }
-    EOSSTS ReportProfileList() { return ReportText(m_database.ProfileReportProfileList()); }
+    EOSSTS ReportDataFile()
+    {
+        return ReportText(m_database.Profiles().ReportDataFile(m_id.c_str()));
+    }
+    EOSSTS ReportProfile() { return ReportText(m_database.Profiles().ReportProfileItem(1)); }
+    EOSSTS ReportProfileList() { return ReportText(m_database.Profiles().ReportProfileList()); }
 
     EOSSTS ReportSorting()
     {

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "db/core/db_cdatabase.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "drv/drv_cdriver.h"
 #include "drv/drv_cdrvreports.h"
 #include "drv/drv_cdrvsetter.h"
@@ -16,8 +17,8 @@ public:
         const std::string id = a_call.Text("id");
         return id == "window" ? CreateWindow(a_call.Text("cameratype"), a_call.Text("imageformat"))
                : id == "profile"
-                   ? Answer(m_database.ProfileCreate(a_call.Text("text").c_str(),
-                                                     a_call.Text("graphicfilename").c_str()))
+                   ? Answer(m_database.Profiles().Create(a_call.Text("text").c_str(),
+                                                         a_call.Text("graphicfilename").c_str()))
                    : Refuse(id);
     }
 
@@ -25,8 +26,9 @@ public:
     {
         const std::string id = a_call.Text("id");
         if (id != "window") {
-            return id == "profile" ? Answer(m_database.ProfileDelete(a_call.Text("text").c_str()))
-                                   : Refuse(id);
+            return id == "profile"
+                       ? Answer(m_database.Profiles().Delete(a_call.Text("text").c_str()))
+                       : Refuse(id);
         }
         std::vector<std::string> tags; // the window, and the one that is current then
         for (auto [tag, end] = a_call.texts.equal_range("windowtag"); tag != end; ++tag) {
@@ -40,14 +42,14 @@ public:
     {
         const std::string id = a_call.Text("id");
         return id == "profile"
-                   ? Answer(m_database.ProfileRename(a_call.Text("text").c_str(),
-                                                     a_call.Text("graphicfilename").c_str()))
+                   ? Answer(m_database.Profiles().Rename(a_call.Text("text").c_str(),
+                                                         a_call.Text("graphicfilename").c_str()))
                    : Refuse(id);
     }
     EOSSTS ExitImport(const DrvCall& a_call)
     {
         const std::string id = a_call.Text("id");
-        return id == "profilelist" ? Answer(m_database.ProfileImport(
+        return id == "profilelist" ? Answer(m_database.Profiles().Import(
                                          a_call.Text("filename").c_str(), false, nullptr))
                                    : Refuse(id);
     }
@@ -69,7 +71,7 @@ public:
         }
         if (id == "profilelist") {
             return Answer(
-                m_database.ProfileRestoreInstalledProfiles(a_call.IsTrue("sharedsettings")));
+                m_database.Profiles().RestoreInstalledProfiles(a_call.IsTrue("sharedsettings")));
         }
         return id == "outputimagecount" ? Refuse(id) : ResetCapability(id);
     }
@@ -192,7 +194,7 @@ private:
         if (a_isAll) {
             exchange.emplace(DB_STATE_DEVICEEXCHANGE);
         }
-        if (m_database.ProfileReset(a_isAll) != DB_STS_SUCCESS) {
+        if (m_database.Profiles().Reset(a_isAll) != DB_STS_SUCCESS) {
             OS_LOG_ERROR("Failed to reset%s", a_isAll ? "all" : " profile");
             return Answer("fail");
         }

@@ -7,6 +7,7 @@
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cdbversion.h"
 #include "db/model/db_cfgtags.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "dev/dev_cdevevents.h"
 #include "drv/drv_cdriver.h"
 #include "os/base/text/os_strgive.h"
@@ -33,10 +34,7 @@ public:
             m_device.BeginInterfaceOpen();
         }
         m_database.Config().SetNumber("usenomedia", 0);
-        return m_database.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal) ==
-                       DB_STS_SUCCESS
-                   ? OS_STS_SUCCESS
-                   : OS_STS_FAILED;
+        return m_database.Load() == DB_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
     }
 
     // Under the element's own name.
@@ -166,7 +164,7 @@ private:
     // Each caller has a folder of its own. What it calls itself must not lead elsewhere.
     std::string MakeProfileFolder(const std::string& a_caller)
     {
-        const std::string profiles = m_database.ProfileGetUserProfileDirectory();
+        const std::string profiles = m_database.Profiles().Folders().user;
         if (profiles.empty()) {
             return {};
         }

@@ -7,6 +7,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevscan.h"
 #include "drv/drv_cdriver.h"
@@ -107,7 +108,7 @@ public:
         m_gui.Action(DRV_GUIACTION_STOP);
         m_device.SessionEnd();
         return Answer("reportsessionend", [this](COsXmlTask& a_reply) {
-            const std::string profile = m_database.ProfileItem(2);
+            const std::string profile = m_database.Profiles().ProfileItem(2);
             a_reply.AddPassThrough(profile.data(), profile.size(), 0);
         });
     }

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "db/core/db_cdatabase.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "drv/drv_cdriver.h"
 #include "drv/drv_cdriveroverride.h"
 #include "drv/drv_cdrvreports.h"
@@ -284,7 +285,7 @@ private:
             OS_LOG_ERROR("Must specify file size...");
             return "badvalue";
         }
-        return m_database.ProfileSetCurrent(m_set.id.c_str(), m_set.fileName.c_str(), size) ==
+        return m_database.Profiles().SetCurrent(m_set.id.c_str(), m_set.fileName.c_str(), size) ==
                        DB_STS_SUCCESS
                    ? "success"
                    : "fail";
@@ -316,11 +317,11 @@ private:
     EOSSTS SetProfileItem()
     {
         if (m_set.id != "profile" ||
-            m_database.ProfileSetCurrent(m_set.value.c_str()) != DB_STS_SUCCESS) {
+            m_database.Profiles().SetCurrent(m_set.value.c_str()) != DB_STS_SUCCESS) {
             OS_LOG_ERROR("can't set <%s> to <%s>...", m_set.id.c_str(), m_set.value.c_str());
             return Answer("fail");
         }
-        const std::string profiles = m_database.ProfileReportProfileList();
+        const std::string profiles = m_database.Profiles().ReportProfileList();
         return AnswerReports("success", [&](CDrvReports& a_reports) {
             if (profiles.empty()) {
                 return true;

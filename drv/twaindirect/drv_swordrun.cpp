@@ -6,6 +6,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "db/values/db_values.h"
 #include "drv/drv_cdrvsetter.h"
 #include "drv/twaindirect/drv_swordcheck.h"
@@ -218,7 +219,8 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
                               .Set(DB_ID_CAMERAENABLE_ENUM_FALSE); // the other one is on
         }
     }
-    OS_LOG_DEBUG("td>>> task profile: %s", a_database.ProfileReportDataFile("profileall").c_str());
+    OS_LOG_DEBUG("td>>> task profile: %s",
+                 a_database.Profiles().ReportDataFile("profileall").c_str());
     return SWORDSTATUS_SUCCESS;
 }
 
@@ -227,7 +229,7 @@ static void ResetAll(CDatabase& a_database)
     OS_LOG_DEBUG("td> resetall");
     a_database.NotifyResetAll();
     const CDbDoing exchange(DB_STATE_DEVICEEXCHANGE);
-    if (a_database.ProfileReset(true) != DB_STS_SUCCESS) {
+    if (a_database.Profiles().Reset(true) != DB_STS_SUCCESS) {
         OS_LOG_ERROR("Failed to resetall");
     }
 }

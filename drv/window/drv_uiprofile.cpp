@@ -1,6 +1,7 @@
 // Settings under a name, and what leaves the driver as one file.
 
 #include "db/core/db_cdatabase.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_logpackage.h"
 #include "drv/window/drv_uicommand.h"
@@ -16,8 +17,8 @@ public:
     {
         const Request request(a_call);
         if (IsAbout("profile", request, a_call)) {
-            AnswerProfiles(a_call,
-                           m_database.ProfileCreate(request.text.c_str(), request.file.c_str()));
+            AnswerProfiles(
+                a_call, m_database.Profiles().Create(request.text.c_str(), request.file.c_str()));
         }
     }
     void Rename(const DrvUiCall& a_call)
@@ -29,9 +30,9 @@ public:
         // It tells either the old and the new name, or the new one and a picture.
         const std::string name = a_call.command["filename"].Text();
         const bool isOldFirst = !name.empty() && request.text == CurrentProfile();
-        AnswerProfiles(a_call, isOldFirst ? m_database.ProfileRename(name.c_str(), "")
-                                          : m_database.ProfileRename(request.text.c_str(),
-                                                                     request.file.c_str()));
+        AnswerProfiles(a_call, isOldFirst ? m_database.Profiles().Rename(name.c_str(), "")
+                                          : m_database.Profiles().Rename(request.text.c_str(),
+                                                                         request.file.c_str()));
     }
     void Destroy(const DrvUiCall& a_call)
     {
@@ -39,7 +40,8 @@ public:
         if (IsAbout("profile", request, a_call)) {
             // The current one goes. Any other name is that of its successor.
             const bool hasNext = request.text != CurrentProfile();
-            AnswerSettings(a_call, m_database.ProfileDelete(hasNext ? request.text.c_str() : ""));
+            AnswerSettings(a_call,
+                           m_database.Profiles().Delete(hasNext ? request.text.c_str() : ""));
         }
     }
 
@@ -49,7 +51,7 @@ public:
         if (!IsAbout("profilelist", request, a_call)) {
             return;
         }
-        const EDBSTS status = m_database.ProfileImport(request.file.c_str(), false, nullptr);
+        const EDBSTS status = m_database.Profiles().Import(request.file.c_str(), false, nullptr);
         if (status != DB_STS_SUCCESS) {
             OS_LOG_ERROR("Fail to import profilelist %d <%s>...", status, request.file.c_str());
             Answer(a_call, DRV_STS_FAIL); // some of it may have come all the same
@@ -67,7 +69,7 @@ public:
             Answer(a_call, status == DEV_STS_SUCCESS);
         } else if (IsAbout("profilelist", request, a_call)) {
             Answer(a_call,
-                   m_database.ProfileExport(request.file.c_str(), nullptr) == DB_STS_SUCCESS);
+                   m_database.Profiles().Export(request.file.c_str(), nullptr) == DB_STS_SUCCESS);
         }
     }
 
@@ -77,7 +79,8 @@ public:
         if (request.id == "snaptosize") {
             ResetList(a_call, DbAt(DB_ID_SNAPTOSIZE));
         } else if (IsAbout("profilelist", request, a_call)) {
-            AnswerSettings(a_call, m_database.ProfileRestoreInstalledProfiles(request.isChosen));
+            AnswerSettings(a_call,
+                           m_database.Profiles().RestoreInstalledProfiles(request.isChosen));
         }
     }
 

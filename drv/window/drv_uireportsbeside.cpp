@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "db/core/db_cdatabase.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "db/profile/db_folders.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "dev/dev_cdev.h"
@@ -70,9 +71,9 @@ std::string CDrvUiReports::Debug()
 std::string CDrvUiReports::Profiles()
 {
     const std::pair<const char*, std::string> folders[] = {
-        {"directory", std::filesystem::path(m_database.ProfileGetUserProfileDirectory()) / "ui"},
-        {"directoryinstalledgraphics", m_database.ProfileGetInstalledProfileGraphicsDirectory()},
-        {"directoryusergraphics", m_database.ProfileGetUserProfileGraphicsDirectory()},
+        {"directory", std::filesystem::path(m_database.Profiles().Folders().user) / "ui"},
+        {"directoryinstalledgraphics", m_database.Profiles().Folders().installed},
+        {"directoryusergraphics", m_database.Profiles().Folders().Graphics()},
         {"directoryuserstamps", DbSharedFolder("stamps")},
     };
     std::string lines;
@@ -80,14 +81,14 @@ std::string CDrvUiReports::Profiles()
         lines += DrvUiLine(name, folder, true);
     }
     return DrvUiElement("reportprofilesdirectory", lines) +
-           (std::exchange(m_areProfilesChanged, false) ? m_database.ProfileReportProfileList()
+           (std::exchange(m_areProfilesChanged, false) ? m_database.Profiles().ReportProfileList()
                                                        : ProfileItem());
 }
 
-std::string CDrvUiReports::ProfileItem() { return m_database.ProfileReportProfileItem(1); }
+std::string CDrvUiReports::ProfileItem() { return m_database.Profiles().ReportProfileItem(1); }
 
 std::string CDrvUiReports::Sorter()
 {
-    const std::string rules = m_database.SorterGetXml(g_dbSorterAll, true);
+    const std::string rules = m_database.GetDbSorter()->GetAll(true);
     return rules.empty() ? rules : DrvSortingReport("completelist", rules);
 }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "db/core/db_cdatabase.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "drv/window/drv_cdrvguiimpl.h"
 #include "drv/window/drv_uisetpreview.h"
 #include "drv/window/drv_uisetvalue.h"
@@ -191,7 +192,7 @@ private:
 
     void SetProfile(const DrvUiCall& a_call, const std::string& a_name)
     {
-        const bool isDone = m_database.ProfileSetCurrent(a_name.c_str()) == DB_STS_SUCCESS;
+        const bool isDone = m_database.Profiles().SetCurrent(a_name.c_str()) == DB_STS_SUCCESS;
         Answer(a_call, isDone, m_reports.All());
         Answer(a_call, DRV_STS_SUCCESS, m_reports.Sorter() + m_reports.ProfileItem());
         if (IsPreview() && DbAt(DB_ID_PREVIEWUPDATE).Number() == DB_ID_PREVIEWUPDATE_ENUM_TRUE) {

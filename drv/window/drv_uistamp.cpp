@@ -1,6 +1,7 @@
 // What is stamped onto pages: texts that people edit and may take back, and graphics.
 
 #include "db/core/db_cdatabase.h"
+#include "db/print/db_cdbstamps.h"
 #include "drv/window/drv_cstamp.h"
 #include "drv/window/drv_uicommand.h"
 #include "drv/window/drv_uireports.h"
@@ -23,12 +24,12 @@ public:
                m_reports.ValueChanges() + m_reports.AccessChanges() + m_reports.ProfileItem());
     }
 
-    template <EDBSTS (CDatabase::*t_change)(const char* a_xml)>
+    template <EDBSTS (CDbStamps::*t_change)(const char* a_xml)>
     void ChangeGraphics(const DrvUiCall& a_call)
     {
         const std::string file = a_call.command.Text();
         m_database.NotifyResetAll();
-        if ((m_database.*t_change)(file.c_str()) != DB_STS_SUCCESS) {
+        if ((m_database.GetDbStamps()->*t_change)(file.c_str()) != DB_STS_SUCCESS) {
             OS_LOG_ERROR("Error changing Stamp Graphic files...(XML=%s)", file.c_str());
             return Answer(a_call, DRV_STS_FAIL);
         }
@@ -38,9 +39,9 @@ public:
 };
 
 static constexpr DrvUiCommand s_commands[] = {
-    {"stampgraphicadd", DrvUiDo<&DrvUiStampCommands::ChangeGraphics<&CDatabase::StampGraphicAdd>>},
+    {"stampgraphicadd", DrvUiDo<&DrvUiStampCommands::ChangeGraphics<&CDbStamps::StampGraphicAdd>>},
     {"stampgraphicdelete",
-     DrvUiDo<&DrvUiStampCommands::ChangeGraphics<&CDatabase::StampGraphicDelete>>},
+     DrvUiDo<&DrvUiStampCommands::ChangeGraphics<&CDbStamps::StampGraphicDelete>>},
     {"stamptextremember", DrvUiDo<&DrvUiStampCommands::Remember>},
     {"stamptextrestore", DrvUiDo<&DrvUiStampCommands::Restore>},
 };

@@ -42,7 +42,7 @@ DeviceSession::DeviceSession(const std::vector<std::string>& a_lines, const char
         ScriptMirel(Tree(), m_log, a_mirelScript);
     }
 
-    std::ignore = database.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal);
+    std::ignore = database.Load();
     std::vector<DbSimulation::Inquiry>& flags = database.GetSimulation()->inquiries;
     flags.push_back({"log", m_log, ""});
     for (const std::string& line : a_lines) {

@@ -26,7 +26,7 @@ inline std::string ReportOf(const char* a_model)
 // Makes it the model's.
 inline void LoadModel(CDatabase& a_db, const char* a_model)
 {
-    std::ignore = a_db.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, g_osResourceLocal);
+    std::ignore = a_db.Load();
     a_db.Config().LoadReportInquiry(ReportOf(a_model), false, false, DB_ID_FIRMWARE_ENUM_ADF);
     a_db.ProcessReportInquiry(a_model, false);
     a_db.FixDefaultAll();

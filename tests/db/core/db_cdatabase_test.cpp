@@ -4,6 +4,7 @@
 
 #include "db/profile/db_builtinvalues.h"
 #include "db/values/db_cdbenum.h"
+#include "db/values/db_cdbtable.h"
 #include "os/document/os_cosxmltask.h"
 #include "tests/support/loaded_database.h"
 
@@ -218,12 +219,12 @@ TEST_F(Database, DifferencesBetweenSidesAndImagesAreCounted)
 {
     const DbSetting front = DbAt(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT);
     const DbSetting rear = DbAt(DB_ID_XRESOLUTION, DB_BIN_COLOR_REAR);
-    const int sides = db.NotifyGetSidesCount();
+    const int sides = g_dbTable.notify.GetSidesCount();
     ASSERT_EQ(front.Set(DB_ID_XRESOLUTION_ENUM_300_DPI), DB_STS_SUCCESS);
-    EXPECT_EQ(db.NotifyGetSidesCount(), sides + 1);
+    EXPECT_EQ(g_dbTable.notify.GetSidesCount(), sides + 1);
     EXPECT_THAT(Marked(DB_NOTIFY_IMAGES), testing::Contains("XRESOLUTION4"));
     ASSERT_EQ(rear.Set(DB_ID_XRESOLUTION_ENUM_300_DPI), DB_STS_SUCCESS);
-    EXPECT_EQ(db.NotifyGetSidesCount(), sides);
+    EXPECT_EQ(g_dbTable.notify.GetSidesCount(), sides);
 }
 
 TEST_F(Database, ACameraThatTheModelLacksTakesItsCapabilitiesAway)
@@ -371,7 +372,7 @@ TEST_F(Database, BrokenResourcesFail)
         const std::string whole(resource.GetText());
         resource.Close();
         const auto load = [&](const std::string& a_text) {
-            return name == std::string("LOOKUP") ? CDbLookup().Open2(DB_API_1, nullptr, a_text)
+            return name == std::string("LOOKUP") ? CDbLookup().Open(a_text)
                                                  : DbLoadBuiltInValues(a_text);
         };
         EXPECT_EQ(load(whole), DB_STS_SUCCESS) << name;

@@ -16,8 +16,7 @@ class Stamps : public testing::Test {
 protected:
     Stamps()
     {
-        EXPECT_EQ(DB_STS_SUCCESS,
-                  m_database.Load(DB_API_1, DB_LOADMETHOD_RESOURCE, "OsResourceGetLocal", false));
+        EXPECT_EQ(DB_STS_SUCCESS, m_database.Load());
         m_database.Config().Add("stamp");
         m_database.Config().EnumAdd("stampgraphicfileformat", "png");
         m_database.Config().RangeSetMax("stampgraphicsize", 20'000);
@@ -79,16 +78,18 @@ TEST_F(Stamps, ArePngsThatAreNotTooLarge)
         {100, 200, true}, {100, 201, false}, {0x10000, 0x10000, false}, {0x80000000, 2, false}};
     for (const auto& [width, height, isValid] : cases) {
         WritePng(m_source, width, height);
-        EXPECT_EQ(isValid, m_database.IsStampGraphicSizeValid(m_source.c_str())) << width;
+        EXPECT_EQ(isValid, m_database.GetDbStamps()->IsStampGraphicSizeValid(m_source.c_str()))
+            << width;
     }
     InstalledTree::Write(m_source, "GIF89a");
-    EXPECT_FALSE(m_database.IsStampGraphicSizeValid(m_source.c_str()));
-    EXPECT_EQ(DB_STS_FAILED, m_database.StampGraphicAdd(Task(m_source).c_str()));
-    EXPECT_EQ(DB_STS_FAILED, m_database.StampGraphicAdd(Task("/nosuch.png").c_str()));
+    EXPECT_FALSE(m_database.GetDbStamps()->IsStampGraphicSizeValid(m_source.c_str()));
+    EXPECT_EQ(DB_STS_FAILED, m_database.GetDbStamps()->StampGraphicAdd(Task(m_source).c_str()));
+    EXPECT_EQ(DB_STS_FAILED,
+              m_database.GetDbStamps()->StampGraphicAdd(Task("/nosuch.png").c_str()));
     const std::string unlisted = m_loaded.Tree().Path("logo.gif");
     WritePng(unlisted, 10, 10);
-    EXPECT_EQ(DB_STS_FAILED, m_database.StampGraphicAdd(Task(unlisted).c_str()));
-    EXPECT_EQ(DB_STS_FAILED, m_database.StampGraphicAdd(nullptr));
+    EXPECT_EQ(DB_STS_FAILED, m_database.GetDbStamps()->StampGraphicAdd(Task(unlisted).c_str()));
+    EXPECT_EQ(DB_STS_FAILED, m_database.GetDbStamps()->StampGraphicAdd(nullptr));
     EXPECT_EQ(" : ", Names());
 }
 
@@ -97,15 +98,15 @@ TEST_F(Stamps, OfTheModelComeBackAndOfTheUserDoNot)
     WritePng(m_factory, 10, 10);
     WritePng(m_source, 10, 10);
     EXPECT_EQ("paid.png : paid.png ", Names());
-    ASSERT_EQ(DB_STS_SUCCESS, m_database.StampGraphicAdd(Task(m_source).c_str()));
-    ASSERT_EQ(DB_STS_SUCCESS, m_database.StampGraphicAdd(Task(m_source).c_str()));
+    ASSERT_EQ(DB_STS_SUCCESS, m_database.GetDbStamps()->StampGraphicAdd(Task(m_source).c_str()));
+    ASSERT_EQ(DB_STS_SUCCESS, m_database.GetDbStamps()->StampGraphicAdd(Task(m_source).c_str()));
     const std::string names = Names();
     EXPECT_EQ("paid.png : paid.png ", names.substr(0, 20));
     EXPECT_NE(names.npos, names.find(" logo.png "));
     EXPECT_NE(names.npos, names.find(" logo_copy.png "));
 
     const auto remove = [this](const std::string& a_path) {
-        return m_database.StampGraphicDelete(Task(a_path).c_str());
+        return m_database.GetDbStamps()->StampGraphicDelete(Task(a_path).c_str());
     };
     const std::string user =
         COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY_SHARED) + std::string("/profiles/stamps/");

@@ -60,7 +60,7 @@ TEST_F(Frames, PaperSizesHaveNames)
         ASSERT_EQ(OS_STS_SUCCESS,
                   g_poscfg->Set(OS_CFGSECTION_SUPPORTEDSIZES, OS_CFGTAG_N0 + i, lines[i]));
     }
-    db.ConvertLoadCustomSupportedSizes();
+    CDbFrame::LoadCustomSupportedSizes();
     EXPECT_EQ(6600, get(DB_ID_SUPPORTEDSIZES_ENUM_USER2, 0, DB_ID_FRAMEWIDTH));
     EXPECT_EQ(8700, get(DB_ID_SUPPORTEDSIZES_ENUM_USER2, 0, DB_ID_FRAMEHEIGHT));
     EXPECT_EQ(4724, get(DB_ID_SUPPORTEDSIZES_ENUM_USER3, 0, DB_ID_FRAMEWIDTH));
@@ -129,14 +129,14 @@ TEST_F(Frames, OnlyWindowsThatAreUsedCount)
         db.SetFrameAngle(0, bin, 0, 0, length(DB_ID_FRAMEWIDTH), length(DB_ID_FRAMEHEIGHT), 0);
     }
     EXPECT_EQ(size, db.ConvertSupportedSizesFromCurrentFrame());
-    EXPECT_EQ(0, db.NotifyGetSidesCount());
-    EXPECT_EQ(0, db.NotifyGetImagesCount());
+    EXPECT_EQ(0, g_dbTable.notify.GetSidesCount());
+    EXPECT_EQ(0, g_dbTable.notify.GetImagesCount());
 
     At(DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR, 3).Put(DB_ID_CAMERAENABLE_ENUM_TRUE);
     EXPECT_EQ(DB_ID_SUPPORTEDSIZES_ENUM_NONE, db.ConvertSupportedSizesFromCurrentFrame());
-    EXPECT_LT(0, db.NotifyGetSidesCount());
+    EXPECT_LT(0, g_dbTable.notify.GetSidesCount());
     At(DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR, 3).Put(DB_ID_CAMERAENABLE_ENUM_FALSE);
-    EXPECT_EQ(0, db.NotifyGetSidesCount());
+    EXPECT_EQ(0, g_dbTable.notify.GetSidesCount());
 }
 
 TEST_F(Frames, TheLowestOneCounts)

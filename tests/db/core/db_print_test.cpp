@@ -189,7 +189,7 @@ TEST_F(Print, PrintingGoesOnAndOffWithTheIndex)
     EXPECT_TRUE(db.IsPhysicalPrintingEnabled());
     CDbDatum& message = At(DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
     Put(DB_ID_PRINTERTEST, DB_ID_PRINTERTEST_ENUM_FALSE);
-    db.FixAccessPrinterDatum(&message, DB_ID_PRINTERENABLED, 2);
+    message.FixAccess();
     EXPECT_EQ(DB_ACCESS_READWRITE, message.GetAccess());
 
     PutText(DB_ID_PRINTERWRITESEQUENCESTRING, Sequence("E1").c_str());
@@ -198,7 +198,7 @@ TEST_F(Print, PrintingGoesOnAndOffWithTheIndex)
     PutText(DB_ID_PRINTERWRITESEQUENCESTRING, Sequence("E").c_str());
     db.TurnPrintingOnOff(&printer, DB_ID_INDEXINGFORMAT_ENUM_NONE);
     EXPECT_FALSE(db.IsPhysicalPrintingEnabled());
-    db.FixAccessPrinterDatum(&message, DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_NONE);
+    message.FixAccess();
     EXPECT_EQ(DB_ACCESS_DISABLED, message.GetAccess());
 }
 

@@ -9,6 +9,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
+#include "db/profile/db_cdbprofilelist.h"
 #include "db/profile/db_profilesettings.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "db/values/db_cdbenum.h"
@@ -90,7 +91,7 @@ protected:
     std::vector<std::string> List()
     {
         std::vector<std::string> names;
-        const std::string list = Db().ProfileReportProfileList();
+        const std::string list = Db().Profiles().ReportProfileList();
         for (OsXmlElements items(list, "profileitem"); items.Next();) {
             const std::string state = OsXmlElement(items.Content(), "profilestate");
             names.push_back(OsXmlElement(items.Content(), "text") + (state == "current"    ? "*"
@@ -182,13 +183,13 @@ TEST_F(Profiles, KeepAllSettings)
         ChangeAll();
         const Values changed = Read();
         EXPECT_GT(differences(defaults, changed).size(), defaults.size() / 3);
-        ASSERT_EQ(Db().ProfileCreate(model, ""), DB_STS_SUCCESS);
+        ASSERT_EQ(Db().Profiles().Create(model, ""), DB_STS_SUCCESS);
         EXPECT_THAT(differences(changed, Read()), IsEmpty()) << "saving changes nothing";
         EXPECT_THAT(List(), testing::Contains(std::string(model) + "*"));
-        ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+        ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
         EXPECT_THAT(differences(defaults, Read()), IsEmpty());
 
-        ASSERT_EQ(Db().ProfileSetCurrent(model), DB_STS_SUCCESS);
+        ASSERT_EQ(Db().Profiles().SetCurrent(model), DB_STS_SUCCESS);
         EXPECT_THAT(differences(changed, Read()), IsEmpty());
         EXPECT_THAT(List(), testing::Contains(std::string(model) + "*"));
     }
@@ -201,30 +202,30 @@ TEST_F(Profiles, KeepSortingRules)
     ASSERT_EQ(sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_INQUIRY, "<sortmultifeed><sortpatch>"),
               OS_STS_SUCCESS);
     ASSERT_EQ(sorter.LoadSorterDbConfig(), OS_STS_SUCCESS);
-    ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
-    const std::string none = Db().SorterGetXml(g_dbSorterAll, false);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+    const std::string none = sorter.GetAll(false);
     std::string rules = none;
     const std::string off = "<sortmultifeedenable>false";
     ASSERT_THAT(rules, HasSubstr(off));
     rules.replace(rules.find(off), off.size(), "<sortmultifeedenable>true");
-    ASSERT_TRUE(Db().SorterSetXml(g_dbSorterAll, rules.c_str(), false));
+    ASSERT_EQ(sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_CURRENT, rules.c_str()), OS_STS_SUCCESS);
     EXPECT_THAT(List(), ElementsAre("Default Settings!"));
-    ASSERT_EQ(Db().ProfileCreate("Sorted", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Sorted", ""), DB_STS_SUCCESS);
     EXPECT_THAT(List(), ElementsAre("Default Settings", "Sorted*"));
-    ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().SorterGetXml(g_dbSorterAll, false), none);
-    ASSERT_EQ(Db().ProfileSetCurrent("Sorted"), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().SorterGetXml(g_dbSorterAll, false), rules);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+    EXPECT_EQ(sorter.GetAll(false), none);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Sorted"), DB_STS_SUCCESS);
+    EXPECT_EQ(sorter.GetAll(false), rules);
 
     // Several settings of which one was refused: rules that weren't saved yet come back, too.
-    ASSERT_TRUE(Db().SorterSetXml(g_dbSorterAll, none.c_str(), false));
-    const std::string file = OsXmlElement(Db().ProfileReportDataFile("profileall"), "filename");
-    ASSERT_TRUE(Db().SorterSetXml(g_dbSorterAll, rules.c_str(), false));
+    ASSERT_EQ(sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_CURRENT, none.c_str()), OS_STS_SUCCESS);
+    const std::string file = OsXmlElement(Db().Profiles().ReportDataFile("profileall"), "filename");
+    ASSERT_EQ(sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_CURRENT, rules.c_str()), OS_STS_SUCCESS);
     Db().RememberAll(DbMemory::TASK);
-    ASSERT_EQ(Db().ProfileSetCurrent("profileall", file.c_str(), 1'000'000), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().SorterGetXml(g_dbSorterAll, false), none);
+    ASSERT_EQ(Db().Profiles().SetCurrent("profileall", file.c_str(), 1'000'000), DB_STS_SUCCESS);
+    EXPECT_EQ(sorter.GetAll(false), none);
     Db().RestoreAll(DbMemory::TASK);
-    EXPECT_EQ(Db().SorterGetXml(g_dbSorterAll, false), rules);
+    EXPECT_EQ(sorter.GetAll(false), rules);
 }
 
 // ---- Their life
@@ -234,27 +235,28 @@ TEST_F(Profiles, AreMadeChangedRenamedAndDeleted)
     EXPECT_THAT(List(), ElementsAre("Default Settings*"));
     SetContrast(7);
     EXPECT_THAT(List(), ElementsAre("Default Settings!"));
-    ASSERT_EQ(Db().ProfileCreate("Invoices", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Invoices", ""), DB_STS_SUCCESS);
     EXPECT_THAT(List(), ElementsAre("Default Settings", "Invoices*"));
-    EXPECT_EQ(Db().ProfileCreate("Invoices", ""), DB_STS_SUCCESS) << "it is that already";
+    EXPECT_EQ(Db().Profiles().Create("Invoices", ""), DB_STS_SUCCESS) << "it is that already";
 
     SetContrast(9);
-    EXPECT_EQ(Db().ProfileCreate("Invoices", ""), DB_STS_BADVALUE);
-    EXPECT_EQ(Db().ProfileRename("Bills", ""), DB_STS_NOTMODIFIABLE) << "its changes aren't saved";
-    EXPECT_EQ(Db().ProfileDelete(""), DB_STS_NOTMODIFIABLE);
-    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS) << "saves it";
-    EXPECT_EQ(Db().ProfileRename("Default Settings", ""), DB_STS_BADVALUE);
-    EXPECT_EQ(Db().ProfileRename("Bills", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create("Invoices", ""), DB_STS_BADVALUE);
+    EXPECT_EQ(Db().Profiles().Rename("Bills", ""), DB_STS_NOTMODIFIABLE)
+        << "its changes aren't saved";
+    EXPECT_EQ(Db().Profiles().Delete(""), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS) << "saves it";
+    EXPECT_EQ(Db().Profiles().Rename("Default Settings", ""), DB_STS_BADVALUE);
+    EXPECT_EQ(Db().Profiles().Rename("Bills", ""), DB_STS_SUCCESS);
     EXPECT_EQ(Files().size(), 1u);
 
     Open();
     EXPECT_THAT(List(), ElementsAre("Bills", "Default Settings*"));
     EXPECT_EQ(Contrast(), 0);
-    EXPECT_EQ(Db().ProfileSetCurrent("Invoices"), DB_STS_FAILED);
-    ASSERT_EQ(Db().ProfileSetCurrent("Bills"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Invoices"), DB_STS_FAILED);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Bills"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 9);
-    EXPECT_EQ(Db().ProfileDelete("Bills"), DB_STS_BADVALUE) << "it can't follow itself";
-    EXPECT_EQ(Db().ProfileDelete("Default"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Delete("Bills"), DB_STS_BADVALUE) << "it can't follow itself";
+    EXPECT_EQ(Db().Profiles().Delete("Default"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 0);
     EXPECT_THAT(List(), ElementsAre("Default Settings*"));
     EXPECT_TRUE(Files().empty());
@@ -268,29 +270,29 @@ TEST_F(Profiles, ThatCameWithTheDriverStayBehindTheUsersCopies)
     Open();
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "Photos", "Texts"));
 
-    ASSERT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Photos"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 5);
-    EXPECT_EQ(Db().ProfileCreate(nullptr, nullptr), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create(nullptr, nullptr), DB_STS_SUCCESS);
     EXPECT_FALSE(fs::exists(Folder() / "42.profile")) << "nothing was changed";
     SetContrast(8);
-    EXPECT_EQ(Db().ProfileCreate(nullptr, nullptr), DB_STS_SUCCESS);
-    ASSERT_EQ(Db().ProfileSetCurrent("Texts"), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().ProfileDelete(""), DB_STS_SUCCESS);
-    ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().ProfileRename("Mine", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create(nullptr, nullptr), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Texts"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Delete(""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Rename("Mine", ""), DB_STS_SUCCESS);
 
     Open();
     EXPECT_THAT(List(), ElementsAre("Mine*", "Photos"));
-    EXPECT_EQ(Db().ProfileCreate("Texts", ""), DB_STS_BADVALUE) << "it can come back";
-    EXPECT_THAT(Db().ProfileReportProfileList(),
+    EXPECT_EQ(Db().Profiles().Create("Texts", ""), DB_STS_BADVALUE) << "it can come back";
+    EXPECT_THAT(Db().Profiles().ReportProfileList(),
                 HasSubstr("<suppliedmodified>true</suppliedmodified>"));
-    ASSERT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Photos"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 8);
 
-    EXPECT_EQ(Db().ProfileRestoreInstalledProfiles(true), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().RestoreInstalledProfiles(true), DB_STS_SUCCESS);
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "Photos", "Texts"));
     EXPECT_TRUE(Files().empty());
-    ASSERT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Photos"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 5);
     EXPECT_EQ(InstalledTree::Read(InstalledFolder() / "42.profile"), original);
 }
@@ -302,28 +304,29 @@ TEST_F(Profiles, CanBeAddedForAll)
     const std::string common = Profile("Common", "44", Contrast(3));
     InstalledTree::Write(Folder() / "profile.shared", common);
     Open();
-    ASSERT_EQ(Db().ProfileSetCurrent("Common"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Common"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 3);
     SetContrast(4);
-    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
     Open();
     EXPECT_THAT(List(), ElementsAre("Common", "Default Settings*"));
-    ASSERT_EQ(Db().ProfileSetCurrent("Common"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Common"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 4);
     EXPECT_EQ(InstalledTree::Read(Folder() / "profile.shared"), common);
 }
 
 TEST_F(Profiles, CanAllBeDeleted)
 {
-    EXPECT_EQ(Db().ProfileDelete(""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Delete(""), DB_STS_SUCCESS);
     EXPECT_TRUE(List().empty());
     Open();
     EXPECT_TRUE(List().empty());
-    EXPECT_EQ(Db().ProfileDelete(""), DB_STS_BADVALUE);
+    EXPECT_EQ(Db().Profiles().Delete(""), DB_STS_BADVALUE);
     SetContrast(3);
-    EXPECT_EQ(Db().ProfileCreate("Default Settings", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create("Default Settings", ""), DB_STS_SUCCESS);
     EXPECT_THAT(List(), ElementsAre("Default Settings*"));
-    EXPECT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS) << "as each session asks for it";
+    EXPECT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS)
+        << "as each session asks for it";
 }
 
 TEST_F(Profiles, SurviveOddNamesOrRefuseThem)
@@ -338,16 +341,16 @@ TEST_F(Profiles, SurviveOddNamesOrRefuseThem)
                                 "]]",         "<![CDATA[x",
                                 " ",          "</profile>"};
     for (const std::string& name : good) {
-        EXPECT_EQ(Db().ProfileCreate(name.c_str(), ""), DB_STS_SUCCESS) << name;
+        EXPECT_EQ(Db().Profiles().Create(name.c_str(), ""), DB_STS_SUCCESS) << name;
     }
     const std::string bad[] = {umlauts + "x", std::string(200, 'x'), "a]]>b", "\xff\xfe",
                                "Default",     "Default Settings"};
     for (const std::string& name : bad) {
-        EXPECT_EQ(Db().ProfileCreate(name.c_str(), ""), DB_STS_BADVALUE) << name;
+        EXPECT_EQ(Db().Profiles().Create(name.c_str(), ""), DB_STS_BADVALUE) << name;
     }
     Open();
     for (const std::string& name : good) {
-        EXPECT_EQ(Db().ProfileSetCurrent(name.c_str()), DB_STS_SUCCESS) << name;
+        EXPECT_EQ(Db().Profiles().SetCurrent(name.c_str()), DB_STS_SUCCESS) << name;
     }
     EXPECT_EQ(List().size(), std::size(good) + 1);
 }
@@ -361,45 +364,45 @@ TEST_F(Profiles, HavePicturesOfTheirOwn)
         InstalledTree::Write(picture, picture);
     }
     const auto picture = [this] {
-        return InstalledTree::Read(OsXmlElement(Db().ProfileItem(1), "graphicfilename"));
+        return InstalledTree::Read(OsXmlElement(Db().Profiles().ProfileItem(1), "graphicfilename"));
     };
-    EXPECT_EQ(Db().ProfileCreate("None", "/nowhere/logo.png"), DB_STS_BADVALUE);
-    EXPECT_EQ(Db().ProfileCreate("First", first.c_str()), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().ProfileCreate("Second", second.c_str()), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create("None", "/nowhere/logo.png"), DB_STS_BADVALUE);
+    EXPECT_EQ(Db().Profiles().Create("First", first.c_str()), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create("Second", second.c_str()), DB_STS_SUCCESS);
     EXPECT_EQ(picture(), second);
-    EXPECT_EQ(Db().ProfileSetCurrent("First"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("First"), DB_STS_SUCCESS);
     EXPECT_EQ(picture(), first);
 
     // By another way into the folder it is still the same file.
-    const fs::path kept = OsXmlElement(Db().ProfileItem(1), "graphicfilename");
+    const fs::path kept = OsXmlElement(Db().Profiles().ProfileItem(1), "graphicfilename");
     const fs::path detour = kept.parent_path() / "../graphics" / kept.filename();
-    EXPECT_EQ(Db().ProfileRename("", detour.c_str()), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Rename("", detour.c_str()), DB_STS_SUCCESS);
     EXPECT_EQ(picture(), first);
-    EXPECT_EQ(Db().ProfileRename("Renamed", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Rename("Renamed", ""), DB_STS_SUCCESS);
     Open();
-    EXPECT_EQ(Db().ProfileSetCurrent("Renamed"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Renamed"), DB_STS_SUCCESS);
     EXPECT_EQ(picture(), first);
 }
 
 TEST_F(Profiles, ObeyTheInstallation)
 {
-    ASSERT_EQ(Db().ProfileCreate("Mine", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Mine", ""), DB_STS_SUCCESS);
     const std::string package = m_services.Tree().Path("all.package");
-    ASSERT_EQ(Db().ProfileExport(package.c_str(), ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Export(package.c_str(), ""), DB_STS_SUCCESS);
     const auto forbid = [](const char* a_bits) {
         std::ignore =
             g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_PROFILE_CONFIG, a_bits);
     };
     forbid("030"); // to change anything, and to export
     SetContrast(3);
-    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS) << "nobody is bothered";
-    ASSERT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS) << "nobody is bothered";
+    ASSERT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 0) << "but it wasn't saved";
-    EXPECT_EQ(Db().ProfileCreate("New", ""), DB_STS_NOTMODIFIABLE);
-    EXPECT_EQ(Db().ProfileRename("New", ""), DB_STS_NOTMODIFIABLE);
-    EXPECT_EQ(Db().ProfileDelete(""), DB_STS_NOTMODIFIABLE);
-    EXPECT_EQ(Db().ProfileExport(package.c_str(), ""), DB_STS_NOTMODIFIABLE);
-    EXPECT_EQ(Db().ProfileImport(package.c_str(), false, ""), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(Db().Profiles().Create("New", ""), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(Db().Profiles().Rename("New", ""), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(Db().Profiles().Delete(""), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(Db().Profiles().Export(package.c_str(), ""), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(Db().Profiles().Import(package.c_str(), false, ""), DB_STS_NOTMODIFIABLE);
 
     forbid("1"); // to use the built-in one
     Open();
@@ -410,8 +413,8 @@ TEST_F(Profiles, ObeyTheInstallation)
     std::ignore = COsCfg::SetEnv("TAV_PROFILESDIR", elsewhere.c_str());
     Open();
     EXPECT_THAT(List(), ElementsAre("Default Settings*"));
-    ASSERT_EQ(Db().ProfileCreate("There", ""), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().ProfileGetUserProfileDirectory(), elsewhere);
+    ASSERT_EQ(Db().Profiles().Create("There", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Folders().user, elsewhere);
     EXPECT_EQ(CountFiles(elsewhere), 1);
 }
 
@@ -421,7 +424,7 @@ TEST_F(Profiles, ThatCantBeReadHideNoOtherAndStay)
 {
     for (const char* const name : {"One", "Two", "Three"}) {
         SetContrast(Contrast() + 1);
-        ASSERT_EQ(Db().ProfileCreate(name, ""), DB_STS_SUCCESS);
+        ASSERT_EQ(Db().Profiles().Create(name, ""), DB_STS_SUCCESS);
     }
     const std::vector<std::string> files = Files();
     const std::string whole = InstalledTree::Read(files[1]);
@@ -433,11 +436,11 @@ TEST_F(Profiles, ThatCantBeReadHideNoOtherAndStay)
     EXPECT_EQ(InstalledTree::Read(files[1]).size(), whole.size() / 2);
 
     // One that is spoiled later changes nothing, and isn't written over.
-    ASSERT_EQ(Db().ProfileSetCurrent("One"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("One"), DB_STS_SUCCESS);
     InstalledTree::Write(files[2], "<profile>");
-    EXPECT_EQ(Db().ProfileSetCurrent("Three"), DB_STS_FAILED);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Three"), DB_STS_FAILED);
     EXPECT_EQ(Contrast(), 1);
-    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
     EXPECT_EQ(InstalledTree::Read(files[2]), "<profile>");
     EXPECT_THAT(List(), testing::Contains("One*"));
 }
@@ -445,9 +448,9 @@ TEST_F(Profiles, ThatCantBeReadHideNoOtherAndStay)
 TEST_F(Profiles, TakeNoHarmFromDamagedFiles)
 {
     ChangeAll();
-    ASSERT_EQ(Db().ProfileCreate("Mine", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Mine", ""), DB_STS_SUCCESS);
     const std::string package = m_services.Tree().Path("all.package");
-    ASSERT_EQ(Db().ProfileExport(package.c_str(), ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Export(package.c_str(), ""), DB_STS_SUCCESS);
     const std::string packed = InstalledTree::Read(package);
     const std::string texts[] = {
         InstalledTree::Read(Files()[0]),
@@ -457,14 +460,14 @@ TEST_F(Profiles, TakeNoHarmFromDamagedFiles)
     for (int i = 0; i < 50; ++i) {
         for (const std::string& text : texts) {
             InstalledTree::Write(file, Damage(text, random));
-            std::ignore = Db().ProfileSetCurrent("profileall", file.c_str(), 1'000'000);
+            std::ignore = Db().Profiles().SetCurrent("profileall", file.c_str(), 1'000'000);
             const DbLimits limits = DbAt(DB_ID_CONTRAST).Limits();
             EXPECT_GE(Contrast(), limits.min);
             EXPECT_LE(Contrast(), limits.max);
         }
         InstalledTree::Write(package, Damage(packed, random));
-        ASSERT_EQ(Db().ProfileSetCurrent(""), DB_STS_SUCCESS);
-        std::ignore = Db().ProfileImport(package.c_str(), false, "");
+        ASSERT_EQ(Db().Profiles().SetCurrent(""), DB_STS_SUCCESS);
+        std::ignore = Db().Profiles().Import(package.c_str(), false, "");
         EXPECT_THAT(List(), testing::Contains(testing::StartsWith("Default Settings")));
     }
 }
@@ -473,29 +476,30 @@ TEST_F(Profiles, TakeNoHarmFromDamagedFiles)
 
 TEST_F(Profiles, TakeSettingsFromFiles)
 {
-    ASSERT_EQ(Db().ProfileCreate("Mine", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Mine", ""), DB_STS_SUCCESS);
     SetContrast(4);
-    const std::string report = Db().ProfileReportDataFile("profileall");
+    const std::string report = Db().Profiles().ReportDataFile("profileall");
     const std::string file = OsXmlElement(report, "filename");
     const std::string text = InstalledTree::Read(file);
     EXPECT_EQ(OsXmlElement(report, "datasize"), std::to_string(text.size()));
     EXPECT_TRUE(text.ends_with(std::string("</profile>\n\0", 12)));
-    ASSERT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 0);
 
     for (const int size : {static_cast<int>(text.size()), 1'000'000, -1}) {
-        EXPECT_EQ(Db().ProfileSetCurrent("profileall", file.c_str(), size), DB_STS_SUCCESS);
+        EXPECT_EQ(Db().Profiles().SetCurrent("profileall", file.c_str(), size), DB_STS_SUCCESS);
         EXPECT_EQ(Contrast(), 4);
-        EXPECT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS) << "choosing it applies it";
+        EXPECT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS) << "choosing it applies it";
         EXPECT_EQ(Contrast(), 0);
     }
-    EXPECT_EQ(Db().ProfileSetCurrent("profileall", file.c_str(), 100), DB_STS_FAILED);
+    EXPECT_EQ(Db().Profiles().SetCurrent("profileall", file.c_str(), 100), DB_STS_FAILED);
     EXPECT_EQ(Contrast(), 0);
-    EXPECT_EQ(Db().ProfileSetCurrent("profileall", file.c_str(), 1'000'000), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().ProfileRename("Yours", ""), DB_STS_NOTMODIFIABLE) << "it would take the values";
-    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("profileall", file.c_str(), 1'000'000), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Rename("Yours", ""), DB_STS_NOTMODIFIABLE)
+        << "it would take the values";
+    EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
     Open();
-    EXPECT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 4);
 
     // A part of the settings leaves the others alone.
@@ -503,12 +507,13 @@ TEST_F(Profiles, TakeSettingsFromFiles)
     const DbSetting batch = DbAt(DB_ID_BATCHCOUNTENABLED);
     ASSERT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     const std::string part =
-        OsXmlElement(Db().ProfileReportDataFile("profileiaprinter"), "filename");
+        OsXmlElement(Db().Profiles().ReportDataFile("profileiaprinter"), "filename");
     EXPECT_THAT(InstalledTree::Read(part), HasSubstr("batchcount"));
     EXPECT_THAT(InstalledTree::Read(part), Not(HasSubstr("contrast")));
-    ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
     SetContrast(2);
-    EXPECT_EQ(Db().ProfileSetCurrent("profileiaprinter", part.c_str(), 1'000'000), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("profileiaprinter", part.c_str(), 1'000'000),
+              DB_STS_SUCCESS);
     EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
     EXPECT_EQ(Contrast(), 2);
 }
@@ -516,17 +521,17 @@ TEST_F(Profiles, TakeSettingsFromFiles)
 TEST_F(Profiles, ShareWhatTheyWantTo)
 {
     const auto timeout = [] { return DbAt(DB_ID_TRANSPORTTIMEOUT).Number(); };
-    ASSERT_EQ(Db().ProfileCreate("Mine", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Mine", ""), DB_STS_SUCCESS);
     EXPECT_FALSE(fs::exists(Folder() / "profile.share"));
-    ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
 
     const int common = timeout() + 5;
     ASSERT_EQ(DbAt(DB_ID_TRANSPORTTIMEOUT).Set(common), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
     EXPECT_EQ(Files().size(), 1u) << "what all share needs no copy";
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "Mine"));
     for (const char* const name : {"Mine", "Default"}) {
-        EXPECT_EQ(Db().ProfileSetCurrent(name), DB_STS_SUCCESS);
+        EXPECT_EQ(Db().Profiles().SetCurrent(name), DB_STS_SUCCESS);
         EXPECT_EQ(timeout(), common) << name;
     }
     Open();
@@ -535,27 +540,27 @@ TEST_F(Profiles, ShareWhatTheyWantTo)
     // What another process has saved meanwhile stays.
     const std::string share = InstalledTree::Read(Folder() / "profile.share");
     ASSERT_EQ(DbAt(DB_ID_TRANSPORTTIMEOUT).Reset(), DB_STS_SUCCESS);
-    ASSERT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
     EXPECT_FALSE(fs::exists(Folder() / "profile.share")) << "all have their defaults";
     InstalledTree::Write(Folder() / "profile.share", share);
     ASSERT_EQ(DbAt(DB_ID_TRANSPORTAUTOSTART).Set(DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE),
               DB_STS_SUCCESS);
-    ASSERT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
     Open();
     EXPECT_EQ(timeout(), common);
     EXPECT_EQ(DbAt(DB_ID_TRANSPORTAUTOSTART).Number(), DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE);
 
     // One that wants its own keeps it.
-    ASSERT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
     ASSERT_EQ(DbAt(DB_ID_ADFUNIQUE).Set(DB_ID_ADFUNIQUE_ENUM_TRUE), DB_STS_SUCCESS);
     ASSERT_EQ(DbAt(DB_ID_TRANSPORTTIMEOUT).Set(common + 1), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
     EXPECT_EQ(timeout(), common);
-    EXPECT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
     EXPECT_EQ(timeout(), common + 1);
-    EXPECT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().ProfileRestoreInstalledProfiles(true), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().RestoreInstalledProfiles(true), DB_STS_SUCCESS);
     EXPECT_EQ(timeout(), common - 5);
     EXPECT_FALSE(fs::exists(Folder() / "profile.share"));
 }
@@ -565,21 +570,21 @@ TEST_F(Profiles, OfTheUserOutliveARestore)
     Install("Photos", "42", 5);
     Open();
     SetContrast(9);
-    ASSERT_EQ(Db().ProfileCreate("Mine", ""), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().ProfileRestoreInstalledProfiles(true), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Mine", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().RestoreInstalledProfiles(true), DB_STS_SUCCESS);
     Open();
     EXPECT_THAT(List(), testing::Contains("Mine"));
 }
 
 TEST_F(Profiles, StayWhereTheNextOneCantBeRead)
 {
-    ASSERT_EQ(Db().ProfileCreate("One", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("One", ""), DB_STS_SUCCESS);
     const std::string one = Files().front();
     SetContrast(9);
-    ASSERT_EQ(Db().ProfileCreate("Two", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Two", ""), DB_STS_SUCCESS);
     ASSERT_EQ(Files().size(), 2u);
     BreakFile(one);
-    EXPECT_EQ(Db().ProfileDelete("One"), DB_STS_FAILED);
+    EXPECT_EQ(Db().Profiles().Delete("One"), DB_STS_FAILED);
     EXPECT_EQ(Files().size(), 2u);
 }
 
@@ -590,9 +595,9 @@ TEST_F(Profiles, OfTheAdministratorCanBeReadOnly)
     text.insert(text.find("</profileid>") + 12, "<readonly>true</readonly>");
     InstalledTree::Write(InstalledFolder() / "42.profile", text);
     Open();
-    ASSERT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Photos"), DB_STS_SUCCESS);
     SetContrast(9);
-    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_NOTMODIFIABLE);
+    EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_NOTMODIFIABLE);
 }
 
 // ---- Old ones
@@ -624,14 +629,14 @@ TEST_F(Profiles, OfEarlierDriversAreConvertedAndKept)
           "<m><![CDATA[a<b>&c]]></m>", "<fb00>\?\?\?</fb00>", "<v>frontbitonal_00</v>"}) {
         EXPECT_THAT(now, HasSubstr(part));
     }
-    EXPECT_EQ(Db().ProfileSetCurrent("Old <one>"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Old <one>"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), -1);
     Open();
     EXPECT_EQ(InstalledTree::Read(Folder() / "old.profile"), now) << "once is enough";
 
     const std::string file = m_services.Tree().Path("front-end.ini");
     InstalledTree::Write(file, "[ICAP_CONTRAST]\na=60\n");
-    EXPECT_EQ(Db().ProfileSetCurrent("profileall", file.c_str(), 1000), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("profileall", file.c_str(), 1000), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 3);
 }
 
@@ -640,27 +645,28 @@ TEST_F(Profiles, OfEarlierDriversAreConvertedAndKept)
 TEST_F(Profiles, TravelInPackages)
 {
     const std::string package = m_services.Tree().Path("all.package");
-    EXPECT_EQ(Db().ProfileExport(package.c_str(), nullptr), DB_STS_SUCCESS) << "also when empty";
+    EXPECT_EQ(Db().Profiles().Export(package.c_str(), nullptr), DB_STS_SUCCESS)
+        << "also when empty";
     SetContrast(6);
-    EXPECT_EQ(Db().ProfileExport(package.c_str(), nullptr), DB_STS_NOTMODIFIABLE);
-    ASSERT_EQ(Db().ProfileCreate("Mine", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Export(package.c_str(), nullptr), DB_STS_NOTMODIFIABLE);
+    ASSERT_EQ(Db().Profiles().Create("Mine", ""), DB_STS_SUCCESS);
     fs::create_directories(Folder() / "stamps");
     InstalledTree::Write(Folder() / "stamps/<packagelist>", "seal");
     InstalledTree::Write(Folder() / "empty", "");
     InstalledTree::Write(Folder() / ".x.profile.12.3.new", "half");
-    ASSERT_EQ(Db().ProfileExport(package.c_str(), ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Export(package.c_str(), ""), DB_STS_SUCCESS);
     EXPECT_THAT(InstalledTree::Read(package), testing::StartsWith("*PROFILEPACKAGE*"));
 
     fs::remove_all(Folder());
     fs::create_directories(Folder());
     InstalledTree::Write(Folder() / "other", "gone");
-    ASSERT_EQ(Db().ProfileImport(package.c_str(), false, nullptr), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Import(package.c_str(), false, nullptr), DB_STS_SUCCESS);
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "Mine"));
     EXPECT_EQ(InstalledTree::Read(Folder() / "stamps/<packagelist>"), "seal");
     EXPECT_TRUE(fs::exists(Folder() / "empty"));
     EXPECT_FALSE(fs::exists(Folder() / "other"));
     EXPECT_FALSE(fs::exists(Folder() / ".x.profile.12.3.new"));
-    EXPECT_EQ(Db().ProfileSetCurrent("Mine"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 6);
 
     // What isn't whole, or leads elsewhere, changes nothing.
@@ -675,10 +681,10 @@ TEST_F(Profiles, TravelInPackages)
                                     list("../x", "4"), list("a/../../x", "4"), list("/tmp/x", "4"),
                                     list("x", "5000"), list("x", "-1"), list("", "4")}) {
         InstalledTree::Write(package, text);
-        EXPECT_EQ(Db().ProfileImport(package.c_str(), false, nullptr), DB_STS_FAILED) << text;
+        EXPECT_EQ(Db().Profiles().Import(package.c_str(), false, nullptr), DB_STS_FAILED) << text;
     }
-    EXPECT_EQ(Db().ProfileImport("/nowhere", false, nullptr), DB_STS_BADVALUE);
-    EXPECT_EQ(Db().ProfileImport(package.c_str(), true, "../x"), DB_STS_FAILED);
+    EXPECT_EQ(Db().Profiles().Import("/nowhere", false, nullptr), DB_STS_BADVALUE);
+    EXPECT_EQ(Db().Profiles().Import(package.c_str(), true, "../x"), DB_STS_FAILED);
     EXPECT_THAT(List(), ElementsAre("Default Settings", "Mine*"));
     EXPECT_TRUE(fs::exists(Folder() / "empty"));
 }
@@ -713,15 +719,15 @@ SECOND_PROCESS(SavingDriver)
     if (a_args.size() > 1) {
         DieWhenWriting(std::stoul(a_args[1]));
     }
-    if (driver.db->ProfileSetCurrent(a_args[0].c_str()) != DB_STS_SUCCESS &&
-        driver.db->ProfileCreate(a_args[0].c_str(), "") != DB_STS_SUCCESS) {
+    if (driver.db->Profiles().SetCurrent(a_args[0].c_str()) != DB_STS_SUCCESS &&
+        driver.db->Profiles().Create(a_args[0].c_str(), "") != DB_STS_SUCCESS) {
         return 1;
     }
     std::puts("ready");
     for (int i = 10;; i = i == 40 ? 10 : i + 1) {
         std::ignore = DbAt(DB_ID_CONTRAST, DB_BIN_BITONAL_FRONT, 0).Set(i);
         std::ignore = DbAt(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 0).Set(i);
-        if (driver.db->ProfileCreate("", "") != DB_STS_SUCCESS) {
+        if (driver.db->Profiles().Create("", "") != DB_STS_SUCCESS) {
             return 1;
         }
     }
@@ -729,14 +735,14 @@ SECOND_PROCESS(SavingDriver)
 
 TEST_F(Profiles, AreWholeWhateverOtherProcessesDo)
 {
-    ASSERT_EQ(Db().ProfileCreate("Shared", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Shared", ""), DB_STS_SUCCESS);
     SecondProcess first("SavingDriver", {"Shared"});
     SecondProcess second("SavingDriver", {"Shared"});
     ASSERT_EQ(first.ReadLine(), "ready");
     ASSERT_EQ(second.ReadLine(), "ready");
     for (int i = 0; i < 30; ++i) {
-        ASSERT_EQ(Db().ProfileSetCurrent("Default"), DB_STS_SUCCESS);
-        ASSERT_EQ(Db().ProfileSetCurrent("Shared"), DB_STS_SUCCESS);
+        ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+        ASSERT_EQ(Db().Profiles().SetCurrent("Shared"), DB_STS_SUCCESS);
         EXPECT_EQ(Contrast(), DbAt(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 0).Number());
     }
     first.Kill();
@@ -745,13 +751,13 @@ TEST_F(Profiles, AreWholeWhateverOtherProcessesDo)
     second.Wait();
     Open();
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "Shared"));
-    EXPECT_EQ(Db().ProfileSetCurrent("Shared"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Shared"), DB_STS_SUCCESS);
 }
 
 TEST_F(Profiles, SurviveAWriterThatDiesHalfWay)
 {
     SetContrast(50);
-    ASSERT_EQ(Db().ProfileCreate("Kept", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Kept", ""), DB_STS_SUCCESS);
     const std::string whole = InstalledTree::Read(Files()[0]);
     for (const size_t size : {size_t{0}, size_t{1}, whole.size() / 2, whole.size() - 1}) {
         SecondProcess writer("SavingDriver", {"Kept", std::to_string(size)});
@@ -761,8 +767,8 @@ TEST_F(Profiles, SurviveAWriterThatDiesHalfWay)
     }
     Open();
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "Kept"));
-    EXPECT_EQ(Db().ProfileSetCurrent("Kept"), DB_STS_SUCCESS);
-    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Kept"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
     EXPECT_EQ(CountFiles(Folder()), 2) << "what they left has gone";
 }
 
@@ -772,22 +778,22 @@ TEST_F(Profiles, StayAsTheyAreOnAFullDisk)
     const std::string package = m_services.Tree().Path("all.package");
     Open();
     SetContrast(7);
-    ASSERT_EQ(Db().ProfileCreate("Kept", ""), DB_STS_SUCCESS);
-    ASSERT_EQ(Db().ProfileExport(package.c_str(), ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Kept", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Export(package.c_str(), ""), DB_STS_SUCCESS);
     const std::string exported = InstalledTree::Read(package);
     const std::string whole = InstalledTree::Read(Files()[0]);
     InstalledTree::Write(Folder() / "old.profile", "[Header]\nl_en_usa=Old\nid=1\n");
 
     FillDisk(100);
-    EXPECT_NE(Db().ProfileExport(package.c_str(), ""), DB_STS_SUCCESS);
-    EXPECT_NE(Db().ProfileImport(package.c_str(), false, ""), DB_STS_SUCCESS);
-    EXPECT_NE(Db().ProfileRename("Renamed", ""), DB_STS_SUCCESS);
+    EXPECT_NE(Db().Profiles().Export(package.c_str(), ""), DB_STS_SUCCESS);
+    EXPECT_NE(Db().Profiles().Import(package.c_str(), false, ""), DB_STS_SUCCESS);
+    EXPECT_NE(Db().Profiles().Rename("Renamed", ""), DB_STS_SUCCESS);
     SetContrast(8);
-    EXPECT_NE(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
-    EXPECT_NE(Db().ProfileCreate("New", ""), DB_STS_SUCCESS);
+    EXPECT_NE(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
+    EXPECT_NE(Db().Profiles().Create("New", ""), DB_STS_SUCCESS);
     EXPECT_THAT(List(), ElementsAre("Default Settings", "Kept!", "Photos"));
-    ASSERT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
-    EXPECT_NE(Db().ProfileDelete(""), DB_STS_SUCCESS) << "it would be back at the next start";
+    ASSERT_EQ(Db().Profiles().SetCurrent("Photos"), DB_STS_SUCCESS);
+    EXPECT_NE(Db().Profiles().Delete(""), DB_STS_SUCCESS) << "it would be back at the next start";
     EXPECT_THAT(List(), ElementsAre("Default Settings", "Kept", "Photos*"));
     Open();
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "Kept", "Old", "Photos"));
@@ -806,11 +812,11 @@ TEST_F(Profiles, OfTwoProcessesReplaceEachOthersCopies)
     ASSERT_TRUE(WaitUntil([] { return fs::exists(Folder() / "42.profile"); }));
     other.Kill();
     other.Wait();
-    ASSERT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Photos"), DB_STS_SUCCESS);
     SetContrast(44);
-    EXPECT_EQ(Db().ProfileCreate("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
     Open();
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "Photos"));
-    EXPECT_EQ(Db().ProfileSetCurrent("Photos"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Photos"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 44);
 }

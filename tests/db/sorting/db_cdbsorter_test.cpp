@@ -5,6 +5,7 @@
 
 #include <random>
 
+#include "db/profile/db_profilesettings.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "os/base/memory/os_cosmem.h"
 #include "os/document/os_cosxml.h"
@@ -49,11 +50,16 @@ protected:
     {
         return Element("sortbarcodeconfig", Element("sortbarcoderulegroup", a_rule));
     }
-    // As a profile does. All that rules say can be kept.
+    // As a profile does.
+    static bool Load(int a_scope, const std::string& a_rules)
+    {
+        return DbSetSortingRules(a_scope, a_rules, a_rules);
+    }
+    // All that rules say can be kept.
     std::string KeepAndLoad()
     {
         const std::string rules = Rules();
-        const bool isTaken = db.SorterSetXml(g_dbSorterAll, rules.c_str(), true);
+        const bool isTaken = Load(g_dbSorterAll, rules);
         return !isTaken ? "refused" : Rules() != rules ? "changed: " + Rules() : "success";
     }
     std::string Rules() const { return sorter.GetAll(false); }
@@ -181,11 +187,11 @@ TEST_P(SorterList, TakesRulesUntilItIsFull)
 
     // What the scanner has got is what a profile has kept.
     const std::string rules = Rules();
-    ASSERT_TRUE(db.SorterResetXml(g_dbSorterAll));
+    sorter.Clear(g_dbSorterAll);
     EXPECT_EQ("", Values());
-    ASSERT_TRUE(db.SorterSetXml(g_dbSorterAll, rules.c_str(), true));
+    ASSERT_TRUE(Load(g_dbSorterAll, rules));
     EXPECT_EQ(rules, Rules());
-    EXPECT_FALSE(db.SorterIsProfileModified());
+    EXPECT_FALSE(sorter.IsProfileModified());
 }
 
 TEST_F(Sorter, BeginsWithoutRules)
@@ -474,10 +480,10 @@ TEST_F(Sorter, KeptRulesFollowTheLongestSheet)
     const std::string kept = Rules();
 
     Put(DB_ID_PHYSICALHEIGHTADJUST, 8400);
-    EXPECT_TRUE(db.SorterSetXml(g_dbSorterAll, kept.c_str(), true));
+    EXPECT_TRUE(Load(g_dbSorterAll, kept));
     EXPECT_EQ("7200 ", Values("imageoffsety"));
     EXPECT_EQ("8400 ", Values("imageheight"));
-    EXPECT_TRUE(db.SorterIsProfileModified());
+    EXPECT_TRUE(sorter.IsProfileModified());
     EXPECT_EQ("badvalue", Do("set", Barcode(region))) << "people are told";
 }
 
@@ -489,28 +495,28 @@ TEST_F(Sorter, ProfilesHaveRulesOfTheirOwn)
                                 "</sortbarcodeenable>\n\t<sortbarcodeuserotatedimage>false"
                                 "</sortbarcodeuserotatedimage>\n</sortbarcodeconfig>\n";
     // A group of profiles for barcodes leaves the others alone.
-    ASSERT_TRUE(db.SorterSetXml(g_dbSorterAll, patch.c_str(), true));
-    ASSERT_TRUE(db.SorterSetXml(g_dbSorterBarcode, (barcode + patch).c_str(), true));
+    ASSERT_TRUE(Load(g_dbSorterAll, patch));
+    ASSERT_TRUE(Load(g_dbSorterBarcode, (barcode + patch)));
     EXPECT_EQ("true false true false ", Values("sortbarcodeenable") +
                                             Values("sortmultifeedenable") +
                                             Values("sortpatchenable") + Values("sortsizeenable"));
-    EXPECT_FALSE(db.SorterIsProfileModified());
-    ASSERT_TRUE(db.SorterResetXml(g_dbSorterBarcode));
+    EXPECT_FALSE(sorter.IsProfileModified());
+    sorter.Clear(g_dbSorterBarcode);
     EXPECT_EQ("false true ", Values("sortbarcodeenable") + Values("sortpatchenable"));
 
     // Who switches off what the profile has on changes it, until that is saved.
     ASSERT_EQ("success", Do("settingchanged",
                             Element("sortpatchconfig", Element("sortpatchenable", "false"))));
-    EXPECT_TRUE(db.SorterIsProfileModified());
-    db.SorterSaveProfile();
-    EXPECT_FALSE(db.SorterIsProfileModified());
+    EXPECT_TRUE(sorter.IsProfileModified());
+    sorter.SaveProfile();
+    EXPECT_FALSE(sorter.IsProfileModified());
 
     // What can't be done here stays in the profile.
     const std::string strange = "<sortpatchconfig><sortpatchrule><sortpatchtype>patchtype99"
                                 "</sortpatchtype></sortpatchrule></sortpatchconfig>";
-    EXPECT_FALSE(db.SorterSetXml(g_dbSorterAll, strange.c_str(), true));
+    EXPECT_FALSE(Load(g_dbSorterAll, strange));
     EXPECT_EQ("", Values("sortpatchtype"));
-    EXPECT_TRUE(db.SorterIsProfileModified());
+    EXPECT_TRUE(sorter.IsProfileModified());
 }
 
 // The scan history keeps them so.
