@@ -118,18 +118,21 @@ void CDriver::ScanEnd()
     m_database.SetEncryptionProfile("");
 }
 
-// While the settings window is open the scanner stays the caller's.
+void CDriver::LetGoOfScanner()
+{
+    if (!m_gui.Is(DRV_GUIACTION_GETUIVISIBLE)) {
+        m_device.ResourceEnd();
+    }
+}
+
 void CDriver::FinishScan()
 {
     ScanEnd();
     m_gui.Action(DRV_GUIACTION_UPDATEVALUES);
-    const bool isWindowOpen = m_gui.Is(DRV_GUIACTION_GETUIVISIBLE);
-    if (!isWindowOpen || m_device.Events().IsOnline()) {
+    if (!m_gui.Is(DRV_GUIACTION_GETUIVISIBLE) || m_device.Events().IsOnline()) {
         m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERCLEAR, {.dialog = DEV_DLG_SCANNING});
     }
-    if (!isWindowOpen) {
-        m_device.ResourceEnd();
-    }
+    LetGoOfScanner();
     m_device.Events().AllowImages(false);
 }
 
