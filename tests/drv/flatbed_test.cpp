@@ -1,11 +1,13 @@
 // Scans that go on on the flatbed, and those that learn colors.
 
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
 #include "db/values/db_cdbtable.h"
+#include "dev/dev_callerfolder.h"
 #include "os/config/os_coscfg.h"
 #include "tests/support/other_model.h"
 #include "tests/support/running_driver.h"
@@ -34,7 +36,14 @@ TEST(Flatbed, FollowsTheFeeder)
     EXPECT_EQ(Cameras(driver.Scan()), "front rear endofoutput ");
     force("1");
     driver.Control("sheets 1");
+    std::ignore =
+        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
+    Db().SetEncryptionProfile("<type>password</type><passwordUser>reader</passwordUser>"
+                              "<passwordOwner>owner</passwordOwner>");
     EXPECT_EQ(Cameras(driver.Scan()), "front rear flatbed endofoutput ");
+    for (const char* const page : {"tmp00000000.pdf", "tmp00000001.pdf", "tmp00000002.pdf"}) {
+        EXPECT_TRUE(std::filesystem::exists(DevCallerFile(page))) << page;
+    }
 
     // An end of the scan ends that, too.
     driver.Control("sheets 1");
