@@ -59,6 +59,42 @@ TEST(Flatbed, FollowsTheFeeder)
     EXPECT_EQ(Cameras(driver.Scan()), "front rear flatbed endofoutput ");
 }
 
+// With an imaging component, and without.
+class SmallScanner : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Flatbed, SmallScanner, testing::Values(nullptr, ""),
+                         [](const auto& a_info) {
+                             return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
+                         });
+
+// It has room for a single image, and can't tell what follows before that is released.
+TEST_P(SmallScanner, MarksTheLastImageOfASheet)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"sheets 2", "flatbed"}, GetParam());
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const auto marks = [&] {
+        std::string text;
+        for (const DriverReply& reply : driver.Scan()) {
+            text += reply["endofsheet"] + " ";
+        }
+        return text;
+    };
+    ASSERT_EQ(driver.Set("papersource", "flatbed").Status(), "success");
+    EXPECT_EQ(marks(), "true  ");
+    ASSERT_EQ(driver
+                  .Do("<set><id>windowenabledlist</id><list><value>frontbitonal_00</value>"
+                      "<value>frontcolor_00</value></list></set>")
+                  .Status(),
+              "success");
+    EXPECT_EQ(marks(), "false true  ");
+    ASSERT_EQ(driver.Set("papersource", "adf").Status(), "success");
+    ASSERT_EQ(driver.Set("inputdocument", "onesidedfront").Status(), "success");
+    ASSERT_EQ(driver.Set("paperondemand", "true").Status(), "success");
+    EXPECT_EQ(marks(), "false true false true  ");
+}
+
 TEST(Flatbed, StandsInForAnEmptyFeeder)
 {
     if (!IsRunAs("tav900")) {
