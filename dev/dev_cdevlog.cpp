@@ -6,6 +6,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/data/dev_cdevdata.h"
+#include "dev/dev_callerfolder.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
@@ -91,8 +92,7 @@ EDEVSTS CDev::GetVersionInfo(DeviceLog* a_log, bool a_isFile)
     if (!a_isFile) {
         return DEV_STS_SUCCESS;
     }
-    a_log->file =
-        std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/" + a_log->type + ".log";
+    a_log->file = DevCallerFile(a_log->type + ".log");
     return COsFile::ReplaceFile(a_log->file.c_str(), a_log->text.data(), a_log->text.size()) ==
                    OS_STS_SUCCESS
                ? DEV_STS_SUCCESS

@@ -209,6 +209,7 @@ void CDev::SessionEnd()
 
 void CDev::SessionBounce()
 {
+    ResourceEnd(); // with its session the scanner forgets who has it
     const DbSetting part = DbAt(DB_ID_FIRMWARE);
     if (part && part.Offers(s_feeder)) {
         std::ignore = part.Set(s_feeder);

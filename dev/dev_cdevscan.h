@@ -49,6 +49,7 @@ public:
     EDEVSTS Begin();
     int GetOutputImageCount(); // that the settings ask for
     int CountImages();         // the same; -1 where there is no limit
+    void SetLastWindow(const std::string& a_id) { m_lastWindow = a_id; } // of the next scan's order
 
     // dev_cdevscanoutput.cpp
     EDEVSTS GetOutput(DevOutput* a_output); // DEV_STS_NOIMAGEAVAILABLE: ask again. Never waits long
@@ -103,6 +104,9 @@ private:
         bool isOnDemand = false;  // each sheet waits for the caller
         bool isWithMirel = false; // the imaging component works on the images
         bool tellsEndOfSheet = true;
+        bool isMarked = false; // the last image of a sheet says so; and one from a flatbed:
+        bool isMarkedOfFlatbed = false;
+        std::string lastWindow;              // whose image ends a sheet; empty: nobody can say
         int cache = 1;                       // how many images the scanner may hold for us
         std::array<BlankRule, 6> blank = {}; // by EDBBIN
     };
@@ -169,12 +173,17 @@ private:
 
     // dev_cdevscanoutput.cpp
     DevSheet CheckSheet();
+    DevSheet CheckMark()
+    {
+        return m_images.CheckEndOfSheet(m_plan.isMarked, m_plan.isMarkedOfFlatbed);
+    }
     EDEVSTS Deliver(DevOutput* a_output);
     EDEVSTS WithoutRecord();
     void SaveImage(const std::string& a_report);
 
     const DevParts m_parts;
     Plan m_plan;
+    std::string m_lastWindow;
     DevCounts m_counts;
     OsMutex m_statisticsLock;
     DevStatistics m_statistics OS_GUARDED_BY(m_statisticsLock);
@@ -183,8 +192,8 @@ private:
     std::string m_savedPath;
 
     CImgQueue m_images{96};                                 // for the caller
-    CImgQueue m_delivered{96};                              // which the caller hasn't released
-    CImgQueue m_released{96};                               // for the scanner, which deletes them
+    CImgQueue m_delivered{96, false};                       // which the caller hasn't released
+    CImgQueue m_released{96, false};                        // for the scanner, which deletes them
     CImgQueue m_inputs{8};                                  // other messages for the scanner
     std::chrono::steady_clock::time_point m_undecidedSince; // the first record; 0: it isn't
     std::optional<std::pair<DevRecord, DevSheet>> m_next; // on its way from the queue to the caller

@@ -72,6 +72,13 @@ EDEVSTS CDevScan::Begin()
     return DEV_STS_FAIL;
 }
 
+// One window may bring several images: of each document that lies on the glass.
+static bool IsLocating()
+{
+    return DbAt(DB_ID_FLATBEDMULTIDOCLOCATE).Number() == DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON ||
+           DbAt(DB_ID_SPLITDOCUMENTCOUNT).Number() > DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE;
+}
+
 void CDevScan::MakePlan()
 {
     CDatabase& database = m_parts.database;
@@ -93,6 +100,12 @@ void CDevScan::MakePlan()
     database.SetScanSource(plan.isFromFlatbed ? DB_SCANSOURCE_FLATBED : DB_SCANSOURCE_ADF);
     plan.tellsEndOfSheet =
         !has("useendofsheet") || database.Config().GetNumber("useendofsheet") != 0;
+    const bool isOfAll = has("usedevicetypecommandset");
+    plan.isMarked = has("endofsheetreportimage");
+    plan.isMarkedOfFlatbed =
+        isOfAll ? plan.isMarked
+                : database.Config().Exists("endofsheetreportimage", DB_CONFIGTARGET_FLATBED);
+    plan.lastWindow = IsLocating() ? "" : m_lastWindow;
     for (const EDBBIN bin : s_cameras) {
         plan.blank[bin] = {DbAt(DB_ID_BLANKPAGEMODE, bin).Number(),
                            DbAt(DB_ID_BLANKPAGESIZE, bin).Number(),
@@ -105,12 +118,9 @@ void CDevScan::MakePlan()
 int CDevScan::CacheSize() const
 {
     const bool isTwoSided = DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
-    const bool isLocating =
-        DbAt(DB_ID_FLATBEDMULTIDOCLOCATE).Number() == DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON ||
-        DbAt(DB_ID_SPLITDOCUMENTCOUNT).Number() > DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE;
     int size = 0;
     if (m_plan.isFromFlatbed) {
-        size = !isTwoSided && isLocating ? 2 : 1;
+        size = !isTwoSided && IsLocating() ? 2 : 1;
     } else if (m_plan.isOnDemand) {
         size = isTwoSided ? 2 : 1;
     } else {

@@ -12,12 +12,16 @@
 static constexpr size_t s_most = 80; // records that wait, so that there is always room for an end
 
 // A component takes the images off the scanner, whose room then no longer limits how many there
-// are.
+// are. The end of a sheet needs no room, and the caller may wait for it.
 bool CDevScan::IsCallerSlow()
 {
-    const bool isFull =
-        m_plan.isWithMirel && m_images.CountImages() >= static_cast<size_t>(m_plan.cache);
-    return isFull || m_images.Count() >= s_most || m_delivered.Count() >= s_most;
+    const auto isImage = [](const DevRecord& a_record) {
+        return a_record.status != DEV_STS_ENDOFSHEET;
+    };
+    const bool isFull = m_plan.isWithMirel &&
+                        m_images.Count(isImage) >= static_cast<size_t>(m_plan.cache) &&
+                        CheckMark() != DevSheet::UNDECIDED;
+    return isFull || m_images.Count() >= s_most;
 }
 
 // False ends the scan; the caller knows it then.

@@ -65,31 +65,31 @@ EDEVSTS CDevScan::GetOutput(DevOutput* a_output)
     }
 }
 
-// Some models mark the last image of a sheet, which only the record behind it tells. The scanner
-// may wait for this image's release before it goes on, so the mark isn't awaited for long.
+// Some models mark the last image of a sheet, which only the record behind it tells.
 DevSheet CDevScan::CheckSheet()
 {
     constexpr auto patience = 300ms;
-    const auto has = [&](const char* a_key, EDBCONFIGTARGET a_target) {
-        return m_parts.database.Config().Exists(a_key, a_target);
-    };
-    const bool isOfFeeder = has("endofsheetreportimage", DB_CONFIGTARGET_COMMON);
-    const bool isOfFlatbed = has("usedevicetypecommandset", DB_CONFIGTARGET_COMMON)
-                                 ? isOfFeeder
-                                 : has("endofsheetreportimage", DB_CONFIGTARGET_FLATBED);
-    const auto now = std::chrono::steady_clock::now();
-    const DevSheet sheet = isOfFeeder || isOfFlatbed
-                               ? m_images.CheckEndOfSheet(isOfFeeder, isOfFlatbed)
-                               : DevSheet::GOESON;
-    if (sheet != DevSheet::UNDECIDED) {
+    const bool isOver = m_thread.GetState() != OS_THREADSTATE_RUNNING; // its last record counts
+    const DevSheet sheet = CheckMark();
+    if (sheet != DevSheet::UNDECIDED || isOver) {
         m_undecidedSince = {};
+        return sheet == DevSheet::UNDECIDED ? DevSheet::GOESON : sheet;
+    }
+    const auto isOfScanner = [](const DevRecord& a_image) { return !a_image.isOfMirel; };
+    if (m_delivered.Count(isOfScanner) + m_released.Count(isOfScanner) <
+        static_cast<size_t>(m_plan.cache)) {
         return sheet;
     }
+    // The scanner has no room to go on, and may say nothing before this image is released.
+    if (!m_plan.lastWindow.empty() &&
+        OsXmlElement(m_images.FirstText(), "windowid") == m_plan.lastWindow) {
+        return DevSheet::ENDS;
+    }
+    const auto now = std::chrono::steady_clock::now();
     if (m_undecidedSince == std::chrono::steady_clock::time_point()) {
         m_undecidedSince = now;
     }
-    const bool isOver = m_thread.GetState() != OS_THREADSTATE_RUNNING;
-    if (!isOver && now < m_undecidedSince + patience) {
+    if (now < m_undecidedSince + patience) {
         return sheet;
     }
     m_undecidedSince = {};

@@ -8,6 +8,7 @@
 #include "dev/dev_cdevscan.h"
 #include "os/base/os_coslog.h"
 #include "os/document/os_cosxmltask.h"
+#include "os/document/os_xmlelement.h"
 
 namespace {
 
@@ -127,6 +128,11 @@ EDBID_FIRMWARE CDev::SetupPart()
 EOSSTS CDev::SendToDevice()
 {
     const EDBID_FIRMWARE part = SetupPart();
+    const std::string order =
+        OsXmlElement(m_database.GetDbMakeXml()->GetTaskBuffer(), "setwindoworder");
+    for (OsXmlElements windows(order, "windowid"); windows.Next();) {
+        m_scan->SetLastWindow(std::string(windows.Content()));
+    }
     const std::string reply = m_device->ScannerEntry(part, m_database.GetDbMakeXml());
     switch (m_device->Dispatch(part, reply)) {
     case DEV_STS_SUCCESS:

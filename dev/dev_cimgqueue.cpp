@@ -1,5 +1,6 @@
 #include "dev/dev_cimgqueue.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "os/base/os_coslog.h"
@@ -8,6 +9,11 @@
 EDEVSTS CImgQueue::Push(const DevRecord& a_record)
 {
     const OsGuard guard(m_lock);
+    if (m_count == m_records.size() && !m_isLimited) {
+        std::ranges::rotate(m_records, m_records.begin() + static_cast<std::ptrdiff_t>(m_first));
+        m_first = 0;
+        m_records.resize(2 * m_count);
+    }
     if (m_count == m_records.size()) {
         OS_LOG_SEVERE("imgqueue: is full...%zu", m_count);
         return DEV_STS_LOWMEMORY;
@@ -51,14 +57,20 @@ size_t CImgQueue::Count()
     return m_count;
 }
 
-size_t CImgQueue::CountImages()
+size_t CImgQueue::Count(bool (*a_isWanted)(const DevRecord& a_record))
 {
     const OsGuard guard(m_lock);
     size_t count = 0;
     for (size_t i = 0; i < m_count; ++i) {
-        count += At(i).status == DEV_STS_ENDOFSHEET ? 0 : 1;
+        count += a_isWanted(At(i)) ? 1 : 0;
     }
     return count;
+}
+
+std::string CImgQueue::FirstText()
+{
+    const OsGuard guard(m_lock);
+    return m_count == 0 ? "" : At(0).text;
 }
 
 DevSheet CImgQueue::CheckEndOfSheet(bool a_isFeederAsked, bool a_isFlatbedAsked)

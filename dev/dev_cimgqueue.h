@@ -28,14 +28,19 @@ enum class DevSheet { GOESON, ENDS, UNDECIDED, EMPTY };
 // allocates none.
 class CImgQueue {
 public:
-    explicit CImgQueue(size_t a_capacity) : m_records(a_capacity) {}
+    // One that isn't limited grows.
+    explicit CImgQueue(size_t a_capacity, bool a_isLimited = true)
+        : m_isLimited(a_isLimited), m_records(a_capacity)
+    {
+    }
 
     EDEVSTS Push(const DevRecord& a_record);       // DEV_STS_LOWMEMORY: it is full
     bool Pop(DevRecord* a_record);                 // false: it is empty
     bool Await(std::chrono::milliseconds a_limit); // a record
     void ResetAll();
     size_t Count();
-    size_t CountImages(); // without the ends of sheets
+    size_t Count(bool (*a_isWanted)(const DevRecord& a_record));
+    std::string FirstText(); // empty: there is none
 
     // Whether the first record is the last image of its sheet, as far as the records behind it
     // tell. a_isAsked says for which cameras that counts at all.
@@ -47,6 +52,7 @@ private:
         return m_records[(m_first + a_index) % m_records.size()];
     }
 
+    const bool m_isLimited;
     OsMutex m_lock;
     OsCondition m_pushed;
     std::vector<DevRecord> m_records OS_GUARDED_BY(m_lock); // a ring

@@ -98,13 +98,18 @@ bool CDriver::Do(const char* a_task, std::string_view a_command)
 
 // ---- Who has the scanner
 
+bool CDriver::IsScannerLost() const
+{
+    return m_fsm.GetCurrentState() > DRV_STATE_OPENED &&
+           DbAt(DB_ID_DEVICEONLINE).Number() != DB_ID_DEVICEONLINE_ENUM_TRUE;
+}
+
 const char* CDriver::TakeScanner(const DrvCommand& a_command, DrvScannerHold* a_hold)
 {
     if (a_command.scanner == DrvScanner::OWN) {
         return nullptr;
     }
-    if (m_fsm.GetCurrentState() > DRV_STATE_OPENED &&
-        DbAt(DB_ID_DEVICEONLINE).Number() != DB_ID_DEVICEONLINE_ENUM_TRUE) {
+    if (IsScannerLost()) {
         return "disconnected";
     }
     if (m_isLockedByCaller) {
@@ -121,11 +126,20 @@ const char* CDriver::TakeScanner(const DrvCommand& a_command, DrvScannerHold* a_
                                                                 : "fail";
 }
 
-bool CDriver::LockForCaller()
+const char* CDriver::LockForCaller()
 {
+    if (IsScannerLost()) {
+        return "disconnected";
+    }
     const bool isLocked = m_device.ResourceLock() == DEV_STS_SUCCESS;
     m_isLockedByCaller = m_isLockedByCaller || isLocked;
-    return isLocked;
+    return isLocked ? "success" : "fail";
+}
+
+void CDriver::EndSession()
+{
+    m_isLockedByCaller = false;
+    m_device.SessionEnd();
 }
 
 // Whatever one step lacks, the others follow.
@@ -135,6 +149,6 @@ void CDriver::Close()
     OsCatch([this] { m_flatbed.End(); }, 0);
     OsCatch([this] { m_assistant.ScanEnd(); }, 0);
     OsCatch([this] { m_device.Scan().End(); }, 0);
-    OsCatch([this] { m_device.SessionEnd(); }, 0); // lets go of the scanner
+    OsCatch([this] { EndSession(); }, 0); // lets go of the scanner
     OsCatch([this] { m_device.InterfaceClose(); }, 0);
 }

@@ -42,14 +42,16 @@ public:
     void Close(); // the scanner, and all that still runs
     // The scanner for one command. Gives the answer to one that can't have it, and null to others.
     const char* TakeScanner(const DrvCommand& a_command, DrvScannerHold* a_hold);
-    // A scan had it for itself; it goes with what this returns.
+    // A scan or the settings window had it for itself; it goes with what this returns.
     DrvScannerHold TakeFromScan()
     {
         return DrvScannerHold(m_isLockedByCaller ? nullptr : &m_device);
     }
     DeviceLog& GetDeviceLog() { return m_deviceLog; } // the last one that somebody looked at
-    // <resourcelock> came: once it has the scanner, the caller locks by itself.
-    bool LockForCaller();
+    // <resourcelock> came: once it has the scanner, the caller locks by itself, up to the end of
+    // the session. Gives the answer.
+    const char* LockForCaller();
+    void EndSession();
 
     // drv_cdriverscan.cpp. After a failure the reply says what it was.
     EOSSTS ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart = false);
@@ -58,6 +60,7 @@ public:
     bool IsAskingUser() { return m_gui.Is(DRV_GUIACTION_TESTINFOBOX); }
     void ScanEnd();
     void FinishScan();                        // also lets go of the scanner
+    void LetGoOfScanner();                    // but it stays the settings window's
     void SetGotImage() { m_hasImage = true; } // from any thread: nobody misses one any more
     bool NeedRescanFromFlatbed();
     EDEVSTS EcdoCustomLearn(); // drv_cdriverecdo.cpp: between the begin and the end of learning
@@ -67,6 +70,7 @@ public:
     EDEVSTS AutoColorLearn();
 
 private:
+    bool IsScannerLost() const;
     void PnpChange(const std::string& a_list);
     void AnswerEvents(const char* a_task, const char** a_reply);
     bool Do(const char* a_task, std::string_view a_command) OS_REQUIRES(m_taskLock);

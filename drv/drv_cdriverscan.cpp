@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <utility>
 
+#include "dev/dev_callerfolder.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevscan.h"
 #include "dev/dev_messages.h"
@@ -18,7 +19,8 @@
 // Encrypted pages of an earlier scan. Whoever still reads one must be done first.
 bool CDriver::DeleteOldPages()
 {
-    const std::string pages = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/tmp*.pdf";
+    DevDropCallerFolders();
+    const std::string pages = DevCallerFolder() + "/tmp*.pdf";
     std::ignore =
         COsFile::Delete(pages.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true); // perhaps none
     if (COsFile::Exists(pages.c_str())) {
@@ -31,13 +33,15 @@ bool CDriver::DeleteOldPages()
 EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
 {
     m_hasImage = false;
-    m_encryptedPages = 0;
     m_kept.reset();
     m_untold.reset();
     CDatabase::ClearDbState(DB_STATE_ASSISTANT);
-    if (!DeleteOldPages()) {
-        Answer("busy");
-        return OS_STS_DEVICEBUSY;
+    if (!a_isFlatbedRestart) { // else the feeder's pages belong to the same scan
+        m_encryptedPages = 0;
+        if (!DeleteOldPages()) {
+            Answer("busy");
+            return OS_STS_DEVICEBUSY;
+        }
     }
 
     const bool isPreview = a_kind == DRV_SCANTYPE_PREVIEW;
@@ -115,21 +119,26 @@ void CDriver::ScanEnd()
     std::ignore =
         DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Set(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE); // if it is one
     m_gui.Action(DRV_GUIACTION_RESETFLAGS);
-    m_database.SetEncryptionProfile("");
 }
 
-// While the settings window is open the scanner stays the caller's.
+void CDriver::LetGoOfScanner()
+{
+    if (!m_gui.Is(DRV_GUIACTION_GETUIVISIBLE)) {
+        m_device.ResourceEnd();
+    }
+}
+
 void CDriver::FinishScan()
 {
     ScanEnd();
+    if (m_fsm.GetCurrentState() == DRV_STATE_SCAN) {
+        m_database.SetEncryptionProfile(""); // else the scan that wants it is still to come
+    }
     m_gui.Action(DRV_GUIACTION_UPDATEVALUES);
-    const bool isWindowOpen = m_gui.Is(DRV_GUIACTION_GETUIVISIBLE);
-    if (!isWindowOpen || m_device.Events().IsOnline()) {
+    if (!m_gui.Is(DRV_GUIACTION_GETUIVISIBLE) || m_device.Events().IsOnline()) {
         m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERCLEAR, {.dialog = DEV_DLG_SCANNING});
     }
-    if (!isWindowOpen) {
-        m_device.ResourceEnd();
-    }
+    LetGoOfScanner();
     m_device.Events().AllowImages(false);
 }
 
@@ -206,8 +215,7 @@ EDEVSTS CDriver::WriteEncrypted(const DevOutput& a_image, const std::string& a_p
 {
     std::array<char, 16> name;
     std::snprintf(name.data(), name.size(), "tmp%08d.pdf", m_encryptedPages);
-    const std::string path =
-        std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/" + name.data();
+    const std::string path = DevCallerFile(name.data());
     OS_LOG_DEBUG("encrypted page <%s>", path.c_str());
     const OsShortage shortage;
     COsImage image;

@@ -35,13 +35,25 @@ bool CDrvCommandFsm::IsAllowed(const DrvCommand& a_command) const
     return false;
 }
 
+static bool IsSessionOver(const DrvCommand& a_command)
+{
+    return a_command.leadsAlwaysTo == DRV_STATE_OPENED ||
+           a_command.leadsAlwaysTo == DRV_STATE_CLOSED;
+}
+
+bool CDrvCommandFsm::IsLeaving(EDRVSTATE a_state, const DrvCommand& a_for) const
+{
+    return (a_for.leadsAlwaysTo != 0 && a_state == m_state) ||
+           (IsSessionOver(a_for) && m_isUi && a_state == DRV_STATE_UI);
+}
+
 void CDrvCommandFsm::ChangeState(const DrvCommand& a_command, EOSSTS a_result)
 {
     const std::string_view name = a_command.name;
     const bool isPassed = a_result == OS_STS_SUCCESS;
     if (name == "uibegin") {
         m_isUi = m_isUi || isPassed;
-    } else if (name == "uiend" || name == "sessionend" || name == "interfaceclose") {
+    } else if (name == "uiend" || IsSessionOver(a_command)) {
         m_isUi = false;
     }
 

@@ -14,6 +14,8 @@ public:
     EDRVSTATE GetCurrentState() const { return m_state; }
     static const char* GetName(int a_state);
     bool IsAllowed(const DrvCommand& a_command) const; // now
+    // Whether it ends what goes on in a state. The settings window stays open beside a scan.
+    bool IsLeaving(EDRVSTATE a_state, const DrvCommand& a_for) const;
     void ChangeState(const DrvCommand& a_command, EOSSTS a_result);
     void ScanFromWindow(); // the settings window needs no command for it
 

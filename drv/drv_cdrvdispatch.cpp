@@ -104,12 +104,13 @@ EOSSTS CDrvDispatch::EnterTask(OsXmlCallback* a_callback)
     return OS_STS_SUCCESS;
 }
 
-// What goes on in a session doesn't outlive it.
-void CDrvDispatch::LeaveState()
+// What goes on in a state doesn't outlive it. Its own group ends it by itself.
+void CDrvDispatch::LeaveState(const Place& a_for)
 {
     for (const Place& place : m_commands) {
         const DrvCommand& command = *place.command;
-        if (command.leave != nullptr && command.leadsTo == m_fsm.GetCurrentState()) {
+        if (command.leave != nullptr && place.group != a_for.group &&
+            m_fsm.IsLeaving(command.leadsTo, *a_for.command)) {
             OsCatch([&] { command.leave(*place.group, {command.name, ""}); }, 0);
         }
     }
@@ -130,9 +131,7 @@ EOSSTS CDrvDispatch::EnterCommand(OsXmlCallback* a_callback)
         m_database.CreateTaskReportStatus(refusal, nullptr, true);
         return OS_STS_FAILED;
     }
-    if (command->leadsAlwaysTo == DRV_STATE_OPENED || command->leadsAlwaysTo == DRV_STATE_CLOSED) {
-        LeaveState();
-    }
+    LeaveState({command, group});
     const DrvCall call = {a_callback->name, a_callback->content};
     m_running.emplace(Running{*command, *group, call, std::move(scanner)});
     if (command->enter == nullptr && command->exit == nullptr) {

@@ -53,7 +53,7 @@ private:
 
     void Skip(std::string_view a_command);
     Place Find(std::string_view a_name) const;
-    void LeaveState();
+    void LeaveState(const Place& a_for);
     EOSSTS Finish(EOSSTS a_result); // the command that runs
 
     CDriver& m_driver;

@@ -122,6 +122,7 @@ void CDatabase::StartOver()
 {
     const OsGuard guard(g_dbLock);
     m_override = {};
+    m_encryptionProfile.clear(); // it holds the last user's password
     if (std::exchange(m_isOfModel, false)) {
         std::ignore = DbLoadBuiltInValues(); // it has said what is missing
         if (const DbSetting language = DbAt(DB_ID_LANGUAGE)) {

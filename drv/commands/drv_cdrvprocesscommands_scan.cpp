@@ -22,7 +22,7 @@ public:
             return Answer(status);
         }
         if (m_driver.ScanBegin(DRV_SCANTYPE_SCAN) != OS_STS_SUCCESS) {
-            m_device.ResourceEnd();
+            m_driver.LetGoOfScanner();
             // Front ends may close the driver next, and with it what the user is reading.
             m_gui.Action(DRV_GUIACTION_TESTINFOBOX, {.value = true});
             return OS_STS_FAILED;
@@ -40,7 +40,11 @@ public:
         }
     }
 
-    void LeaveScan() { m_driver.FinishScan(); }
+    void LeaveScan()
+    {
+        const DrvScannerHold scanner = m_driver.TakeFromScan();
+        m_driver.FinishScan();
+    }
 
     EOSSTS ExitGetoutput()
     {

@@ -106,7 +106,7 @@ public:
     EOSSTS ExitSessionend()
     {
         m_gui.Action(DRV_GUIACTION_STOP);
-        m_device.SessionEnd();
+        m_driver.EndSession();
         return Answer("reportsessionend", [this](COsXmlTask& a_reply) {
             const std::string profile = m_database.Profiles().ProfileItem(2);
             a_reply.AddPassThrough(profile.data(), profile.size(), 0);
@@ -116,6 +116,7 @@ public:
     EOSSTS ExitSessionbounce()
     {
         m_device.SessionBounce();
+        m_driver.EndSession();
         return Answer("success");
     }
 
@@ -134,7 +135,7 @@ public:
         return Answer("success");
     }
 
-    EOSSTS ExitResourcelock() { return Answer(m_driver.LockForCaller() ? "success" : "fail"); }
+    EOSSTS ExitResourcelock() { return Answer(m_driver.LockForCaller()); }
     EOSSTS ExitResourceunlock()
     {
         m_device.ResourceUnlock();

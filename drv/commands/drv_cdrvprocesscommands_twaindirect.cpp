@@ -4,9 +4,9 @@
 // encrypted copies unless a new task asks for them.
 
 #include "db/core/db_cdatabase.h"
+#include "dev/dev_callerfolder.h"
 #include "drv/drv_cdriver.h"
 #include "drv/twaindirect/drv_cprocessswordtask.h"
-#include "os/config/os_coscfg.h"
 #include "os/file/os_cosfilesuccessor.h"
 
 class DrvTwaindirectCommands : public CDrvProcessCommands {
@@ -31,13 +31,11 @@ public:
     }
 
 private:
-    // Programs that share the folder may do so at the same time: each finds a whole reply. Behind
-    // it readers find zeros, up to a full block.
+    // Behind it readers find zeros, up to a full block.
     EOSSTS Deliver(const std::string& a_reply)
     {
         static constexpr size_t s_block = 0x10000;
-        const std::string path =
-            std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/twaindirect.json";
+        const std::string path = DevCallerFile("twaindirect.json");
         const size_t size = (a_reply.size() / s_block + 1) * s_block;
         if (OsPublishFile(path, a_reply, size) != OS_STS_SUCCESS) {
             return Answer("fail");

@@ -1,5 +1,7 @@
 // The settings window, which the front end opens and closes. What people do in it comes as events.
 
+#include <utility>
+
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
 #include "drv/drv_cdriver.h"
@@ -28,6 +30,7 @@ public:
             if (status != DEV_STS_SUCCESS) {
                 return Answer(status);
             }
+            m_hasScanner = true;
         }
         m_database.RememberAll(DbMemory::WINDOW); // for whoever cancels
         m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERUICREATE,
@@ -38,6 +41,8 @@ public:
     void Close()
     {
         m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERUIDESTROY);
+        const DrvScannerHold scanner =
+            std::exchange(m_hasScanner, false) ? m_driver.TakeFromScan() : nullptr;
         if (IsKeepingScanner()) {
             m_device.ResourceEnd();
         }
@@ -84,6 +89,8 @@ private:
         return force != 0 &&
                !(force == asModelSays && m_database.Config().Exists("uiskipresourcebeginend"));
     }
+
+    bool m_hasScanner = false; // since <uibegin>
 };
 
 static constexpr DrvCommand s_commands[] = {

@@ -126,6 +126,24 @@ TEST(Mirel, MakesMoreOrFewerImagesThanTheScanner)
     }
 }
 
+TEST(Mirel, CallersMayKeepAllImagesOfAScan)
+{
+    MirelSession session("split 20", s_inProcess);
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    std::ignore = DbAt(DB_ID_COMPRESSION, DB_BIN_BITONAL_FRONT).Set(DB_ID_COMPRESSION_ENUM_NONE);
+    std::ignore = DbAt(DB_ID_COMPRESSION, DB_BIN_BITONAL_REAR).Set(DB_ID_COMPRESSION_ENUM_NONE);
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    int images = 0;
+    DevOutput output;
+    EDEVSTS status = DEV_STS_SUCCESS;
+    for (; status == DEV_STS_SUCCESS || status == DEV_STS_ENDOFSHEET;
+         status = session.Next(&output)) {
+        images += output.text.empty() ? 0 : 1;
+    }
+    EXPECT_EQ(status, DEV_STS_ENDOFJOB);
+    EXPECT_EQ(images, 3 * 2 * 20);
+}
+
 // What was ready before still comes, the scan ends for the right reason, and the next one works.
 TEST_P(EachCall, FaultsEndTheScanOnly)
 {

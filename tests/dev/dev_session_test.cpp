@@ -346,7 +346,7 @@ TEST(DeviceSession, AFailedSessionCanBeTriedAgain)
     DeviceSession session({"on sessionbegin 1 answer busy"});
     ASSERT_EQ(session.Open(), DEV_STS_BUSY);
     const std::string event = session.device.Events().GetName();
-    session.device.InterfaceClose();                               // as the driver does then
+    session.device.InterfaceClose();                        // as the driver does then
     ASSERT_EQ(session.device.SessionBegin(), DEV_STS_BUSY); // a new library, the same script
     ASSERT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.device.Events().GetName(), event);
@@ -374,6 +374,7 @@ TEST(DeviceSession, MarksTheLastImageOfASheet)
     DeviceSession session({"sheet 1 size 600 600", "sheet 2 size 600 600", "sheet 3 size 600 600"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     session.database.Config().Add("endofsheetreportimage");
+    session.Control("on getoutput 3 delay 500"); // the end of the first one
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
     EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);

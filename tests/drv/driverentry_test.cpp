@@ -9,6 +9,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbtable.h"
+#include "dev/dev_callerfolder.h"
 #include "drv/driverentry.h"
 #include "os/config/os_coscfg.h"
 #include "tests/support/other_model.h"
@@ -353,7 +354,6 @@ TEST(DriverEntry, KeepsAPageUntilItsEncryptedCopyIsWritten)
     EXPECT_EQ(driver.Next()["cameratype"], "front");
     EXPECT_EQ(driver.Next()["cameratype"], "rear");
     EXPECT_EQ(driver.Next().Status(), "endofoutput");
-    const std::string page = InstalledTree::Read(
-        std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/tmp00000001.pdf");
+    const std::string page = InstalledTree::Read(DevCallerFile("tmp00000001.pdf"));
     EXPECT_THAT(page, HasSubstr("/Encrypt"));
 }

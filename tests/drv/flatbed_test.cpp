@@ -1,11 +1,13 @@
 // Scans that go on on the flatbed, and those that learn colors.
 
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
 #include "db/values/db_cdbtable.h"
+#include "dev/dev_callerfolder.h"
 #include "os/config/os_coscfg.h"
 #include "tests/support/other_model.h"
 #include "tests/support/running_driver.h"
@@ -34,7 +36,14 @@ TEST(Flatbed, FollowsTheFeeder)
     EXPECT_EQ(Cameras(driver.Scan()), "front rear endofoutput ");
     force("1");
     driver.Control("sheets 1");
+    std::ignore =
+        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
+    Db().SetEncryptionProfile("<type>password</type><passwordUser>reader</passwordUser>"
+                              "<passwordOwner>owner</passwordOwner>");
     EXPECT_EQ(Cameras(driver.Scan()), "front rear flatbed endofoutput ");
+    for (const char* const page : {"tmp00000000.pdf", "tmp00000001.pdf", "tmp00000002.pdf"}) {
+        EXPECT_TRUE(std::filesystem::exists(DevCallerFile(page))) << page;
+    }
 
     // An end of the scan ends that, too.
     driver.Control("sheets 1");
@@ -48,6 +57,42 @@ TEST(Flatbed, FollowsTheFeeder)
     EXPECT_EQ(driver.Set("contrast", "5").Status(), "success");
     driver.Control("sheets 1");
     EXPECT_EQ(Cameras(driver.Scan()), "front rear flatbed endofoutput ");
+}
+
+// With an imaging component, and without.
+class SmallScanner : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Flatbed, SmallScanner, testing::Values(nullptr, ""),
+                         [](const auto& a_info) {
+                             return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
+                         });
+
+// It has room for a single image, and can't tell what follows before that is released.
+TEST_P(SmallScanner, MarksTheLastImageOfASheet)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"sheets 2", "flatbed"}, GetParam());
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const auto marks = [&] {
+        std::string text;
+        for (const DriverReply& reply : driver.Scan()) {
+            text += reply["endofsheet"] + " ";
+        }
+        return text;
+    };
+    ASSERT_EQ(driver.Set("papersource", "flatbed").Status(), "success");
+    EXPECT_EQ(marks(), "true  ");
+    ASSERT_EQ(driver
+                  .Do("<set><id>windowenabledlist</id><list><value>frontbitonal_00</value>"
+                      "<value>frontcolor_00</value></list></set>")
+                  .Status(),
+              "success");
+    EXPECT_EQ(marks(), "false true  ");
+    ASSERT_EQ(driver.Set("papersource", "adf").Status(), "success");
+    ASSERT_EQ(driver.Set("inputdocument", "onesidedfront").Status(), "success");
+    ASSERT_EQ(driver.Set("paperondemand", "true").Status(), "success");
+    EXPECT_EQ(marks(), "false true false true  ");
 }
 
 TEST(Flatbed, StandsInForAnEmptyFeeder)

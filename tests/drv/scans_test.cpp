@@ -1,13 +1,17 @@
 // What a batch brings, page by page, and what it leaves to the next.
 
+#include <cstdio>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_values.h"
+#include "dev/dev_callerfolder.h"
+#include "drv/driverentry.h"
 #include "os/config/os_coscfg.h"
 #include "tests/support/other_model.h"
+#include "tests/support/second_process.h"
 #include "tests/support/windowed_driver.h"
 
 using testing::HasSubstr;
@@ -46,21 +50,62 @@ TEST(Scans, FeedSheetsOnRequest)
               "front 1, rear 1, front 2, rear 2, front 3, rear 3, endofoutput");
 }
 
+static const char* const s_encrypted = "<type>password</type><passwordUser>reader</passwordUser>"
+                                       "<passwordOwner>owner</passwordOwner>";
+static const char* const s_direct =
+    "<twaindirect><task>{\"actions\":[{\"action\":\"configure\"}]}</task></twaindirect>";
+
 TEST(Scans, LeaveNoPageAndNoEncryptionToTheNext)
 {
     RunningDriver driver({"sheets 1"});
     ASSERT_EQ(driver.Open().Status(), "success");
     driver.Do("<scanbegin/>");
-    Db().SetEncryptionProfile("<type>password</type><passwordUser>reader</passwordUser>"
-                              "<passwordOwner>owner</passwordOwner>");
+    Db().SetEncryptionProfile(s_encrypted);
     EXPECT_EQ(driver.Next().Status(), "fail") << "there is no encoder, and the page is kept";
     driver.Do("<scanend/>");
     std::ignore =
         g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
     driver.Control("sheets 1");
     EXPECT_EQ(driver.Scan().size(), 3u) << "its own two pages, and the end";
-    EXPECT_FALSE(std::filesystem::exists(std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) +
-                                         "/tmp00000000.pdf"));
+    EXPECT_FALSE(std::filesystem::exists(DevCallerFile("tmp00000000.pdf")));
+
+    Db().SetEncryptionProfile(s_encrypted);
+    driver.Control("on windowadd 1 answer fail");
+    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "fail");
+    driver.Do("<scanend/>");
+    EXPECT_EQ(Db().GetEncryptionProfile(), s_encrypted) << "the scan is still to come";
+    driver.Do("<sessionend/>");
+    driver.Do("<sessionbegin/>");
+    EXPECT_EQ(Db().GetEncryptionProfile(), "") << "it was another user's";
+}
+
+// Another program with a driver of its own, for the same scanner.
+SECOND_PROCESS(OtherFrontEnd)
+{
+    DriverReply reply;
+    for (const char* const command : {"<interfaceopen/>", "<sessionbegin/>", s_direct}) {
+        reply = {
+            DriverEntry(("<task id='1' reply='0'>" + std::string(command) + "</task>").c_str())};
+    }
+    std::puts(reply["filename"].c_str());
+    std::fflush(stdout);
+    std::getchar();
+    return 0;
+}
+
+TEST(Scans, LeaveTheFilesOfOtherPrograms)
+{
+    RunningDriver driver({"sheets 2"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    SecondProcess other("OtherFrontEnd");
+    const std::filesystem::path file = other.ReadLine();
+    EXPECT_NE(driver.Do(s_direct)["filename"], file);
+    EXPECT_THAT(driver.Scan(), testing::SizeIs(5));
+    EXPECT_TRUE(std::filesystem::exists(file));
+    other.Kill();
+    other.Wait();
+    driver.Do("<scanbegin/>");
+    EXPECT_FALSE(std::filesystem::exists(file.parent_path()));
 }
 
 TEST(Scans, PrintNoNumberTwice)

@@ -121,6 +121,32 @@ TEST_P(CallersOf, FewValuesCutOnlyWhatTheScannerHas)
     }
 }
 
+TEST(Sessions, LeaveTheScannerToWhoeverComesNext)
+{
+    RunningDriver driver({"sheets 3"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const auto& [begin, end] : {
+             std::pair{"<scanbegin/>", "<uiend/>"},
+             std::pair{"<resourcebegin/>", "<sessionbounce/>"},
+             std::pair{"<resourcelock/>", "<sessionbounce/>"},
+             std::pair{"<resourcelock/>", "<sessionend/>"},
+         }) {
+        SCOPED_TRACE(std::string(begin) + end);
+        EXPECT_EQ(driver.Do(begin).Status(), "success");
+        EXPECT_EQ(driver.Do(end).Status(), "success");
+        driver.Do("<sessionbegin/>"); // if there is none
+        driver.Control("on resourcelock 1 answer busy");
+        EXPECT_EQ(driver.Get("contrast").Status(), "busy") << "another program has it";
+        driver.Control("sheets 3");
+        EXPECT_EQ(driver.Scan().size(), 7u) << "three sheets, and the end";
+        const std::string log = driver.Log();
+        EXPECT_THAT(log.substr(log.rfind("locks=")), HasSubstr("locks=0 resourceunlock"));
+    }
+    driver.Control("offline");
+    EXPECT_TRUE(WaitUntil([&] { return driver.Get("contrast").Status() == "disconnected"; }));
+    EXPECT_EQ(driver.Do("<resourcelock/>").Status(), "disconnected");
+}
+
 // ---- Refused commands
 
 TEST(RefusedCommands, LeaveNothingBehind)

@@ -167,6 +167,24 @@ TEST(Preview, FailsOnceTheJamHasBeenRead)
 
 // ---- The end
 
+TEST(SettingsWindow, HasTheScannerForAsLongAsItIsOpen)
+{
+    WindowedDriver driver({"sheets 3"});
+    driver.OpenWindow();
+    RunningDriver::Control("on windowadd 1 answer fail");
+    auto begun = std::async(std::launch::async, [&] { return driver.Do("<scanbegin/>").Status(); });
+    ASSERT_THAT(driver.program->HearUntil("<buttons>ok"), HasSubstr("error"));
+    driver.program->Say("<messagecleared><button>ok</button></messagecleared>");
+    EXPECT_EQ(begun.get(), "fail");
+    EXPECT_THAT(driver.Reply(s_preview), HasSubstr("<reportimage>"));
+    EXPECT_THAT(driver.Reply("<requestscan></requestscan>"), HasSubstr("success"));
+    EXPECT_EQ(driver.Do("<uiend/>").Status(), "success") << "in the middle of a scan";
+    const std::string log = driver.Log();
+    EXPECT_THAT(log.substr(log.rfind("locks=")), HasSubstr("locks=0 resourceunlock"));
+    RunningDriver::Control("sheets 3");
+    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+}
+
 TEST(SettingsWindow, TellsWhatPeopleHaveDecided)
 {
     WindowedDriver driver({"sheets 1"});
