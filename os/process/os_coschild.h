@@ -22,6 +22,8 @@ public:
         // Whose rights, home and name it gets in place of ours; only root can give them.
         std::optional<OsUser> user = {};
         bool endsWithThread = false; // that starts it, also when our process is killed
+        // In a process group of its own: Ctrl-C, which the host may handle itself, doesn't end it.
+        bool isApart = false;
     };
 
     // Null, with errno set, when the program cannot be started.
@@ -31,7 +33,7 @@ public:
     explicit OsChild(pid_t a_pid) : m_pid(a_pid) {}
     pid_t Pid() const { return m_pid; }
     bool HasEnded();
-    void Wait(int a_milliseconds); // or less: ask again whether it has ended
+    void Wait(int a_milliseconds);              // or less: ask again whether it has ended
     int ExitCode() const { return m_exitCode; } // of one that has ended
     void Signal(int a_signal);
 
