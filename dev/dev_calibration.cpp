@@ -98,6 +98,7 @@ EDEVSTS DevCalibration::BeginDevice()
     constexpr const char* time = "lampwarmuptime";
     constexpr int64_t longest = 3600;
     m_parts.database.Config().SetNumber(time, 0); // a reply may lack it
+    const DevDoubt doubt;
     const EDEVSTS status = Ask(m_part, "calibratebegin", [](COsXmlTask& a_task) {
         const bool isKept =
             DbAt(DB_ID_CALIBRATEKEEPIMAGE).Number() == DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE;
@@ -113,6 +114,8 @@ EDEVSTS DevCalibration::BeginDevice()
     if (status == DEV_STS_LAMPSWARMINGUP) {
         m_parts.events.Set(DEV_EVENT_LAMPSWARMING, std::to_string(warmup));
     } else if (status != DEV_STS_SUCCESS) {
+        m_isBegun = doubt.HasBeen();
+        std::ignore = EndDevice(); // the failure counts
         Show(DEV_MSG_FAIL);
         return status;
     }

@@ -231,6 +231,7 @@ EDEVSTS CDevDevice::Dispatch(EDBID_FIRMWARE a_part, const std::string& a_reply, 
 {
     if (a_reply.empty()) {
         OS_LOG_ERROR("device %d doesn't answer...", a_part);
+        DevDoubt::Note();
         return DEV_STS_FAIL;
     }
     return CDispatch(m_database, a_part, a_isOpening, a_log).Process(a_reply);
@@ -256,6 +257,16 @@ EDEVSTS CDevDevice::Do(EDBID_FIRMWARE a_part, const char* a_command, const char*
 {
     return Do(a_part, a_command,
               [&](COsXmlTask& a_task) { a_task.AddArgumentCheck(a_element, a_value.c_str()); });
+}
+
+EDEVSTS CDevDevice::Begin(EDBID_FIRMWARE a_part, const Task& a_begin, const Task& a_end)
+{
+    const DevDoubt doubt;
+    const EDEVSTS status = Do(a_part, a_begin.command, a_begin.elements);
+    if (status != DEV_STS_SUCCESS && doubt.HasBeen()) {
+        std::ignore = Do(a_part, a_end.command, a_end.elements); // the failure counts
+    }
+    return status;
 }
 
 EDEVSTS CDevDevice::DoXml(EDBID_FIRMWARE a_part, const std::string& a_xml)
@@ -288,15 +299,14 @@ EDEVSTS CDevDevice::PassThrough(EDBID_FIRMWARE a_part, const char* a_command,
 // ---- The scanner's lock
 
 // Both devices, or none.
-EDEVSTS CDevDevice::ToAll(const char* a_command, const char* a_undo, const Elements& a_elements)
+EDEVSTS CDevDevice::BeginAll(const Task& a_begin, const Task& a_end)
 {
     const bool hasFeeder = IsLoaded(DB_ID_FIRMWARE_ENUM_ADF);
-    EDEVSTS status =
-        hasFeeder ? Do(DB_ID_FIRMWARE_ENUM_ADF, a_command, a_elements) : DEV_STS_SUCCESS;
+    EDEVSTS status = hasFeeder ? Begin(DB_ID_FIRMWARE_ENUM_ADF, a_begin, a_end) : DEV_STS_SUCCESS;
     if (status == DEV_STS_SUCCESS && IsLoaded(DB_ID_FIRMWARE_ENUM_FLATBED)) {
-        status = Do(DB_ID_FIRMWARE_ENUM_FLATBED, a_command, a_elements);
+        status = Begin(DB_ID_FIRMWARE_ENUM_FLATBED, a_begin, a_end);
         if (status != DEV_STS_SUCCESS && hasFeeder) {
-            std::ignore = Do(DB_ID_FIRMWARE_ENUM_ADF, a_undo); // the failure counts
+            std::ignore = Do(DB_ID_FIRMWARE_ENUM_ADF, a_end.command, a_end.elements); // it counts
         }
     }
     return status;
@@ -321,7 +331,7 @@ EDEVSTS CDevDevice::ResourceLock()
     if (!m_isLockAllowed) {
         return DEV_STS_SUCCESS;
     }
-    const EDEVSTS status = ToAll("resourcelock", "resourceunlock");
+    const EDEVSTS status = BeginAll({"resourcelock"}, {"resourceunlock"});
     m_locks += status == DEV_STS_SUCCESS ? 1 : 0;
     return status;
 }
@@ -357,14 +367,15 @@ EDEVSTS CDevDevice::ResourceBegin(bool a_isKeptWhenDisconnected)
         return DEV_STS_SUCCESS;
     }
     ResourceEnd();
-    const OsShortage shortage;
-    m_resource = DevHeld::UNSURE;
-    const EDEVSTS status = ToAll("resourcebegin", "resourceend", [&](COsXmlTask& a_task) {
+    const auto addElements = [&](COsXmlTask& a_task) {
         if (a_isKeptWhenDisconnected) {
             a_task.AddArgument("disconnectwontunlock", "true");
         }
-    });
-    m_resource = DevIsHeld(status, shortage);
+    };
+    const DevDoubt doubt;
+    m_resource = DevHeld::UNSURE;
+    const EDEVSTS status = BeginAll({"resourcebegin", addElements}, {"resourceend"});
+    m_resource = DevIsHeld(status, doubt);
     return status;
 }
 

@@ -64,6 +64,13 @@ public:
     // With one element, whose value may be any text.
     EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const char* a_element,
                const std::string& a_value);
+    // A task that begins something, and the one that ends it: who may have begun although he
+    // doesn't say so is told the end, too.
+    struct Task {
+        const char* command;
+        Elements elements = {};
+    };
+    EDEVSTS Begin(EDBID_FIRMWARE a_part, const Task& a_begin, const Task& a_end);
     // What a caller has written himself: a whole task, or what stands in one.
     EDEVSTS DoXml(EDBID_FIRMWARE a_part, const std::string& a_xml);
     static Elements Xml(const char* a_xml);
@@ -87,6 +94,11 @@ public:
     void SetAllowResourceLock(bool a_isAllowed);
     EDEVSTS ResourceBegin(bool a_isKeptWhenDisconnected);
     void ResourceEnd();
+    bool HasResource() const { return m_resource == DevHeld::YES; }
+
+    // The settings for a scan.
+    EDEVSTS SetupBegin(EDBID_FIRMWARE a_part, bool a_isForScan);
+    EDEVSTS SetupEnd(EDBID_FIRMWARE a_part, bool a_isCancelled);
 
     // dev_cdevdevicetasks.cpp: a scan.
     EDEVSTS ScanBegin(EDBID_FIRMWARE a_part, int a_images);
@@ -128,7 +140,7 @@ private:
     };
 
     EDEVSTS LoadFile(Library* a_library, const std::string& a_folder, bool a_isOnlyNew);
-    EDEVSTS ToAll(const char* a_command, const char* a_undo, const Elements& a_elements = {});
+    EDEVSTS BeginAll(const Task& a_begin, const Task& a_end);
     bool ToAllBackwards(const char* a_command);
     void Watch(EDBID_FIRMWARE a_part);
     EDEVSTS SendValue(EDBID_FIRMWARE a_part, const char* a_command, EDBID a_id);

@@ -34,7 +34,8 @@ EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone)
 {
     const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
     const std::string& images = m_database.GetDebugSettings()->imagesFromScanner;
-    const EDEVSTS status = Do(a_part, "interfaceopen", [&](COsXmlTask& a_task) {
+    m_libraries[a_part].isOpen = true; // also when it fails: it may have begun things
+    return Do(a_part, "interfaceopen", [&](COsXmlTask& a_task) {
         DevAddKnown(&a_task, "callername", DevTextOf(m_database, "callername"));
         DevAddKnown(&a_task, "versioncallername", m_database.GetDbVersion()->GetVersionCaller());
         if (!isFlatbed || a_isAlone) {
@@ -48,8 +49,6 @@ EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone)
         a_task.FinalizeCommand("debug");
         WriteSimulation(&a_task, *m_database.GetSimulation(), isFlatbed);
     });
-    m_libraries[a_part].isOpen = status == DEV_STS_SUCCESS;
-    return status;
 }
 
 // The main device is told which flatbed stands beside it.
@@ -76,7 +75,7 @@ EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
     const bool isMonitored = m_database.Config().Exists("monitorbuttonevents") &&
                              m_database.GetSimulation()->simulation != "true";
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
-    const OsShortage shortage;
+    const DevDoubt doubt;
     m_libraries[a_part].hasSession = true; // perhaps, should memory get short on the way
     const EDEVSTS status = Do(a_part, "sessionbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("monitorbuttonevents", isMonitored ? "true" : "false");
@@ -87,7 +86,7 @@ EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
         }
     });
     m_libraries[a_part].hasSession =
-        status == DEV_STS_SUCCESS || status == DEV_STS_NOTCOMPLETE || shortage.HasBeen();
+        status == DEV_STS_SUCCESS || status == DEV_STS_NOTCOMPLETE || doubt.HasBeen();
     if (status == DEV_STS_SUCCESS) {
         return CompleteOpen(a_part);
     }

@@ -13,6 +13,21 @@
 
 // ---- A scan
 
+EDEVSTS CDevDevice::SetupBegin(EDBID_FIRMWARE a_part, bool a_isForScan)
+{
+    const auto with = [](const char* a_element, bool a_value) {
+        return
+            [=](COsXmlTask& a_task) { a_task.AddArgument(a_element, a_value ? "true" : "false"); };
+    };
+    return Begin(a_part, {"setupbegin", with("setupscan", a_isForScan)},
+                 {"setupend", with("cancel", true)});
+}
+
+EDEVSTS CDevDevice::SetupEnd(EDBID_FIRMWARE a_part, bool a_isCancelled)
+{
+    return Do(a_part, "setupend", "cancel", a_isCancelled ? "true" : "false");
+}
+
 void CDevDevice::Watch(EDBID_FIRMWARE a_part)
 {
     m_libraries[a_part].hasTrouble = false;
@@ -22,18 +37,15 @@ void CDevDevice::Watch(EDBID_FIRMWARE a_part)
 EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE a_part, int a_images)
 {
     const std::string messages = m_database.GetData(true);
-    const OsShortage shortage;
     Library& library = m_libraries[a_part];
-    library.isScanning = true; // perhaps, should memory get short on the way
+    library.isScanning = true; // whatever it answers: it is told of the end
     const EDEVSTS status = Do(a_part, "scanbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("imagebuffercount", a_images);
         if (!messages.empty()) {
             a_task.AddPassThrough(messages.c_str(), messages.size(), 0);
         }
     });
-    library.isScanning =
-        status == DEV_STS_SUCCESS || status == DEV_STS_LAMPSWARMINGUP || shortage.HasBeen();
-    if (library.isScanning) {
+    if (status == DEV_STS_SUCCESS || status == DEV_STS_LAMPSWARMINGUP) {
         Watch(a_part);
     }
     return status;

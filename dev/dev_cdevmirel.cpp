@@ -109,7 +109,7 @@ EDEVSTS CDevMirel::Load(EDBID_FIRMWARE a_part)
     if (!component.isPresent) {
         return DEV_STS_SUCCESS;
     }
-    if (component.road != nullptr) {
+    if (Road(a_part) != nullptr) {
         OS_LOG_SEVERE("The library is already in use...");
         return DEV_STS_SUCCESS;
     }
@@ -127,15 +127,15 @@ EDEVSTS CDevMirel::Load(EDBID_FIRMWARE a_part)
         OS_LOG_DEBUG("(depending on the mirel version and OS we may abort soon)");
     }
     OsPtr<DevRavexe> begun = a_part == DB_ID_FIRMWARE_ENUM_ADF ? std::move(m_begun) : nullptr;
-    component.road = isHosted ? DevRavexe::Open(program, component.library, std::move(begun))
-                              : DevMirelLibrary::Open(component.library);
-    return component.road == nullptr ? DEV_STS_FAIL : DEV_STS_SUCCESS;
+    SetRoad(a_part, isHosted ? DevRavexe::Open(program, component.library, std::move(begun))
+                             : DevMirelLibrary::Open(component.library));
+    return Road(a_part) == nullptr ? DEV_STS_FAIL : DEV_STS_SUCCESS;
 }
 
 void CDevMirel::Unload(EDBID_FIRMWARE a_part)
 {
     Component& component = m_components[a_part];
-    if (component.road == nullptr) {
+    if (Road(a_part) == nullptr) {
         return;
     }
     SessionEnd(a_part);
@@ -144,28 +144,44 @@ void CDevMirel::Unload(EDBID_FIRMWARE a_part)
     if (std::exchange(component.isOpen, false)) {
         std::ignore = Do(a_part, "interfaceclose"); // it goes in any case
     }
-    if (component.road->Leave()) {
-        component.leaving = std::move(component.road);
+    if (std::shared_ptr<DevMirelRoad> road = SetRoad(a_part, nullptr); road->Leave()) {
+        component.leaving = std::move(road);
     }
-    component.road.reset();
+}
+
+std::shared_ptr<DevMirelRoad> CDevMirel::Road(EDBID_FIRMWARE a_part)
+{
+    const OsGuard guard(m_components[a_part].lock);
+    return m_components[a_part].road;
+}
+
+std::shared_ptr<DevMirelRoad> CDevMirel::SetRoad(EDBID_FIRMWARE a_part,
+                                                 std::shared_ptr<DevMirelRoad> a_road)
+{
+    const OsGuard guard(m_components[a_part].lock);
+    return std::exchange(m_components[a_part].road, std::move(a_road));
 }
 
 bool CDevMirel::IsLost(EDBID_FIRMWARE a_part)
 {
-    const Component& component = m_components[a_part];
-    return component.isPresent && (component.road == nullptr || !component.road->IsReady());
+    const std::shared_ptr<DevMirelRoad> road = Road(a_part);
+    return m_components[a_part].isPresent && (road == nullptr || road->IsLost());
 }
 
-void CDevMirel::EndHanging()
+// Another thread may be at work with a component that is well.
+void CDevMirel::EndHanging(const COsThread& a_stopped)
 {
+    const bool isStuck = a_stopped.GetState() == OS_THREADSTATE_RUNNING;
     for (const EDBID_FIRMWARE part : s_parts) {
-        Component& component = m_components[part];
-        if (component.road == nullptr || component.road->IsReady() || component.road->Kill()) {
+        const std::shared_ptr<DevMirelRoad> road = Road(part);
+        const bool hangs = road != nullptr && (isStuck ? !road->IsReady() : road->IsLost());
+        if (!hangs || road->Kill()) {
             continue;
         }
         OS_LOG_SEVERE("mirel hangs, so we go on without...%d", part);
-        component.isPresent = false;
-        OsLeaveBehind(std::move(component.road)); // somebody may still be in there
+        m_components[part].isPresent = false;
+        // Somebody may still be in there.
+        OsLeaveBehind(std::make_unique<std::shared_ptr<DevMirelRoad>>(SetRoad(part, nullptr)));
     }
 }
 
@@ -186,8 +202,7 @@ std::string CDevMirel::MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
     const char* const task = a_task->GetTaskBuffer();
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2MIR%s>%s</DRV2MIR%s>", beside, task, beside);
     std::string reply;
-    DevMirelRoad* const road = component.road.get();
-    if (road != nullptr) {
+    if (const std::shared_ptr<DevMirelRoad> road = Road(a_part)) {
         const OsGuard guard(road->lock);
         if (!road->IsReady()) {
             OS_LOG_SEVERE("ravexe is gone...");
@@ -197,6 +212,7 @@ std::string CDevMirel::MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
         }
     }
     if (reply.empty()) {
+        DevDoubt::Note();
         reply = COsXmlTask::ReportStatusFail();
     }
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<MIR%s2DRV>%s</MIR%s2DRV>", beside, reply.c_str(), beside);

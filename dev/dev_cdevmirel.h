@@ -5,6 +5,7 @@
 
 #include <array>
 #include <atomic>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -34,8 +35,8 @@ public:
     EDEVSTS Load(EDBID_FIRMWARE a_part);
     void Unload(EDBID_FIRMWARE a_part); // ends what is open in it
     // Once a thread that may wait for a component has been stopped: one that still hasn't answered
-    // hangs. The next session or scan gets a new one, or does without.
-    void EndHanging();
+    // it hangs. The next session or scan gets a new one, or does without.
+    void EndHanging(const COsThread& a_stopped);
 
     // Any task, and what stands in one. The reply says "fail" where the component gives none.
     std::string MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task);
@@ -66,9 +67,10 @@ private:
     struct Component {
         std::atomic<bool> isPresent = false;
         std::string library;
-        // Changed between scans only.
-        OsPtr<DevMirelRoad> road;
-        OsPtr<DevMirelRoad> leaving; // ends while the driver goes on closing
+        OsMutex lock;
+        // One that was lost stays until the last thread has noticed.
+        std::shared_ptr<DevMirelRoad> road OS_GUARDED_BY(lock);
+        std::shared_ptr<DevMirelRoad> leaving; // ends while the driver goes on closing
         bool isOpen = false;
         bool hasSession = false;
         DevHeld resource = DevHeld::NO;
@@ -77,6 +79,10 @@ private:
 
     std::string Folder(EDBID_FIRMWARE a_part);
     void Find(EDBID_FIRMWARE a_part, const char* a_name);
+    std::shared_ptr<DevMirelRoad> Road(EDBID_FIRMWARE a_part);
+    // Gives the one before.
+    std::shared_ptr<DevMirelRoad> SetRoad(EDBID_FIRMWARE a_part,
+                                          std::shared_ptr<DevMirelRoad> a_road);
     bool IsLost(EDBID_FIRMWARE a_part); // it ended, or was ended, since it was loaded
 
     EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const DevElements& a_elements = {});

@@ -7,6 +7,7 @@
 #include "db/model/db_cdbversion.h"
 #include "db/model/db_cfgtags.h"
 #include "dev/dev_cdevmirel.h"
+#include "dev/dp_cdispatch.h"
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
@@ -15,6 +16,7 @@
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
 
+// It knows fewer words than a device library.
 static EDEVSTS StatusOf(std::string_view a_word)
 {
     struct Word {
@@ -32,6 +34,7 @@ static EDEVSTS StatusOf(std::string_view a_word)
     if (found == std::end(words)) {
         OS_LOG_ERROR("unrecognized mirel status...<%.*s>", static_cast<int>(a_word.size()),
                      a_word.data());
+        std::ignore = CDispatch::StatusOf(a_word); // which tells whether it is one at all
         return DEV_STS_FAIL;
     }
     return found->status;
@@ -67,13 +70,12 @@ EDEVSTS CDevMirel::Do(EDBID_FIRMWARE a_part, const char* a_command, const DevEle
 
 EDEVSTS CDevMirel::InterfaceOpen(EDBID_FIRMWARE a_part)
 {
-    const EDEVSTS status = Do(a_part, "interfaceopen", [&](COsXmlTask& a_task) {
+    m_components[a_part].isOpen = true; // also when it fails: it may have begun things
+    return Do(a_part, "interfaceopen", [&](COsXmlTask& a_task) {
         DevAddKnown(&a_task, "callername", DevTextOf(m_database, "callername"));
         DevAddKnown(&a_task, "versioncallername", m_database.GetDbVersion()->GetVersionCaller());
         a_task.AddArgument("usesession", "true");
     });
-    m_components[a_part].isOpen = status == DEV_STS_SUCCESS;
-    return status;
 }
 
 static bool UsesImageEnd()
@@ -94,11 +96,12 @@ EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_part)
         Unload(a_part);
         const EDEVSTS status = Load(a_part);
         if (status != DEV_STS_SUCCESS || InterfaceOpen(a_part) != DEV_STS_SUCCESS) {
+            Unload(a_part);
             return DEV_STS_FAIL;
         }
     }
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
-    const OsShortage shortage;
+    const DevDoubt doubt;
     component.hasSession = true; // perhaps, should memory get short on the way
     const EDEVSTS status = Do(a_part, "sessionbegin", [&](COsXmlTask& a_task) {
         if (UsesImageEnd()) {
@@ -107,7 +110,7 @@ EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_part)
         a_task.AddArgument("eolmode", OsStrOr(mode, "none"));
         a_task.AddArgument("language", m_database.UseLanguage(false, a_part));
     });
-    component.hasSession = status == DEV_STS_SUCCESS || shortage.HasBeen();
+    component.hasSession = status == DEV_STS_SUCCESS || doubt.HasBeen();
     if (status != DEV_STS_SUCCESS) {
         return status;
     }
@@ -135,7 +138,7 @@ void CDevMirel::SessionEnd(EDBID_FIRMWARE a_part)
 EDEVSTS CDevMirel::ResourceBegin(EDBID_FIRMWARE a_part)
 {
     Component& component = m_components[a_part];
-    if (IsLost(a_part)) {
+    if (component.isPresent && (!component.hasSession || IsLost(a_part))) {
         if (const EDEVSTS status = SessionBegin(a_part); status != DEV_STS_SUCCESS) {
             return status; // of a new one
         }
@@ -144,10 +147,10 @@ EDEVSTS CDevMirel::ResourceBegin(EDBID_FIRMWARE a_part)
         return DEV_STS_SUCCESS;
     }
     ResourceEnd(a_part);
-    const OsShortage shortage;
+    const DevDoubt doubt;
     component.resource = DevHeld::UNSURE;
     const EDEVSTS status = Do(a_part, "resourcebegin");
-    component.resource = DevIsHeld(status, shortage);
+    component.resource = DevIsHeld(status, doubt);
     return status;
 }
 
@@ -171,7 +174,7 @@ EDEVSTS CDevMirel::MessageRelay(EDBID_FIRMWARE a_part, const std::string& a_mess
 
 // ---- Versions
 
-// What the report behind the status says first.
+// What its report says first.
 std::string CDevMirel::AskVersion(EDBID_FIRMWARE a_part, const char* a_command)
 {
     COsXmlTask task(nullptr, 0);
@@ -181,8 +184,10 @@ std::string CDevMirel::AskVersion(EDBID_FIRMWARE a_part, const char* a_command)
     if (document.Load(reply.data(), reply.size()) != OS_STS_SUCCESS || document.Root() == nullptr) {
         return {};
     }
-    const OsXmlAtom* const status = document.Root()->FirstChild();
-    const OsXmlAtom* const report = status == nullptr ? nullptr : status->Sibling();
+    const OsXmlAtom* report = document.Root()->FirstChild();
+    while (report != nullptr && document.Name(*report) == "reportstatus") {
+        report = report->Sibling();
+    }
     const OsXmlAtom* const version = report == nullptr ? nullptr : report->FirstChild();
     return version == nullptr ? std::string() : std::string(document.Data(*version));
 }
@@ -229,14 +234,10 @@ void CDevMirel::GetVersion()
 
 // ---- A scan
 
-// Only of a fixed frame can there be other windows.
 EDEVSTS CDevMirel::SetupBegin(EDBID_FIRMWARE a_part, bool a_isForScan)
 {
     if (const EDEVSTS status = ResourceBegin(a_part); status != DEV_STS_SUCCESS) {
         return status; // the caller may keep the scanner, and so the component, from scan to scan
-    }
-    if (DbAt(DB_ID_CROPPINGMODE).Number() != DB_ID_CROPPINGMODE_ENUM_TRANSPORT) {
-        std::ignore = m_database.SetWindow(0); // it is always there
     }
     const char* const lamps = m_database.Config().EnumGetFirst("illumination", DB_CONFIGTARGET_ADF);
     return Do(a_part, "setupbegin", [&](COsXmlTask& a_task) {
@@ -261,13 +262,13 @@ EDEVSTS CDevMirel::ScanBegin(EDBID_FIRMWARE a_part, int a_images)
         return DEV_STS_SUCCESS;
     }
     const std::string messages = m_database.GetData(false);
-    const OsShortage shortage;
+    const DevDoubt doubt;
     component.isScanning = true; // perhaps, should memory get short on the way
     const EDEVSTS status = Do(a_part, "scanbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("imagebuffercount", a_images);
         a_task.AddPassThrough(messages.c_str(), messages.size(), 0);
     });
-    component.isScanning = status == DEV_STS_SUCCESS || shortage.HasBeen();
+    component.isScanning = status == DEV_STS_SUCCESS || doubt.HasBeen();
     return status;
 }
 

@@ -11,9 +11,11 @@ static constexpr EDBID_FIRMWARE s_parts[] = {DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_
 EDEVSTS CDev::ResourceLock() { return m_device->ResourceLock(); }
 void CDev::ResourceUnlock() { m_device->ResourceUnlock(); }
 
-// The scanner stays locked between the tasks of a scan.
+// The scanner stays locked between the tasks of a scan. Whoever has it already keeps it, also when
+// this fails: a scan may go on.
 EDEVSTS CDev::ResourceBegin(bool a_isKeptWhenDisconnected)
 {
+    const bool wasHeld = m_device->HasResource();
     const EDEVSTS status = m_device->ResourceBegin(a_isKeptWhenDisconnected);
     if (status != DEV_STS_SUCCESS) {
         OS_LOG_ERROR("ResourceBegin(devman) failed...%d", status);
@@ -24,7 +26,9 @@ EDEVSTS CDev::ResourceBegin(bool a_isKeptWhenDisconnected)
             m_device->IsLoaded(part) ? m_mirel->ResourceBegin(part) : DEV_STS_SUCCESS;
         if (mirel != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("ResourceBegin(mirel,%d) failed...%d", part, mirel);
-            ResourceEnd();
+            if (!wasHeld) {
+                ResourceEnd();
+            }
             return mirel;
         }
     }

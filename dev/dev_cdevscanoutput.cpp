@@ -240,7 +240,7 @@ void CDevScan::End()
     const bool hasRun = m_isScanning;
     if (hasRun) {
         m_parts.device.EndThread(&m_thread, longest);
-        m_parts.mirel.EndHanging();
+        m_parts.mirel.EndHanging(m_thread);
         TellOther(false);
     }
     m_isScanning = false;

@@ -44,19 +44,21 @@ EDEVSTS CDev::GetCartridgeDetected()
 
 EDEVSTS CDev::SetupBegin(bool a_isForScan)
 {
-    const char* const value = a_isForScan ? "true" : "false";
-    const EDEVSTS status = m_device->Do(s_feeder, "setupbegin", "setupscan", value);
-    return status == DEV_STS_SUCCESS && m_device->HasFlatbed()
-               ? m_device->Do(s_flatbed, "setupbegin", "setupscan", value)
-               : status;
+    EDEVSTS status = m_device->SetupBegin(s_feeder, a_isForScan);
+    if (status == DEV_STS_SUCCESS && m_device->HasFlatbed()) {
+        status = m_device->SetupBegin(s_flatbed, a_isForScan);
+        if (status != DEV_STS_SUCCESS) {
+            std::ignore = m_device->SetupEnd(s_feeder, true); // the failure counts
+        }
+    }
+    return status;
 }
 
 void CDev::SetupEnd(bool a_isCancelled)
 {
     for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
         if (m_device->IsLoaded(part)) {
-            std::ignore = // it has ended in any case
-                m_device->Do(part, "setupend", "cancel", a_isCancelled ? "true" : "false");
+            std::ignore = m_device->SetupEnd(part, a_isCancelled); // it has ended in any case
         }
     }
 }
@@ -173,13 +175,14 @@ EDEVSTS CDev::ClearMeters()
 
 EDEVSTS CDev::DownloadBegin(const char* a_file, unsigned a_size, unsigned a_offset)
 {
-    return m_device->Do(m_database.GetFirmware(), "downloadbegin", [&](COsXmlTask& a_task) {
+    const auto addFile = [&](COsXmlTask& a_task) {
         a_task.StartCommand("datafile", 2);
         a_task.AddArgumentCheck("filename", a_file);
         a_task.AddArgument("datasize", a_size);
         a_task.AddArgument("dataoffset", a_offset);
         a_task.FinalizeCommand("datafile");
-    });
+    };
+    return m_device->Begin(m_database.GetFirmware(), {"downloadbegin", addFile}, {"downloadend"});
 }
 
 EDEVSTS CDev::DownloadRun()

@@ -92,8 +92,7 @@ EDEVSTS CDev::SendAttributes(bool a_isConfigOnly, bool a_isFlatbed)
     const EDBID_FIRMWARE part = a_isFlatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : SetupPart();
     m_mirel->CheckForMirelSetupScan(part, a_isConfigOnly);
     const bool isWithMirel = m_mirel->IsUsedToScan();
-    const EDEVSTS status =
-        m_device->Do(part, "setupbegin", "setupscan", a_isConfigOnly ? "false" : "true");
+    const EDEVSTS status = m_device->SetupBegin(part, !a_isConfigOnly);
     if (status != DEV_STS_SUCCESS) {
         return status;
     }
@@ -108,7 +107,7 @@ EDEVSTS CDev::SendAttributes(bool a_isConfigOnly, bool a_isFlatbed)
             ? m_database.MakeXmlAll(sendToMirel, [this] { return SendToDevice(); })
             : OS_STS_FAILED;
     const bool isCancelled = result != OS_STS_SUCCESS;
-    const EDEVSTS end = m_device->Do(part, "setupend", "cancel", isCancelled ? "true" : "false");
+    const EDEVSTS end = m_device->SetupEnd(part, isCancelled);
     const EDEVSTS mirelEnd = isWithMirel ? m_mirel->SetupEnd(part, isCancelled) : DEV_STS_SUCCESS;
     if (isCancelled) {
         return result == OS_STS_OFFLINE   ? DEV_STS_DISCONNECTED

@@ -41,12 +41,13 @@ void DevDiagnostics::ResetSettings()
 
 EDEVSTS DevDiagnostics::BeginDevice(EDBID_FIRMWARE a_part)
 {
-    return m_parts.device.Do(a_part, "diagnosticbegin", [this](COsXmlTask& a_task) {
+    const auto addType = [this](COsXmlTask& a_task) {
         if (m_parts.device.IsAskedByType()) {
             a_task.AddArgument(
                 "devicetype", m_parts.database.GetFirmware() == s_feeder ? "adf" : "flatbedviaadf");
         }
-    });
+    };
+    return m_parts.device.Begin(a_part, {"diagnosticbegin", addType}, {"diagnosticend"});
 }
 
 // Some parts take their time to get back to their place.

@@ -139,7 +139,7 @@ void DevLogPackage::Stop()
     }
     if (m_thread.GetState() == OS_THREADSTATE_RUNNING) {
         m_parts.device.EndThread(&m_thread, longest);
-        m_parts.mirel.EndHanging();
+        m_parts.mirel.EndHanging(m_thread);
     }
     bool isStuck = false;
     {

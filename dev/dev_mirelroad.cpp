@@ -8,6 +8,18 @@
 #include "os/base/os_costime.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
+#include "os/process/os_cosspawn.h"
+
+// Somebody who still awaits its answer holds the lock.
+bool DevMirelRoad::IsLost()
+{
+    if (!lock.try_lock()) {
+        return false;
+    }
+    const bool isLost = !IsReady();
+    lock.unlock();
+    return isLost;
+}
 
 // ---- In this process
 
@@ -121,10 +133,10 @@ void DevRavexe::Start(const std::string& a_program, const std::string& a_library
         "pid:" + std::to_string(COsThread::GetProcessId()),
         std::string("maxmemory:") + COsCfg::GetText(OS_CFGTAG_FORCE_RAVEXE_MAX_MEMORY),
     };
-    const EOSSTS status =
-        m_process.Spawn(OS_SPAWNFLAGS_ALTSEARCH, a_program.c_str(), a_program.c_str(),
-                        arguments[0].c_str(), "entry:MirEntry", arguments[1].c_str(),
-                        arguments[2].c_str(), arguments[3].c_str(), arguments[4].c_str(), nullptr);
+    const EOSSTS status = m_process.Spawn(
+        OS_SPAWNFLAGS_ALTSEARCH | OS_SPAWNFLAGS_APART, a_program.c_str(), a_program.c_str(),
+        arguments[0].c_str(), "entry:MirEntry", arguments[1].c_str(), arguments[2].c_str(),
+        arguments[3].c_str(), arguments[4].c_str(), nullptr);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("Spawn failed...%d", status);
         return;

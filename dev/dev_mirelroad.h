@@ -24,6 +24,7 @@ public:
     // From any thread. False while it works on a task, and for good when whoever asked was
     // cancelled, or when it has ended.
     virtual bool IsReady() = 0;
+    bool IsLost(); // for good
     // Ends one that hangs. False when that can't be: its code still runs in this process, so nobody
     // may call or unload it any more.
     virtual bool Kill() = 0;

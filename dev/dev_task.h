@@ -14,13 +14,25 @@ class COsXmlTask;
 
 using DevElements = std::function<void(COsXmlTask& a_task)>; // writes what stands in a command
 
-// Whether somebody else has begun something for us. He may have when memory got short on the way;
-// then it is ended before it begins again.
+// Whether a task of this thread may have been done although it seems to have failed: memory got
+// short on the way, or the reply was lost, or nobody can read it.
+class DevDoubt {
+public:
+    bool HasBeen() const { return m_shortage.HasBeen() || m_before != ms_count; }
+    static void Note() { ++ms_count; }
+
+private:
+    static inline thread_local unsigned ms_count = 0;
+    const unsigned m_before = ms_count;
+    const OsShortage m_shortage;
+};
+
+// Whether somebody else has begun something for us. In doubt it is ended before it begins again.
 enum class DevHeld { NO, YES, UNSURE };
-inline DevHeld DevIsHeld(EDEVSTS a_status, const OsShortage& a_shortage)
+inline DevHeld DevIsHeld(EDEVSTS a_status, const DevDoubt& a_doubt)
 {
     return a_status == DEV_STS_SUCCESS ? DevHeld::YES
-           : a_shortage.HasBeen()      ? DevHeld::UNSURE
+           : a_doubt.HasBeen()         ? DevHeld::UNSURE
                                        : DevHeld::NO;
 }
 

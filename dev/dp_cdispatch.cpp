@@ -8,6 +8,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_statuswords.h"
+#include "dev/dev_task.h"
 #include "os/base/os_coslog.h"
 #include "os/document/os_cosxmldocument.h"
 #include "os/document/os_xmlelement.h"
@@ -173,21 +174,27 @@ bool StoreRows(CDispatch& a_reply, std::span<const DpRow> a_rows, const OsXmlDoc
     return true;
 }
 
-// Reports come in any order, and some are for others.
+// Reports come in any order, and some are for others. Who reports and tells no status has done it.
 bool StoreReports(CDispatch& a_reply, const OsXmlDocument& a_document)
 {
+    bool hasStatus = false;
+    bool hasReport = false;
     for (const OsXmlAtom* atom = a_document.Root()->FirstChild(); atom != nullptr;
          atom = atom->Sibling()) {
         const auto report = std::ranges::find(s_reports, a_document.Name(*atom), &DpReport::name);
         if (report == std::end(s_reports)) {
             continue;
         }
+        (report->name == "reportstatus" ? hasStatus : hasReport) = true;
         const bool isTaken = report->store != nullptr
                                  ? report->store(a_reply, std::string(a_document.Data(*atom)))
                                  : StoreRows(a_reply, report->rows, a_document, *atom);
         if (!isTaken) {
             return false;
         }
+    }
+    if (hasReport && !hasStatus) {
+        a_reply.status = DEV_STS_SUCCESS;
     }
     return true;
 }
@@ -202,12 +209,16 @@ int DpNumber(const char* a_text)
 
 EDEVSTS CDispatch::StatusOf(std::string_view a_word)
 {
+    if (a_word == "invalidstate") { // it hasn't begun, or ended, what we think
+        DevDoubt::Note();
+    }
     for (const DevStatusWord& word : g_devStatusWords) {
         if (word.IsOf(a_word)) {
             return word.status;
         }
     }
     OS_LOG_ERROR("Unrecognized status %.*s", static_cast<int>(a_word.size()), a_word.data());
+    DevDoubt::Note();
     return DEV_STS_FAIL;
 }
 
@@ -217,8 +228,13 @@ EDEVSTS CDispatch::Process(const std::string& a_reply)
     if (document.Load(a_reply.data(), a_reply.size()) != OS_STS_SUCCESS ||
         document.Root() == nullptr) {
         OS_LOG_ERROR("a device library's reply is no XML...<%.64s>", a_reply.c_str());
+        DevDoubt::Note();
         return DEV_STS_FAIL;
     }
     const DpFromScanner exchange;
-    return StoreReports(*this, document) ? status : DEV_STS_FAIL;
+    if (!StoreReports(*this, document) || !status) {
+        DevDoubt::Note();
+        return DEV_STS_FAIL;
+    }
+    return *status;
 }

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -29,7 +30,8 @@ public:
     {
     }
 
-    // The status that the reply tells; DEV_STS_FAIL when it tells none, or can't be read.
+    // The status that the reply tells. Without one its reports make it a success; a reply that has
+    // neither, or can't be read, is DEV_STS_FAIL.
     EDEVSTS Process(const std::string& a_reply);
 
     // The same for the word alone.
@@ -39,7 +41,7 @@ public:
     const EDBID_FIRMWARE part;
     const bool isOpening;
     DeviceLog* const log;
-    EDEVSTS status = DEV_STS_FAIL;
+    std::optional<EDEVSTS> status; // once it has been read
 };
 
 // What becomes of an element. False refuses the rest of the reply.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_task.h"
 #include "os/base/os_coslog.h"
@@ -43,4 +44,16 @@ DrvRelayed DrvRelay(CDev& a_device, bool a_isToMirel, EDBID_FIRMWARE a_part,
     });
     return DrvRelayed(a_isToMirel ? a_device.MirEntry(a_part, &task)
                                   : a_device.ScannerEntry(a_part, &task));
+}
+
+DrvRelayed DrvRelayToAll(CDev& a_device, bool a_isEnd,
+                         const std::function<DrvRelayed(EDBID_FIRMWARE a_part)>& a_relay)
+{
+    const DrvRelayed feeder = a_relay(DB_ID_FIRMWARE_ENUM_ADF);
+    if (!a_device.Database().Config().Exists("modeldirectoryflatbed") ||
+        (!feeder.IsSuccess() && !a_isEnd)) {
+        return feeder;
+    }
+    const DrvRelayed flatbed = a_relay(DB_ID_FIRMWARE_ENUM_FLATBED);
+    return feeder.IsSuccess() ? flatbed : feeder;
 }

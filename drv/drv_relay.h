@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -21,3 +22,6 @@ struct DrvRelayed {
 
 DrvRelayed DrvRelay(CDev& a_device, bool a_isToMirel, EDBID_FIRMWARE a_part,
                     std::string_view a_command, std::string_view a_content);
+// Does it for the feeder, and for a flatbed beside it. After a failure only an end goes on.
+DrvRelayed DrvRelayToAll(CDev& a_device, bool a_isEnd,
+                         const std::function<DrvRelayed(EDBID_FIRMWARE a_part)>& a_relay);

@@ -47,6 +47,12 @@ static bool On(Part* a_part, Arguments a_rest)
     return !rule.line.empty();
 }
 
+static bool Forget(Part* a_part, Arguments)
+{
+    a_part->rules.clear();
+    return true;
+}
+
 static bool Answer(Part* a_part, Arguments a_rest)
 {
     if (a_part->wish != nullptr) {
@@ -128,7 +134,7 @@ struct Command {
 static constexpr Command s_commands[] = {
     {"on", On},     {"answer", Answer},   {"reply", Reply}, {"delay", Delay},
     {"hang", Hang}, {"release", Release}, {"mute", Mute},   {"log", Log},
-    {"for", For},   {"script", Script},   {"spoil", Spoil},
+    {"for", For},   {"script", Script},   {"spoil", Spoil}, {"forget", Forget},
 };
 
 static bool DoLine(Part* a_part, Arguments a_line)

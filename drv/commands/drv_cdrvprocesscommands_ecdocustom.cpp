@@ -11,30 +11,31 @@ public:
 
     EOSSTS ExitBegin(const DrvCall& a_call)
     {
-        const EOSSTS status = TellBoth(a_call);
-        if (status == OS_STS_SUCCESS) {
+        const DrvRelayed reply = Tell(a_call);
+        if (reply.IsSuccess()) {
             m_device.EcdoCustomBegin();
+        } else {
+            std::ignore = Tell(s_end); // some may have begun
         }
-        return status;
+        return Answer(reply);
     }
     // Also after a failure: the scanner may have gone.
     EOSSTS ExitEnd(const DrvCall& a_call)
     {
-        const EOSSTS status = TellBoth(a_call);
+        const DrvRelayed reply = Tell(a_call);
         if (CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
             m_device.EcdoCustomEnd();
         }
-        return status;
+        return Answer(reply);
     }
-    void Leave() { std::ignore = ExitEnd({"ecdocustomend", ""}); }
+    void Leave() { std::ignore = ExitEnd(s_end); }
 
     EOSSTS Forward(const DrvCall& a_call)
     {
         const bool isMirels = !m_database.Config().Exists("ecdocustom");
-        const EOSSTS status = Relay(isMirels, DB_ID_FIRMWARE_ENUM_ADF, a_call);
-        return status == OS_STS_SUCCESS && m_database.Config().Exists("modeldirectoryflatbed")
-                   ? Relay(isMirels, DB_ID_FIRMWARE_ENUM_FLATBED, a_call)
-                   : status;
+        return Answer(DrvRelayToAll(m_device, false, [&](EDBID_FIRMWARE a_part) {
+            return DrvRelay(m_device, isMirels, a_part, a_call.name, a_call.content);
+        }));
     }
 
     EOSSTS ExitLearnVariability()
@@ -46,21 +47,22 @@ public:
     }
 
 private:
-    // Both work with the colors, whoever knows them.
-    EOSSTS TellBoth(const DrvCall& a_call)
+    // Device libraries and imaging components work with the colors, whoever knows them.
+    DrvRelayed Tell(const DrvCall& a_call)
     {
-        const EDBID_FIRMWARE part = m_database.GetFirmware();
-        std::ignore = DrvRelay(m_device, true, part, a_call.name, a_call.content);
-        return Relay(false, part, a_call); // the device's answer counts
+        return DrvRelayToAll(m_device, a_call.name == s_end.name, [&](EDBID_FIRMWARE a_part) {
+            std::ignore = DrvRelay(m_device, true, a_part, a_call.name, a_call.content);
+            return DrvRelay(m_device, false, a_part, a_call.name, a_call.content); // which counts
+        });
+    }
+    using CDrvProcessCommands::Answer;
+    EOSSTS Answer(const DrvRelayed& a_reply)
+    {
+        return a_reply.status.empty() ? Answer("fail")
+                                      : AnswerXml(a_reply.status.c_str(), a_reply.Reports());
     }
 
-    EOSSTS Relay(bool a_isToMirel, EDBID_FIRMWARE a_part, const DrvCall& a_call)
-    {
-        const DrvRelayed reply =
-            DrvRelay(m_device, a_isToMirel, a_part, a_call.name, a_call.content);
-        return reply.status.empty() ? Answer("fail")
-                                    : AnswerXml(reply.status.c_str(), reply.Reports());
-    }
+    static inline const DrvCall s_end = {"ecdocustomend", ""};
 };
 
 #define DRV_FORWARDED(a_name, a_about)                                                             \

@@ -27,8 +27,11 @@ public:
     void Begin(const DrvUiCall& a_call)
     {
         m_preview.Clear();
-        const DrvRelayed reply = RelayToAll(a_call.command.Name(), a_call.command.Content());
+        const DrvRelayed reply = RelayToAll(false, a_call.command.Name(), a_call.command.Content());
         if (!reply.IsSuccess()) {
+            if (!m_isLearning) {
+                std::ignore = RelayEnd("ecdocustomend", ""); // some may have begun
+            }
             return AnswerAs(a_call, reply);
         }
         m_isLearning = true;
@@ -94,17 +97,16 @@ private:
                         a_content);
     }
     // The flatbed works with the colors, too.
-    DrvRelayed RelayToAll(std::string_view a_command, std::string_view a_content)
+    DrvRelayed RelayToAll(bool a_isEnd, std::string_view a_command, std::string_view a_content)
     {
-        const DrvRelayed reply = Relay(DB_ID_FIRMWARE_ENUM_ADF, a_command, a_content);
-        return reply.IsSuccess() && m_database.Config().Exists("modeldirectoryflatbed")
-                   ? Relay(DB_ID_FIRMWARE_ENUM_FLATBED, a_command, a_content)
-                   : reply;
+        return DrvRelayToAll(m_device, a_isEnd, [&](EDBID_FIRMWARE a_part) {
+            return Relay(a_part, a_command, a_content);
+        });
     }
     // Our settings come back after a failure, too.
     DrvRelayed RelayEnd(std::string_view a_command, std::string_view a_content)
     {
-        DrvRelayed reply = RelayToAll(a_command, a_content);
+        DrvRelayed reply = RelayToAll(true, a_command, a_content);
         if (std::exchange(m_isLearning, false)) {
             m_device.EcdoCustomEnd();
         }

@@ -63,6 +63,10 @@ OsXmlReply::OsXmlReply(std::string_view a_reply) : status(OsXmlElement(a_reply, 
     if (start != std::string_view::npos && end != std::string_view::npos && start < end) {
         body = a_reply.substr(start + envelopeEnd.size(), end - start - envelopeEnd.size());
     }
+    if (status.empty() && body.find("<report") != body.npos &&
+        body.find("<reportstatus") == body.npos) {
+        status = "success";
+    }
 }
 
 void* OsXmlCallbackObject(const char* a_text, std::string_view a_callbackName)

@@ -35,8 +35,8 @@ private:
     bool m_isCut = false;
 };
 
-// What a component answered to a task. The body, between the tags of the envelope, lies in the
-// text.
+// What a component answered to a task. One that only reports has done it. The body, between the
+// tags of the envelope, lies in the text.
 struct OsXmlReply {
     explicit OsXmlReply(std::string_view a_reply);
     bool IsSuccess() const { return status == "success"; }

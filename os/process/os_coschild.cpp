@@ -57,10 +57,14 @@ public:
         sigaddset(&signals, SIGTERM);
         sigaddset(&signals, SIGPIPE);
         posix_spawnattr_setsigdefault(&attributes, &signals);
-        posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+        int flags = POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF;
         if (a_command.isService) {
+            flags |= POSIX_SPAWN_SETSID;
             LeaveHost();
+        } else if (a_command.isApart) {
+            flags |= POSIX_SPAWN_SETPGROUP;
         }
+        posix_spawnattr_setflags(&attributes, static_cast<short>(flags));
     }
     ~SpawnSettings()
     {
@@ -80,9 +84,6 @@ private:
         posix_spawn_file_actions_adddup2(&files, STDIN_FILENO, STDOUT_FILENO);
         posix_spawn_file_actions_adddup2(&files, STDIN_FILENO, STDERR_FILENO);
         posix_spawn_file_actions_addchdir_np(&files, "/");
-        short flags = 0;
-        posix_spawnattr_getflags(&attributes, &flags);
-        posix_spawnattr_setflags(&attributes, static_cast<short>(flags | POSIX_SPAWN_SETSID));
     }
 };
 
@@ -107,6 +108,7 @@ void SetVariable(std::vector<std::string>& a_environment, const std::string& a_n
     if (give(a_command.input, STDIN_FILENO) && give(a_command.output, STDOUT_FILENO) &&
         give(a_command.output, STDERR_FILENO) &&
         (!a_command.user || (a_command.user->TakeRights() && chdir("/") == 0)) &&
+        (!a_command.isApart || setpgid(0, 0) == 0) &&
         (!a_command.endsWithThread || prctl(PR_SET_PDEATHSIG, SIGTERM) == 0)) {
         if (a_command.endsWithThread && getppid() != a_parent) {
             _exit(0); // killed in this moment

@@ -24,6 +24,8 @@ public:
         // Whose rights, home and name it gets in place of ours; only root can give them.
         std::optional<OsUser> user = {};
         bool endsWithThread = false; // that starts it, also when our process is killed
+        // In a process group of its own: Ctrl-C, which the host may handle itself, doesn't end it.
+        bool isApart = false;
     };
 
     // Null, with errno set, when the program cannot be started.

@@ -18,6 +18,9 @@ inline constexpr unsigned OS_SPAWNFLAGS_SERVICE = 0x40000;
 // For programs that only tell us something: without it they outlive a
 // process that is killed.
 inline constexpr unsigned OS_SPAWNFLAGS_ENDSWITHTHREAD = 0x10000; // the one that starts it
+// For programs that work for us until we let them go: a host that handles Ctrl-C itself keeps them.
+// Those that end with a thread are apart, too.
+inline constexpr unsigned OS_SPAWNFLAGS_APART = 0x20000;
 
 // One thread starts the child and reads; any other may cancel the read, ask and stop.
 class COsSpawnImpl {

@@ -1,6 +1,7 @@
 // Scans with an imaging component, in this process and in one of its own.
 
 #include <chrono>
+#include <csignal>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -211,6 +212,36 @@ TEST_P(EachCall, OneThatHangsIsLeftBehind)
     EXPECT_EQ(session.Next(&output), DEV_STS_SUCCESS);
 }
 
+TEST_P(EachCall, OneAtWorkIsNotLost)
+{
+    MirelSession session("on getdebuglog delay 300", GetParam());
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    std::string report;
+    ASSERT_EQ(session.device.LogPackage().Progress(
+                  "begin", {.file = session.Tree().Path("logs.qnl"), .isOfScanner = true}, &report),
+              DEV_STS_SUCCESS);
+    ASSERT_TRUE(
+        WaitUntil([&] { return session.Log().find("getdebuglog waits") != std::string::npos; }));
+    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(CountOf(session.Log(), "-mirel images=0 sessionbegin "), 1);
+}
+
+// A front end may handle it, and go on.
+TEST(Mirel, OutlivesCtrlC)
+{
+    ASSERT_EQ(setpgid(0, 0), 0); // whoever runs this test is none of our business
+    signal(SIGINT, [](int) {});
+    MirelSession session("", s_hosted, {"sheets 5"});
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    DevOutput output;
+    ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
+    kill(0, SIGINT);
+    std::vector<ScannedImage> images;
+    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(images.size(), 9u);
+}
+
 // No scan is needed for that, and no end of a session waits for it.
 TEST_P(EachCall, OneThatHangsOverItsLogIsLeftBehind)
 {
@@ -234,6 +265,8 @@ TEST(Mirel, OpeningsNeedTheFeedersOnly)
     {
         MirelSession session(feeder.c_str(), s_inProcess, {"flatbed"}, "tav900");
         EXPECT_EQ(session.Open(), DEV_STS_FAIL);
+        EXPECT_THAT(session.Log(), HasSubstr("tav900-mirel images=0 interfaceclose "))
+            << "it may have begun things";
     }
     MirelSession session(flatbed.c_str(), s_inProcess, {"flatbed"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
@@ -260,6 +293,18 @@ TEST(Mirel, TalksWithTheDeviceLibrary)
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     fs::remove(message);
     EXPECT_THAT(session.Log(), HasSubstr("tav100 locks=1 messagerelay endofmessages <gamma>7"));
+}
+
+TEST(Mirel, MayReportWithoutAStatus)
+{
+    const std::string reply = "/tmp/" + std::to_string(getpid()) + ".reply";
+    InstalledTree::Write(reply, "<task bytes='0' id='1' reply='1'><reportinquiry></reportinquiry>"
+                                "</task>");
+    MirelSession session(
+        ("on querysupport reply " + reply + "\non setupend reply " + reply).c_str(), s_inProcess);
+    EXPECT_EQ(session.Open(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
+    fs::remove(reply);
 }
 
 TEST(Mirel, StaysOutOfScansThatOnlyCount)

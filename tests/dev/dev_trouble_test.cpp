@@ -54,6 +54,13 @@ TEST(DeviceTrouble, WhatALateScannerFailsAtIsTriedAgain)
     EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
 }
 
+TEST(DeviceTrouble, ALibraryThatFailsToOpenIsClosed)
+{
+    DeviceSession session({"nonsense"});
+    EXPECT_EQ(session.Open(), DEV_STS_FAIL);
+    EXPECT_THAT(session.Log(), HasSubstr(" interfaceclose ")) << "it may have begun things";
+}
+
 TEST(DeviceTrouble, PagesBehindAQuestionThatNobodyAnswersAreDelivered)
 {
     DeviceSession session({"sheets 4", "sheet 2 useraction showmultifeed"});

@@ -43,6 +43,9 @@ TEST_F(Reports, TellAStatusOrNone)
             status)
             << word;
     }
+    EXPECT_EQ(Process("<reportconfig><wire>usb</wire></reportconfig>"), DEV_STS_SUCCESS);
+    EXPECT_EQ(Process("<reportstatus></reportstatus><reportconfig></reportconfig>"), DEV_STS_FAIL);
+    EXPECT_EQ(Process(""), DEV_STS_FAIL);
     EXPECT_EQ(Process("<reportunknown><status>success</status></reportunknown>"), DEV_STS_FAIL);
     EXPECT_EQ(CDispatch(loaded.db, DB_ID_FIRMWARE_ENUM_ADF, false).Process(""), DEV_STS_FAIL);
 }

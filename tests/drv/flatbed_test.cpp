@@ -95,6 +95,25 @@ TEST_P(SmallScanner, MarksTheLastImageOfASheet)
     EXPECT_EQ(marks(), "false true false true  ");
 }
 
+// What begins in both devices begins in none when the flatbed refuses it.
+TEST(Flatbed, BeginsWithTheFeederOrNobodyDoes)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"flatbed", "for tav900flatbed on setupbegin 1 answer fail",
+                          "for tav900flatbed on ecdocustombegin 1 answer fail",
+                          "for tav900flatbed on diagnosticbegin 1 answer fail"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const std::string task : {"setup", "ecdocustom", "diagnostic"}) {
+        SCOPED_TRACE(task);
+        EXPECT_EQ(driver.Do("<" + task + "begin/>").Status(), "fail");
+        EXPECT_THAT(driver.Log(), testing::HasSubstr("tav900 locks=1 " + task + "end success"));
+        EXPECT_EQ(driver.Do("<" + task + "begin/>").Status(), "success");
+        EXPECT_EQ(driver.Do("<" + task + "end/>").Status(), "success");
+    }
+}
+
 TEST(Flatbed, StandsInForAnEmptyFeeder)
 {
     if (!IsRunAs("tav900")) {

@@ -121,6 +121,33 @@ TEST(Scans, PrintNoNumberTwice)
     EXPECT_EQ(driver.Get("printerindex").Value(), "100");
 }
 
+// While the imaging component is busy with its images, too.
+TEST(Scans, MayBeginWhileAnotherOneRuns)
+{
+    RunningDriver driver({"sheets 99"}, "on setinput delay 2\non getoutput delay 1");
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (int round = 0; round < 20; ++round) {
+        ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success") << round;
+        EXPECT_EQ(driver.Next().Status(), "success");
+    }
+    driver.Control("sheets 2");
+    EXPECT_EQ(driver.Scan().size(), 5U) << "four pages, and the end";
+}
+
+TEST(Scans, LeaveTheWindowThatWasChosen)
+{
+    RunningDriver driver({"sheets 1"}, "");
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver
+                  .Do("<set><id>windowenabledlist</id><list><value>frontcolor_00</value>"
+                      "<value>frontcolor_01</value></list></set>")
+                  .Status(),
+              "success");
+    ASSERT_EQ(driver.Set("windowtag", "frontcolor_01").Status(), "success");
+    driver.Scan();
+    EXPECT_EQ(driver.Get("windowtag").Value(), "frontcolor_01");
+}
+
 TEST(Scans, DoNotBeginWithHalfOfTheSettings)
 {
     RunningDriver driver({"sheets 1"});

@@ -1,4 +1,4 @@
-// What the driver takes in each of its states, and that nonsense leaves it in one.
+// What the driver takes in each of its states, and that neither nonsense nor faults keep it in one.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -179,4 +179,68 @@ TEST(DamagedReplies, EndInAStatus)
     }
     ASSERT_EQ(driver.Open().Status(), "success");
     EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+}
+
+// ---- Faults
+
+static const std::string s_mirelInProcess = "[dsIdentity]\nForceMirelCall=1\n";
+
+static bool IsScanWhole(RunningDriver& a_driver)
+{
+    a_driver.Control("sheets 1");
+    const std::vector<DriverReply> replies = a_driver.Scan();
+    return replies.size() == 3 && replies.back().Status() == "endofoutput";
+}
+
+// Who may have begun something although nobody heard so is told the end.
+TEST(LostReplies, CostOneCommand)
+{
+    struct Case {
+        const char* library;
+        const char* task; // whose reply is lost
+        std::string begin;
+        const char* end;
+    };
+    const char* const scanner = "device.so";
+    const char* const component = "mirel.so";
+    const Case cases[] = {
+        {scanner, "resourcelock", "<get><id>papersource</id></get>", ""},
+        {scanner, "resourcebegin", "<scanbegin/>", ""},
+        {scanner, "setupbegin", "<scanbegin/>", ""},
+        {scanner, "scanbegin", "<scanbegin/>", ""},
+        {scanner, "setupbegin", "<setupbegin/>", "<setupend/>"},
+        {scanner, "calibratebegin", "<calibratebegin/>", "<calibrateend/>"},
+        {scanner, "diagnosticbegin", "<diagnosticbegin/>", "<diagnosticend/>"},
+        {scanner, "downloadbegin", s_states[5].begin, "<downloadend/>"},
+        {scanner, "ecdocustombegin", "<ecdocustombegin/>", "<ecdocustomend/>"},
+        {scanner, "sessionbegin", "<sessionbegin/>", ""},
+        {component, "sessionbegin", "<sessionbegin/>", ""},
+        {component, "resourcebegin", "<scanbegin/>", ""},
+        {component, "setupbegin", "<scanbegin/>", ""},
+        {component, "scanbegin", "<scanbegin/>", ""},
+    };
+    RunningDriver driver({}, "");
+    InstalledTree::Write(driver.Tree().Path("var/morva/tav100/driver/const.ini"), s_mirelInProcess);
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const auto& [library, task, begin, end] : cases) {
+        SCOPED_TRACE(std::string(library) + " " + task + " " + begin);
+        const auto isDone = [&, &begin = begin, &end = end] {
+            if (begin == "<scanbegin/>") {
+                return IsScanWhole(driver);
+            }
+            if (begin == "<sessionbegin/>") {
+                driver.Do("<sessionend/>");
+            }
+            driver.Control("sheets 1");
+            const bool hasBegun = driver.Do(begin).Status() == "success";
+            driver.Do(end);
+            return hasBegun;
+        };
+        driver.Control(std::string("on ") + task + " 1 mute", library);
+        EXPECT_FALSE(isDone());
+        EXPECT_TRUE(isDone());
+    }
+    driver.Do("<sessionend/>");
+    const std::string log = driver.Log();
+    EXPECT_THAT(log.substr(log.rfind("locks=")), testing::StartsWith("locks=0"));
 }

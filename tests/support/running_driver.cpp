@@ -121,11 +121,14 @@ std::vector<DriverReply> RunningDriver::Scan()
 
 std::string RunningDriver::Log() const { return InstalledTree::Read(m_tree.Path("simulator.log")); }
 
-void RunningDriver::Control(const std::string& a_line)
+void RunningDriver::Control(const std::string& a_line, const char* a_library)
 {
     const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
-                             COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + "/lib/device.so";
+                             COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + "/lib/" + a_library;
     void* const library = dlopen(path.c_str(), RTLD_LAZY | RTLD_NOLOAD);
+    if (library == nullptr) {
+        return; // it has gone
+    }
     reinterpret_cast<const char* (*)(const char*)>(dlsym(library, "SimulatorControl"))(
         a_line.c_str());
     dlclose(library);

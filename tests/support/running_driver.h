@@ -40,8 +40,9 @@ public:
     std::vector<DriverReply> Scan();
 
     const InstalledTree& Tree() const { return m_tree; }
-    std::string Log() const;                        // what the simulator was told
-    static void Control(const std::string& a_line); // to the simulator, at any time
+    std::string Log() const; // what the simulator was told
+    // To the simulator, at any time; to its imaging component only in this process.
+    static void Control(const std::string& a_line, const char* a_library = "device.so");
 
 private:
     InstalledTree m_tree;

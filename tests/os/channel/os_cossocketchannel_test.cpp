@@ -194,6 +194,7 @@ TEST_P(Channel, AcceptEndsWithTheChild)
     ASSERT_EQ(OS_STS_SUCCESS, child.Spawn(0, "/bin/sleep", "/bin/sleep", "0.3", nullptr));
     EXPECT_EQ(OS_STS_PEERDIED, server.Accept(COsSocket::ms_forever, &child, nullptr));
     EXPECT_EQ(OS_STS_PEERDIED, server.Accept(COsSocket::ms_forever, &child, nullptr));
+    EXPECT_EQ(OS_STS_PEERDIED, server.Accept(10'000, &child, nullptr));
 }
 
 TEST_P(Channel, EndsTheWaitsOfItsOwnSideOnly)

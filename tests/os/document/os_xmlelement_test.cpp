@@ -37,6 +37,9 @@ TEST(XmlReply, HasAStatusAndABody)
     EXPECT_EQ("\n\t<reportstatus>\n\t\t<status>busy</status>\n\t</reportstatus>\n", reply.body);
     EXPECT_TRUE(OsXmlReply(COsXmlTask::ReportStatusSuccess()).IsSuccess());
     EXPECT_EQ("", OsXmlReply("</task>'>").body);
+    EXPECT_TRUE(OsXmlReply("<task id='1'><reportimage></reportimage></task>").IsSuccess());
+    EXPECT_FALSE(OsXmlReply("<task id='1'><reportstatus></reportstatus></task>").IsSuccess());
+    EXPECT_FALSE(OsXmlReply("<task id='1'></task>").IsSuccess());
 }
 
 TEST(XmlCallback, LeadsToTheObjectThatRegisteredIt)
