@@ -76,3 +76,23 @@ constexpr bool DbIsRearBin(int a_bin)
 {
     return a_bin == DB_BIN_BITONAL_REAR || a_bin == DB_BIN_COLOR_REAR;
 }
+
+// The first of these capabilities that stands in none of the lists. Where each has to stand in one,
+// the build refuses another, and its message has the number.
+template <class Ids, class... Lists>
+consteval EDBID DbFindUnlisted(const Ids& a_ids, const Lists&... a_lists)
+{
+    bool isListed[DB_ID_LAST] = {};
+    const auto mark = [&](const auto& a_list) {
+        for (const EDBID id : a_list) {
+            isListed[id] = true;
+        }
+    };
+    (mark(a_lists), ...);
+    for (const EDBID id : a_ids) {
+        if (!isListed[id]) {
+            return id;
+        }
+    }
+    return DB_ID_UNDEFINED;
+}

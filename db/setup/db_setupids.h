@@ -1,8 +1,9 @@
 // What the documents of a scan's set-up tell the device, in this order, as far as a model has it.
+// A new setting goes into the list of those to which it belongs.
 
 #pragma once
 
-#include "db_def.h"
+#include "db/model/db_types.h"
 
 // Of the machine.
 inline constexpr EDBID g_dbConfigIds[] = {
@@ -240,3 +241,36 @@ inline constexpr EDBID g_dbWindowIds[] = {
     DB_ID_THINTHICKENAMOUNT,
     DB_ID_BARCODEENHANCEMENT,
 };
+
+// What gets there by other ways: elements with a form of their own, and what has its own task.
+inline constexpr EDBID g_dbOtherIds[] = {
+    DB_ID_BARCODECOUNT,
+    DB_ID_BARCODESEARCHAREA,
+    DB_ID_BARCODESEARCHMODE,
+    DB_ID_BARCODESEARCHREGIONHEIGHT,
+    DB_ID_BARCODESEARCHREGIONOFFSETX,
+    DB_ID_BARCODESEARCHREGIONOFFSETY,
+    DB_ID_BARCODESEARCHREGIONWIDTH,
+    DB_ID_BARCODETYPE,
+    DB_ID_IMAGEROTATEORTHOGONALCHARSET,
+    DB_ID_MAGNIFICATIONFRONTX,
+    DB_ID_MAGNIFICATIONFRONTY,
+    DB_ID_MAGNIFICATIONREARX,
+    DB_ID_MAGNIFICATIONREARY,
+    DB_ID_METERFIRSTSCAN,
+    DB_ID_METERLAMPFRONT,
+    DB_ID_METERLAMPREAR,
+    DB_ID_METERPAGECOUNT,
+    DB_ID_METERPOWER,
+    DB_ID_METERREAREXIT,
+    DB_ID_METERTRANSPORT,
+    DB_ID_METERTRAY,
+    DB_ID_SERIALNUMBER,
+};
+
+inline constexpr EDBID g_dbSentIds[] = {
+#include "db_sent.inc"
+};
+static_assert(DbFindUnlisted(g_dbSentIds, g_dbConfigIds, g_dbStampIds, g_dbCameraIds, g_dbWindowIds,
+                             g_dbOtherIds) == DB_ID_UNDEFINED,
+              "the device is never told of it: put it into a list above, or say sent = false");

@@ -1,11 +1,12 @@
-// The order in which a task's attributes are applied: what opens others comes before them.
+// The order in which a task's attributes are applied: what opens others comes before them. A new
+// setting has its place here, too.
 
 #pragma once
 
 #include <array>
 #include <iterator>
 
-#include "db_def.h"
+#include "db/model/db_types.h"
 
 inline constexpr EDBID s_adbidcapabilityordering[] = {
     // Of the machine.
@@ -300,6 +301,47 @@ inline constexpr EDBID s_adbidcapabilityordering[] = {
     DB_ID_BARCODESEARCHMODE,
     DB_ID_BARCODETYPE,
 };
+
+// What a task never sets: most of it only the scanner knows.
+inline constexpr EDBID g_swordUnsetIds[] = {
+    DB_ID_BACKGROUND,
+    DB_ID_BACKGROUNDPLATEN,
+    DB_ID_CARTRIDGEDETECTED,
+    DB_ID_DEVICEDLL,
+    DB_ID_DEVICEONLINE,
+    DB_ID_FEEDERLOADED,
+    DB_ID_FIRMWARE,
+    DB_ID_IMAGEADDRESSSCANNER,
+    DB_ID_IMAGESKEWANGLE,
+    DB_ID_METERFIRSTSCAN,
+    DB_ID_METERLAMP,
+    DB_ID_METERLAMPFRONT,
+    DB_ID_METERLAMPREAR,
+    DB_ID_METERPAGECOUNT,
+    DB_ID_METERPAGECOUNTPLATEN,
+    DB_ID_METERPOWER,
+    DB_ID_METERREAREXIT,
+    DB_ID_METERTRANSPORT,
+    DB_ID_METERTRAY,
+    DB_ID_MINIMUMHEIGHT,
+    DB_ID_MINIMUMWIDTH,
+    DB_ID_MIREL,
+    DB_ID_PHYSICALWIDTH,
+    DB_ID_PRINTER,
+    DB_ID_SERIALNUMBER,
+    DB_ID_TIMEDATE,
+    DB_ID_TIMEDATEUTC,
+    DB_ID_XNATIVERESOLUTION,
+};
+
+inline constexpr EDBID g_swordAllIds[] = {
+#define DB_CAPABILITY(a_scope, a_base, a_name) DB_ID_##a_name,
+#include "db_registry.inc"
+#undef DB_CAPABILITY
+};
+static_assert(DbFindUnlisted(g_swordAllIds, s_adbidcapabilityordering, g_swordUnsetIds) ==
+                  DB_ID_UNDEFINED,
+              "no TWAIN Direct task can set it: put it into one of the lists above");
 
 // By capability, from 1; 0 is none that a task can set.
 constexpr auto SwordPlaces()

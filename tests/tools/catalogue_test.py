@@ -66,6 +66,7 @@ class CatalogueTest(unittest.TestCase):
         parts = {
             "db_def.h": ["DB_ID_TRAY = 7,", "DB_ID_TRAY_ENUM_TRUE = 2,"],
             "db_registry.inc": ["DB_CAPABILITY(MACHINE, CDbEnum, TRAY)"],
+            "db_sent.inc": ["DB_ID_TRAY,"],
             "lookup.dbc": [
                 "<item><db><id>DB_ID_TRAY</id></db><lx><id>box</id></lx>",
                 "<tw><grp>DB_GROUP_PAPER</grp><lx>box</lx></tw>",

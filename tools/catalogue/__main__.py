@@ -19,6 +19,7 @@ def main(data: Path, out: Path) -> None:
     files = {
         "db_def.h": writers.header(catalogue),
         "db_registry.inc": writers.registry(catalogue),
+        "db_sent.inc": writers.sent(catalogue),
         "lookup.dbc": writers.lookup(catalogue),
         "database.dbc": writers.database(catalogue),
         "labels.dbc": writers.labels(labels, translations.read()),

@@ -24,8 +24,6 @@ ACCESS = {
 # The bins of the capability database, by number; the search bin holds names only.
 BINS = ["SEARCH", "MACHINE", "BITONAL_FRONT", "BITONAL_REAR", "COLOR_FRONT", "COLOR_REAR"]
 
-LAST_ID = 319  # one above the highest id
-
 
 class Mistake(Exception):
     """What is wrong with the catalogue, one line for each mistake."""

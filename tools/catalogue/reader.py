@@ -4,7 +4,7 @@ import re
 import tomllib
 from pathlib import Path
 
-from model import LAST_ID, Capability, Catalogue, Mistake, Setting, Value
+from model import Capability, Catalogue, Mistake, Setting, Value
 
 # What a record may say, and of what type it is. What is shared may stand at the top of a file,
 # for all its records.
@@ -99,8 +99,8 @@ def _check_keys(record: dict, types: dict) -> None:
 
 
 def _capability(name: str, record: dict, lists: dict) -> Capability:
-    if not 0 < record.get("id", 0) < LAST_ID:
-        raise Mistake(f"the id has to be a number from 1 to {LAST_ID - 1}")
+    if record.get("id", 0) < 1:
+        raise Mistake("the id has to be a number from 1 on")
     kind = _kind(record)
     element = record.get("element", name.lower())
     scope = record.get("scope", "machine")

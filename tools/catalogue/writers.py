@@ -1,6 +1,6 @@
 """The files that the build makes from the catalogue."""
 
-from model import ACCESS, BINS, LANGUAGES, LAST_ID, Capability, Catalogue, Setting
+from model import ACCESS, BINS, LANGUAGES, Capability, Catalogue, Setting
 from models import Model, Said
 
 # The kinds of capability: the class that holds them, its number, and the type of their values.
@@ -28,7 +28,7 @@ def header(catalogue: Catalogue) -> str:
     access = {word.upper(): number for word, number in ACCESS.items()}
     groups = {name.upper(): bit for name, bit in catalogue.groups.items()}
     enums = [
-        _enum("EDBID", "DB_ID", {"UNDEFINED": 0, **ids, "LAST": LAST_ID}),
+        _enum("EDBID", "DB_ID", {"UNDEFINED": 0, **ids, "LAST": max(ids.values()) + 1}),
         _enum("EDBBIN", "DB_BIN", {name: number for number, name in enumerate([*BINS, "LAST"])}),
         _enum("EDBACCESS", "DB_ACCESS", access),
         _enum("EDBCONTAINERTYPE", "DB_CONTAINERTYPE", containers),
@@ -57,6 +57,12 @@ def registry(catalogue: Catalogue) -> str:
         for each in catalogue.capabilities
     ]
     return comment + "".join(rows)
+
+
+def sent(catalogue: Catalogue) -> str:
+    """db_sent.inc: the ids of which the device is told the value."""
+    comment = "// What the device is told. Made from data/ by the build.\n"
+    return comment + "".join(f"DB_ID_{each.name},\n" for each in catalogue.capabilities if each.sent)
 
 
 def lookup(catalogue: Catalogue) -> str:
