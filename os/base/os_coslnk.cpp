@@ -219,8 +219,8 @@ bool COsLnkImpl::Grow()
         OS_LOG_SEVERE("OsMemAlloc failed...");
         return false;
     }
-    FreeAll(pool);
     m_pools.push_back(std::move(pool));
+    FreeAll(m_pools.back());
     return true;
 }
 

@@ -81,13 +81,6 @@ void TellOf(const std::string& a_link)
 
 } // namespace
 
-std::string OsBehindLinks(std::string a_path)
-{
-    size_t end = 0;
-    Follow(&a_path, &end);
-    return a_path;
-}
-
 bool OsIsBehindForeignLink(std::string a_path)
 {
     size_t end = 0;

@@ -11,7 +11,5 @@
 // As open does, with O_CLOEXEC. What lies behind a link that doesn't count can't be opened; a new
 // file takes the place of such a link.
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode = 0);
-// The path behind links in such folders, as far as they count.
-std::string OsBehindLinks(std::string a_path);
 // Whether a link that doesn't count is on the way to a_path, or a_path itself: the log tells.
 bool OsIsBehindForeignLink(std::string a_path);

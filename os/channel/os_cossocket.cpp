@@ -72,7 +72,7 @@ public:
             return OS_STS_FAILED;
         }
         Replace(end, false);
-        const EOSSTS status = a_open(*end);
+        const EOSSTS status = OsCatch([&] { return a_open(*end); }, OS_STS_FAILED);
         if (status != OS_STS_SUCCESS) {
             Close(false);
         }

@@ -21,28 +21,35 @@ namespace {
 
 constexpr unsigned s_priority = 1;
 
-// Each queue of a server that waits for its client also has an empty file: the system may not show
-// the queues themselves, and they outlive their server.
-std::string NoteFolder(const std::string& a_common) { return a_common + "/messagequeue"; }
+// Each queue of a server that waits for its client also has a note, an empty file of its name: the
+// system may not show the queues themselves, and they outlive their server.
+const char* QueueOf(const std::string& a_note) { return a_note.c_str() + a_note.rfind('/'); }
 
-void RemoveQueue(const std::string& a_folder, const std::string& a_name)
+void RemoveQueue(const std::string& a_note)
 {
-    if (mq_unlink(("/" + a_name).c_str()) == 0 || errno == ENOENT) {
-        unlink((a_folder + "/" + a_name).c_str());
+    if (mq_unlink(QueueOf(a_note)) == 0 || errno == ENOENT) {
+        unlink(a_note.c_str());
     }
 }
 
-int OpenQueue(const std::string& a_file, int a_access, size_t a_messageSize, bool a_create)
+int OpenQueue(const std::string& a_note, int a_access, size_t a_messageSize, bool a_create)
 {
     mq_attr attributes{};
     attributes.mq_maxmsg = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_MSG, 10);
     attributes.mq_msgsize = a_messageSize;
-    const std::string name = "/" + a_file;
+    const char* const name = QueueOf(a_note);
     const int flags = a_access | O_NONBLOCK | O_CLOEXEC;
-    const int queue = a_create ? mq_open(name.c_str(), flags | O_CREAT | O_EXCL, 0777, &attributes)
-                               : mq_open(name.c_str(), flags);
+    if (a_create) {
+        const OsFd note(open(a_note.c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666));
+    }
+    const int queue = a_create ? mq_open(name, flags | O_CREAT | O_EXCL, 0777, &attributes)
+                               : mq_open(name, flags);
     if (queue < 0) {
-        OS_LOG_ERROR("mq_open failed...<%s> %ld", name.c_str(), attributes.mq_maxmsg);
+        const bool isSomebodyElses = errno == EEXIST;
+        OS_LOG_ERROR("mq_open failed...<%s> %ld", name, attributes.mq_maxmsg);
+        if (a_create && !isSomebodyElses) {
+            unlink(a_note.c_str());
+        }
     }
     return queue;
 }
@@ -74,21 +81,20 @@ COsSocketQueue::~COsSocketQueue()
 
 EOSSTS COsSocketQueue::OpenFiles(bool a_create)
 {
+    const std::string notes = CommonFolder() + "/messagequeue";
+    m_readNote = notes + "/" + m_readFile;
+    m_writeNote = notes + "/" + m_writeFile;
     if (a_create) {
-        const std::string notes = NoteFolder(CommonFolder());
         OsNeedFolder(notes);
-        RemoveNamesOfTheDead(
-            notes, [&notes](const OsFolderEntry& a_entry) { RemoveQueue(notes, a_entry.name); });
-        for (const std::string& file : {m_readFile, m_writeFile}) {
-            const OsFd note(
-                open((notes + "/" + file).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
-        }
+        RemoveNamesOfTheDead(notes,
+                             [](const OsFolderEntry& a_entry) { RemoveQueue(a_entry.path); });
     }
+    m_ownsNames = a_create;
     if (!m_readFile.empty()) {
-        m_readQueue = OpenQueue(m_readFile, O_RDONLY, m_messageSize, a_create);
+        m_readQueue = OpenQueue(m_readNote, O_RDONLY, m_messageSize, a_create);
     }
     if (!m_writeFile.empty()) {
-        m_writeQueue = OpenQueue(m_writeFile, O_WRONLY, m_messageSize, a_create);
+        m_writeQueue = OpenQueue(m_writeNote, O_WRONLY, m_messageSize, a_create);
     }
     mq_attr attributes{};
     if (mq_getattr(std::max(m_readQueue, m_writeQueue), &attributes) == 0) {
@@ -96,7 +102,6 @@ EOSSTS COsSocketQueue::OpenFiles(bool a_create)
     }
     const bool isOpen =
         (m_readFile.empty() || m_readQueue >= 0) && (m_writeFile.empty() || m_writeQueue >= 0);
-    m_ownsNames = a_create;
     if (isOpen && !a_create) {
         flock(m_readQueue, LOCK_SH); // one of them may be missing
         flock(m_writeQueue, LOCK_SH);
@@ -107,12 +112,11 @@ EOSSTS COsSocketQueue::OpenFiles(bool a_create)
 
 void COsSocketQueue::RemoveNames()
 {
-    const std::string notes = NoteFolder(CommonFolder());
     if (HasName(m_readQueue)) {
-        RemoveQueue(notes, m_readFile);
+        RemoveQueue(m_readNote);
     }
     if (HasName(m_writeQueue)) {
-        RemoveQueue(notes, m_writeFile);
+        RemoveQueue(m_writeNote);
     }
 }
 

@@ -35,6 +35,8 @@ private:
     // as a link. Only the destructor closes them.
     int m_readQueue = -1;
     int m_writeQueue = -1;
+    std::string m_readNote; // kept, since no memory may be left when the names have to go
+    std::string m_writeNote;
     bool m_ownsNames = false;             // the server, until its client has come
     std::atomic<bool> m_hasClient{false}; // one that we see
     size_t m_messageSize = 1024;          // what a server's clients expect; the server decides

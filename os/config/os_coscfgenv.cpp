@@ -120,7 +120,7 @@ EOSSTS COsCfg::SetEnvUtf8ToUnicode(const char* a_name, const char* a_value)
 
 // The list stays as it is until the same thread asks again.
 const OsCfgEnvRow* COsCfg::GetEnvList()
-{
+try {
     static thread_local std::vector<std::string> texts; // "NAME\0value"
     static thread_local std::vector<OsCfgEnvRow> rows;
     const std::vector<const char*> environment = OsEnvironment();
@@ -146,6 +146,7 @@ const OsCfgEnvRow* COsCfg::GetEnvList()
     rows.push_back({nullptr, nullptr});
     return rows.data();
 }
+OS_CATCH(nullptr)
 
 bool COsCfg::IsService(bool)
 {

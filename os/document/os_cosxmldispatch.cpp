@@ -38,11 +38,11 @@ EOSSTS COsXmlImpl::LoadTemplate(const char* a_text, size_t a_length, void* a_mod
     if (IsHandlerRunning("DispatchLoad")) {
         return OS_STS_FAILED;
     }
-    m_template = std::make_unique<OsXmlTemplate>();
-    const EOSSTS status =
-        m_template->Load(a_text, a_length, m_templateIncrement, m_objects, a_module);
-    if (status != OS_STS_SUCCESS) {
-        m_template.reset();
+    m_template.reset();
+    auto loaded = std::make_unique<OsXmlTemplate>();
+    const EOSSTS status = loaded->Load(a_text, a_length, m_templateIncrement, m_objects, a_module);
+    if (status == OS_STS_SUCCESS) {
+        m_template = std::move(loaded);
     }
     return status;
 }

@@ -21,13 +21,9 @@ namespace {
 std::string FindPlace(const std::string& a_target, bool a_isFile)
 {
     char resolved[PATH_MAX];
-    if (a_isFile) {
-        const std::string place = OsBehindLinks(a_target);
-        struct stat state = {};
-        const bool isLink = lstat(place.c_str(), &state) == 0 && S_ISLNK(state.st_mode);
-        if (!isLink && realpath(place.c_str(), resolved) != nullptr) {
-            return resolved;
-        }
+    if (a_isFile && !OsIsBehindForeignLink(a_target) &&
+        realpath(a_target.c_str(), resolved) != nullptr) {
+        return resolved;
     }
     const auto [folder, name] = OsSplitPath(a_target);
     return realpath(folder.c_str(), resolved) == nullptr ? a_target

@@ -3,6 +3,7 @@
 #include "os/process/os_cosprocess.h"
 
 #include <algorithm>
+#include <cinttypes>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
@@ -26,21 +27,31 @@
 #include "os/process/os_coschild.h"
 #include "os/process/os_costhread.h"
 
-// What the system says in one of its files about a process; empty when it has gone.
+// What the system says in one of its files about a process; empty when it has gone. Who lives is
+// also asked when there is no memory.
+static std::string_view ReadInto(char (&a_text)[4096], const char* a_path)
+{
+    const OsFd file(open(a_path, O_RDONLY | O_CLOEXEC));
+    const ssize_t length = file ? read(file.Get(), a_text, sizeof(a_text) - 1) : 0;
+    const std::string_view text(a_text, static_cast<size_t>(std::max<ssize_t>(length, 0)));
+    a_text[text.size()] = '\0';
+    return text;
+}
+
 static std::string ReadProcessFile(const std::string& a_path)
 {
-    const OsFd file(open(a_path.c_str(), O_RDONLY | O_CLOEXEC));
     char text[4096];
-    const ssize_t length = file ? read(file.Get(), text, sizeof(text)) : 0;
-    return {text, static_cast<size_t>(std::max<ssize_t>(length, 0))};
+    return std::string(ReadInto(text, a_path.c_str()));
 }
 
 OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid)
 {
-    const std::string text = ReadProcessFile("/proc/" + std::to_string(a_pid) + "/task/" +
-                                             std::to_string(a_tid) + "/stat");
+    char path[64];
+    char text[4096];
+    std::snprintf(path, sizeof path, "/proc/%" PRIu64 "/task/%" PRIu64 "/stat", a_pid, a_tid);
+    ReadInto(text, path);
     // The program's name stands in parentheses and may hold anything.
-    const char* fields = strrchr(text.c_str(), ')');
+    const char* fields = strrchr(text, ')');
     char state = 0;
     long threads = 0;
     unsigned long long startTicks = 0;

@@ -16,10 +16,14 @@
 #include "drv/compiler/drv_dbcentry.h"
 #include "drv/driverentry.h"
 #include "os/base/memory/os_cosmem.h"
+#include "os/base/os_coslnk.h"
+#include "os/base/text/os_coslocale.h"
 #include "os/config/os_coscfg.h"
+#include "os/document/os_cosxml.h"
 #include "os/start/os_services.h"
 #include "tests/support/own_network.h"
 #include "tests/support/running_driver.h"
+#include "tests/support/running_services.h"
 #include "tests/support/scarce_memory.h"
 #include "tests/support/wait_until.h"
 
@@ -243,6 +247,36 @@ TEST_F(ShortOfMemory, EveryFunctionAnswers)
         return "";
     };
     LackEachRequest(way, 10);
+}
+
+// Those that other programs make: what one call couldn't do, the next one can.
+TEST_F(ShortOfMemory, ObjectsWorkOn)
+{
+    const RunningServices services;
+    int good = 0;
+    bool hasFailed = true;
+    for (; hasFailed; ++good) {
+        SCOPED_TRACE(good);
+        const int number = 1;
+        COsLnk list(sizeof number, 1);
+        COsXml document;
+        ASSERT_EQ(OS_STS_SUCCESS, document.DocumentLoad("<task><add/></task>"));
+        {
+            const ScarceMemory scarce(good, 1);
+            list.Add(&number);
+            std::ignore = document.DispatchLoad("<task><add/></task>");
+            COsCfg::GetEnvList();
+            COsLocale locale;
+            locale.GetLangInfo();
+            locale.FindLanguageName(0, OS_LANGFIND_ENGLISH);
+            hasFailed = ScarceMemory::HasFailed();
+        }
+        EXPECT_TRUE(list.Add(&number));
+        std::ignore = document.Dispatch(nullptr);
+        EXPECT_EQ(OS_STS_SUCCESS, document.DispatchLoad("<task><add/></task>"));
+        EXPECT_EQ(OS_STS_SUCCESS, document.Dispatch(nullptr));
+    }
+    EXPECT_GT(good, 10);
 }
 
 // The tasks of a front end, and what has to be true after each that says "success".

@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "os/base/os_coslog.h"
+#include "os/base/os_object.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 
@@ -64,9 +65,20 @@ EOSLANGUAGE FindRow(const char* Language::*a_column, const char* a_text, EOSLANG
 
 } // namespace
 
-COsLocale::COsLocale() { g_poslocale = this; }
+// Another program's own takes nobody's place.
+COsLocale::COsLocale()
+{
+    if (g_poslocale == nullptr) {
+        g_poslocale = this;
+    }
+}
 
-COsLocale::~COsLocale() = default;
+COsLocale::~COsLocale()
+{
+    if (g_poslocale == this) {
+        g_poslocale = nullptr;
+    }
+}
 
 const char* COsLocale::GetLanguageName() const { return s_languages[m_language].lexicon; }
 
@@ -267,11 +279,12 @@ std::vector<EOSLANGUAGE> COsLocale::Candidates(EOSLANGFIND a_mode) const
 }
 
 EOSLANGUAGE COsLocale::FindLanguageId(int a_index, EOSLANGFIND a_mode) const
-{
+try {
     const std::vector<EOSLANGUAGE> candidates = Candidates(a_mode);
     return a_index >= 0 && static_cast<size_t>(a_index) < candidates.size() ? candidates[a_index]
                                                                             : OS_LANGUAGE_NONE;
 }
+OS_CATCH(OS_LANGUAGE_NONE)
 
 const char* COsLocale::FindLanguageName(int a_index, EOSLANGFIND a_mode) const
 {
@@ -335,7 +348,7 @@ int COsLocale::GetLanguageWindowsLangId(const char* a_lexicon, int* a_id) const
 }
 
 const char* COsLocale::GetLangInfo()
-{
+try {
     if (m_langInfoLanguage == m_language) {
         return m_langInfo;
     }
@@ -354,6 +367,7 @@ const char* COsLocale::GetLangInfo()
     m_langInfoLanguage = m_language;
     return m_langInfo;
 }
+OS_CATCH(nullptr)
 
 bool COsLocale::SearchSemiColonString(const char* a_list, const char* a_value)
 {

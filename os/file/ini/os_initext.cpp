@@ -5,12 +5,14 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdint>
-#include <filesystem>
+#include <fcntl.h>
 #include <strings.h>
+#include <sys/stat.h>
 
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_utf8.h"
-#include "os/file/os_cosfile.h"
+#include "os/file/os_fileio.h"
 
 static bool IsSection(std::string_view a_line) { return a_line.starts_with('['); }
 
@@ -38,20 +40,15 @@ static std::optional<size_t> LineNumber(std::string_view a_key)
 
 std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most)
 {
-    std::error_code missing; // as most of them are
-    const uintmax_t size = std::filesystem::file_size(a_path, missing);
-    if (missing) {
+    // Another process may replace the file at any moment: its size is that of what is open.
+    const OsFd file = OsOpenFile(a_path, O_RDONLY | O_NONBLOCK);
+    struct stat state = {};
+    if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
         return std::nullopt;
     }
-    std::string content(std::min<uintmax_t>(size, a_most) + 2, '\0');
-    char* buffer = content.data();
-    uint32_t length = 0;
-    const EOSSTS status = COsFile::ReadFile(a_path.c_str(), &buffer, true,
-                                            static_cast<uint32_t>(content.size()), &length);
-    if (status == OS_STS_NOROOM) {
-        throw std::bad_alloc(); // its settings have values, whatever they are
-    }
-    if (status != OS_STS_SUCCESS) {
+    std::string content(std::min<uint64_t>(static_cast<uint64_t>(state.st_size), a_most) + 1, '\0');
+    size_t length = 0;
+    if (!OsReadAll(file.Get(), content.data(), content.size(), &length)) {
         return std::nullopt;
     }
     content.resize(length);

@@ -18,6 +18,7 @@
 #include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/meeting_place.h"
+#include "tests/support/scarce_memory.h"
 #include "tests/support/second_process.h"
 #include "tests/support/socket_text.h"
 
@@ -257,6 +258,25 @@ TEST_P(LocalChannel, LeavesNoNamesBehind)
     ASSERT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
     ASSERT_EQ(OS_STS_SUCCESS, server.Accept(1000, nullptr, nullptr));
     EXPECT_FALSE(IsNamed(getpid(), port)) << "both ends are open";
+}
+
+TEST_P(LocalChannel, SurvivesALackOfMemory)
+{
+    std::filesystem::create_directories(place.Folder());
+    int good = 0;
+    do {
+        {
+            COsSocket socket;
+            const ScarceMemory scarce(good++, 1);
+            std::ignore = socket.Create(nullptr, "", GetParam(), "TEST");
+        }
+        ASSERT_FALSE(IsNamed(getpid(), "")) << good;
+    } while (ScarceMemory::HasFailed());
+    while (good-- > 0) { // to its end
+        const ScarceMemory scarce(good);
+        COsSocket socket;
+        std::ignore = socket.Create(nullptr, "", GetParam(), "TEST");
+    }
 }
 
 // It lives and doesn't read: whoever writes has to notice.

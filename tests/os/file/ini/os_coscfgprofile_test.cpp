@@ -1,11 +1,15 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <filesystem>
 #include <memory>
 #include <random>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "os/config/os_coscfg.h"
+#include "os/file/ini/os_initext.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/second_process.h"
 
@@ -268,6 +272,28 @@ SECOND_PROCESS(ProfileWriter)
             puts("ready");
         }
     }
+}
+
+// Another process saves shorter and longer values in turns.
+TEST_F(Profile, IsReadWholeWhileItIsReplaced)
+{
+    const std::string files[] = {"[main]\nfolder=/srv/scans\n",
+                                 "[main]\nfolder=/srv/scans/customers/january/incoming\n"};
+    const std::string next = m_tree.Path("next.ini");
+    Write(files[0]);
+    std::atomic<bool> isOver{false};
+    std::thread writer([&] {
+        for (unsigned i = 1; !isOver; ++i) {
+            InstalledTree::Write(next, files[i % 2]);
+            std::filesystem::rename(next, m_file);
+        }
+    });
+    for (int i = 0; i < 20'000 && !HasFailure(); ++i) {
+        const std::string text = OsIniRead(m_file, OsIniText::ms_most).value_or("");
+        EXPECT_TRUE(text == files[0] || text == files[1]) << i << text;
+    }
+    isOver = true;
+    writer.join();
 }
 
 TEST_F(Profile, IsWholeWhereverItsWriterIsKilled)
