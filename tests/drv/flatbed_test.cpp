@@ -95,6 +95,21 @@ TEST_P(SmallScanner, MarksTheLastImageOfASheet)
     EXPECT_EQ(marks(), "false true false true  ");
 }
 
+// Another program may scan with it for a while.
+TEST(Flatbed, IsLookedForInEachSession)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"flatbed", "for tav900flatbed on sessionbegin 2 answer busy"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const bool isThere : {true, false, true}) {
+        EXPECT_EQ(driver.Set("papersource", "flatbed").Status(), isThere ? "success" : "badvalue");
+        driver.Do("<sessionend/>");
+        ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+    }
+}
+
 TEST(Flatbed, StandsInForAnEmptyFeeder)
 {
     if (!IsRunAs("tav900")) {
