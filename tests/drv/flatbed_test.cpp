@@ -137,6 +137,8 @@ TEST(ColorLearning, TakesTheLeastThatAnyPageNeeds)
               "success");
     ASSERT_EQ(driver.Set("autocolorcontent", "custom").Status(), "success");
     EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "notenoughpages");
+    driver.Control("sheets 5");
+    EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "notenoughcolor") << "no image tells any";
 
     const std::string before = driver.Get("autocoloramount").Value();
     for (const auto& [amount, status] :
