@@ -108,6 +108,17 @@ const DevCapabilities::Row DevCapabilities::Row::ms_rows[] = {
 #undef DEV_DIAGNOSTIC
 // clang-format on
 
+// The rows above ask the scanner for whatever is read.
+void DevReadCounters()
+{
+    const std::string address = DbAt(DB_ID_IMAGEADDRESSSCANNER).Text();
+    const int document = DbAt(DB_ID_INDEXINGDOCUMENT).Number();
+    const int sheet = DbAt(DB_ID_INDEXINGSHEET).Number();
+    OS_LOG_DEBUG("DB_ID_IMAGEADDRESSSCANNER...%s", address.c_str());
+    OS_LOG_DEBUG("DB_ID_INDEXINGDOCUMENT...%d", document);
+    OS_LOG_DEBUG("DB_ID_INDEXINGSHEET...%d", sheet);
+}
+
 static EDBBIN BinOf(EDBID a_id)
 {
     return a_id == DB_ID_ECDO ? DB_BIN_BITONAL_FRONT : DB_BIN_MACHINE;

@@ -13,6 +13,9 @@
 
 class CDevScan;
 
+// The scanner counts documents by itself: the next scan goes on where it stands.
+void DevReadCounters();
+
 class DevCapabilities {
 public:
     DevCapabilities(const DevParts& a_parts, CDevScan& a_scan) : m_parts(a_parts), m_scan(a_scan) {}

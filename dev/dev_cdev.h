@@ -141,7 +141,9 @@ private:
     EDEVSTS OpenPart(EDBID_FIRMWARE a_part);
     void ClosePart(EDBID_FIRMWARE a_part);
     void DropFlatbed();
-    EDEVSTS OpenMirel();
+    void RetryFlatbed();
+    EDEVSTS OpenMirel(EDBID_FIRMWARE a_part);
+    EDEVSTS OpenMirels();
     EDEVSTS LockForSession();
     EDEVSTS BeginSessions();
     EDEVSTS CompleteOpen();
@@ -178,6 +180,7 @@ private:
 
     EDEVDRIVER m_kind = DEV_DRIVER_CALLER;
     EDBID_FIRMWARE m_main = DB_ID_FIRMWARE_ENUM_ADF; // the device that a session needs
+    std::string m_droppedFlatbed;                    // its folder; the next session tries again
     bool m_isOnlyRegistered = false;                 // another driver of the system scans
     OsPtr<COsUsb> m_registration;                    // for that one
     bool m_isIncomplete = false;                     // the session waits for its device

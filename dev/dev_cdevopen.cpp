@@ -1,5 +1,7 @@
 // Opening a device, and its sessions.
 
+#include <utility>
+
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
 #include "db/profile/db_cdbprofilelist.h"
@@ -20,6 +22,7 @@
 
 static constexpr EDBID_FIRMWARE s_feeder = DB_ID_FIRMWARE_ENUM_ADF;
 static constexpr EDBID_FIRMWARE s_flatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
+static constexpr const char* s_flatbedKey = "modeldirectoryflatbed";
 
 // ---- The libraries
 
@@ -39,7 +42,7 @@ bool CDev::ChooseDevice()
     if (COsFile::SharedLibraryExists(library.c_str())) {
         m_isOnlyRegistered = isFlatbed;
     } else if (isFlatbed) {
-        m_database.Config().SetString("modeldirectoryflatbed", folder);
+        m_database.Config().SetString(s_flatbedKey, folder);
         m_main = s_flatbed;
     }
     return !m_isOnlyRegistered;
@@ -71,7 +74,22 @@ void CDev::ClosePart(EDBID_FIRMWARE a_part)
 void CDev::DropFlatbed()
 {
     ClosePart(s_flatbed);
-    m_database.Config().Delete("modeldirectoryflatbed");
+    m_droppedFlatbed = OsStrOr(m_database.Config().GetString(s_flatbedKey));
+    m_database.Config().Delete(s_flatbedKey);
+}
+
+// It may only have been busy: another program can scan with it.
+void CDev::RetryFlatbed()
+{
+    const std::string folder = std::exchange(m_droppedFlatbed, {});
+    if (folder.empty()) {
+        return;
+    }
+    m_database.Config().SetString(s_flatbedKey, folder);
+    if (OpenPart(s_flatbed) != DEV_STS_SUCCESS || OpenMirel(s_flatbed) != DEV_STS_SUCCESS) {
+        OS_LOG_ERROR("***Running without flatbed...");
+        DropFlatbed();
+    }
 }
 
 void CDev::BeginInterfaceOpen() { m_mirel->BeginLoad(); }
@@ -91,26 +109,29 @@ EDEVSTS CDev::InterfaceOpen(EDEVDRIVER a_kind)
         OS_LOG_ERROR("***Running without flatbed...");
         DropFlatbed();
     }
-    if (const EDEVSTS result = OpenMirel(); result != DEV_STS_SUCCESS) {
+    if (const EDEVSTS result = OpenMirels(); result != DEV_STS_SUCCESS) {
         return result;
     }
     return m_events->Open() == OS_STS_SUCCESS ? DEV_STS_SUCCESS : DEV_STS_FAIL;
 }
 
+EDEVSTS CDev::OpenMirel(EDBID_FIRMWARE a_part)
+{
+    const EDEVSTS status = m_mirel->Load(a_part);
+    return status == DEV_STS_SUCCESS ? m_mirel->InterfaceOpen(a_part) : status;
+}
+
 // The feeder's has to work where there is one; a flatbed is given up with its own.
-EDEVSTS CDev::OpenMirel()
+EDEVSTS CDev::OpenMirels()
 {
     m_mirel->CheckForMirelInterfaceOpen();
-    const auto open = [this](EDBID_FIRMWARE a_part) {
-        const EDEVSTS status = m_mirel->Load(a_part);
-        return status == DEV_STS_SUCCESS ? m_mirel->InterfaceOpen(a_part) : status;
-    };
-    if (const EDEVSTS status = open(m_main); status != DEV_STS_SUCCESS) {
+    if (const EDEVSTS status = OpenMirel(m_main); status != DEV_STS_SUCCESS) {
         OS_LOG_ERROR("Failed to open mirel %d...%d", m_main, status);
         InterfaceClose();
         return status;
     }
-    if (m_main == s_feeder && m_device->IsLoaded(s_flatbed) && open(s_flatbed) != DEV_STS_SUCCESS) {
+    if (m_main == s_feeder && m_device->IsLoaded(s_flatbed) &&
+        OpenMirel(s_flatbed) != DEV_STS_SUCCESS) {
         OS_LOG_ERROR("***Running without flatbed...");
         DropFlatbed();
     }
@@ -120,6 +141,7 @@ EDEVSTS CDev::OpenMirel()
 void CDev::InterfaceClose()
 {
     m_isIncomplete = false;
+    m_droppedFlatbed.clear(); // the feeder will tell of it again
     StopThreads();
     ResourceEnd();
     ClosePart(s_flatbed);
@@ -177,6 +199,8 @@ EDEVSTS CDev::SessionBegin()
         if (const EDEVSTS status = InterfaceOpen(m_kind); status != DEV_STS_SUCCESS) {
             return status;
         }
+    } else {
+        RetryFlatbed();
     }
     m_device->SetAllowResourceLock(true);
     EDEVSTS status = LockForSession();
@@ -350,6 +374,7 @@ EDEVSTS CDev::CompleteOpen()
         }
         SelectProfile();
     }
+    DevReadCounters();
     m_events->SetInquiry(DevMakeReportInquiry(m_database));
     for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
         if (m_device->IsLoaded(part)) {

@@ -172,8 +172,10 @@ bool CDevScan::IsBlank(const std::string& a_report) const
         return false;
     }
     const std::string value = OsXmlElement(a_report, isBySize ? "imagesize" : "blankimagecontent");
-    const long long limit = isBySize ? rule.size : rule.content;
-    return !value.empty() && std::atoll(value.c_str()) <= limit;
+    char* end = nullptr;
+    const long long number = std::strtoll(value.c_str(), &end, 10);
+    const bool isKnown = end != value.c_str() && *end == '\0'; // and not "unknown", or a dash
+    return isKnown && number <= (isBySize ? rule.size : rule.content);
 }
 
 // A blank image was thrown away, and its sheet waits to be told where to go.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevscan.h"
@@ -35,17 +36,18 @@ private:
     const CDbDoing m_state{DB_STATE_COLORLEARNING};
 };
 
-// The least that any page needs.
+// The least that any page needs; nothing while none has told.
 struct Learnt {
-    int amount;
-    int threshold;
+    std::optional<int> amount;
+    std::optional<int> threshold;
     int sheets = 0;
 
     void Take(const DevOutput& a_image)
     {
-        const auto least = [&](const char* a_element, int a_before) {
-            const std::string number = OsXmlElement(a_image.text, a_element);
-            return number.empty() ? a_before : std::min(a_before, atoi(number.c_str()));
+        const auto least = [&](const char* a_element, std::optional<int> a_before) {
+            const std::string text = OsXmlElement(a_image.text, a_element);
+            const int number = atoi(text.c_str());
+            return text.empty() ? a_before : std::min(a_before.value_or(number), number);
         };
         amount = least("autocoloramount", amount);
         threshold = least("autocolorthreshold", threshold);
@@ -64,10 +66,13 @@ static void Fill(std::string* a_text, int a_number)
     }
 }
 
-// The other image of the side gets it, too, and the other side while both are the same.
+// The other image of the side gets it, too, and the other side while both are the same. Where pages
+// with color are found in another way all keep what belongs to that.
 static void Store(EDBID a_id, EDBBIN a_bin, int a_value)
 {
-    std::ignore = DbAt(a_id, a_bin).Set(a_value); // the scanner has found it
+    if (DbAt(a_id, a_bin).Set(a_value) != DB_STS_SUCCESS) {
+        return;
+    }
     const bool isSame = DbAt(DB_ID_SIDESDIFFERENT).Number() == DB_ID_SIDESDIFFERENT_ENUM_FALSE;
     for (const EDBBIN bin : {DbSameSide(a_bin), DbOtherSide(a_bin), DbOppositeImage(a_bin)}) {
         if (const DbSetting other = DbAt(a_id, bin);
@@ -86,8 +91,7 @@ EDEVSTS CDriver::AutoColorLearn()
         return DEV_STS_FAIL;
     }
     const EDBBIN bin = DbBinOf(m_database.GetWindowBin());
-    Learnt learnt = {DbAt(DB_ID_AUTOCOLORAMOUNT, bin).Limits().max,
-                     DbAt(DB_ID_AUTOCOLORTHRESHOLD, bin).Limits().max};
+    Learnt learnt;
     const auto end = [this](EDEVSTS a_status, const char* a_label) {
         m_device.Messages().SetLastError(m_database.LabelGet(a_label, a_label).c_str());
         return a_status;
@@ -127,14 +131,16 @@ EDEVSTS CDriver::AutoColorLearn()
     if (learnt.sheets < fewest) {
         return end(DEV_STS_NOTENOUGHPAGES, "autocolorlearn_messagelessdoc");
     }
-    if (learnt.amount == 0) {
+    if (learnt.amount.value_or(0) == 0) {
         return end(DEV_STS_NOTENOUGHCOLOR, "autocolorlearn_messagezeroamount");
     }
-    Store(DB_ID_AUTOCOLORAMOUNT, bin, learnt.amount);
-    Store(DB_ID_AUTOCOLORTHRESHOLD, bin, learnt.threshold);
+    const int threshold =
+        learnt.threshold.value_or(DbAt(DB_ID_AUTOCOLORTHRESHOLD, bin).Number(DbOf::KEPT));
+    Store(DB_ID_AUTOCOLORAMOUNT, bin, *learnt.amount);
+    Store(DB_ID_AUTOCOLORTHRESHOLD, bin, threshold);
     std::string text = m_database.LabelGet("autocolorlearn_messagesuccess", "");
-    Fill(&text, learnt.amount);
-    Fill(&text, learnt.threshold);
+    Fill(&text, *learnt.amount);
+    Fill(&text, threshold);
     m_device.Messages().SetLastError(text.c_str());
     return DEV_STS_SUCCESS;
 }

@@ -155,12 +155,21 @@ Reply UserInput(Device* a_device, std::string_view a_content)
     return {};
 }
 
+static bool IsOn(const Device& a_device, std::string_view a_name)
+{
+    const auto setting = a_device.config.find(a_name);
+    return setting != a_device.config.end() && setting->second == "on";
+}
+
 Reply ScanEnd(Device* a_device, std::string_view)
 {
     const Scan::Counts& counts = a_device->scan.Counted();
+    const bool isStamping = IsOn(*a_device, "stamptext") || IsOn(*a_device, "stampgraphic");
+    const int stamps = Setting(*a_device, "stampcount") + (isStamping ? counts.sheets : 0);
+    a_device->config["stampcount"] = std::to_string(stamps);
     const std::string report = Tag("multifeedcount", counts.multifeeds) +
                                Tag("patchcountfront", counts.patches) + Tag("patchcountrear", 0) +
-                               Tag("stampcount", 0);
+                               Tag("stampcount", stamps);
     for (const char* const meter :
          {"meterpagecount", "metertransport", "meterlampfront", "meterlamprear"}) {
         a_device->config[meter] = std::to_string(Setting(*a_device, meter) + counts.sheets);

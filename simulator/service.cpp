@@ -26,7 +26,12 @@ static std::string Default(const Device& a_device, std::string_view a_element)
     if (a_element == "paperdetected") {
         return a_device.feeder.sheets > 0 ? "true" : "false";
     }
-    return a_element.starts_with("magnification") ? "10000" : "0";
+    if (a_element == "iascanner") {
+        return {};
+    }
+    return a_element.starts_with("magnification") ? "10000"
+           : a_element == "indexingdocument"      ? "1"
+                                                  : "0";
 }
 
 Reply GetConfig(Device* a_device, std::string_view a_content)

@@ -29,6 +29,7 @@ static constexpr TaskRow s_tasks[] = {
     {"userinput", UserInput},
     {"getconfig", GetConfig},
     {"setconfig", SetConfig},
+    {"stampconfig", SetConfig},
     {"getocpbutton", GetOcpButton},
     {"getlog", GetLog},
     {"getdebuglog", GetDebugLog},

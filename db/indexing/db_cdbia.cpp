@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "db/indexing/db_cdbiareact.h"
@@ -242,6 +243,9 @@ void CDbIa::FixDefault(CDbDatum& a_datum)
         Db().FixDefaultEnumFromDbConfig(static_cast<CDbEnum&>(a_datum), DB_CONFIGTARGET_COMMON);
         isThere = static_cast<CDbEnum&>(a_datum).GetDefaultItemCount() > 0;
         break;
+    case DB_ID_IMAGEADDRESS:
+        m_address.clear(); // a new session takes the scanner's
+        break;
     case DB_ID_INDEXINGDOCUMENT:
         isThere = CanCountDocuments();
         break;
@@ -255,6 +259,12 @@ void CDbIa::FixDefault(CDbDatum& a_datum)
     if (!isThere) {
         a_datum.SetAccess(DB_ACCESS_UNDEFINED);
     }
+}
+
+bool CDbIa::IsNewAddress(const char* a_text)
+{
+    const std::string before = std::exchange(m_address, a_text);
+    return before.empty() || DbAddressFromScanner(before) != DbAddressFromScanner(m_address);
 }
 
 // Without addresses the scanner needn't look for patches.

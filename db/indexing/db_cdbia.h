@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <string>
+
 #include "db/values/db_cdbdatum.h"
 
 // Exists on models that can index documents. The capabilities of indexing, batches and patch sheets
@@ -16,6 +18,10 @@ public:
     void React(CDbDatum& a_datum, const CDbDatum& a_changed);
     void MakeXml(CDbDatum& a_datum, int a_value, EDBDEVICEDATA a_mask);
 
+    // The scanner counts its address on by itself, from the one that it was told.
+    void TellAddress(const char* a_text) { m_address = a_text; }
+    bool IsNewAddress(const char* a_text); // that it tells; else a caller's own one stays
+
     // db_cdbiavalidate.cpp
     EDBSTS Validate(CDbDatum& a_datum, EDBID_WINDOW a_window, int a_value);
     EDBSTS Validate(CDbDatum& a_datum, EDBID_WINDOW a_window, const char* a_text);
@@ -27,4 +33,7 @@ public:
     static bool IsAddressing();        // whether addresses are what documents are indexed by
     static bool HasLevel(int a_level); // whether a field counts it
     static bool IsRelaxed();           // while values come that belong together
+
+private:
+    std::string m_address; // that the scanner was told last, or has told
 };

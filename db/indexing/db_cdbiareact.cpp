@@ -127,8 +127,7 @@ void DbReactLevelToFollow(CDbDatum& a_datum, const CDbDatum& a_changed)
     }
 }
 
-// The scanner fills its counters with blanks and zeros.
-static std::string AddressFromScanner(std::string_view a_address)
+std::string DbAddressFromScanner(std::string_view a_address)
 {
     constexpr size_t longest = 47;
     std::string address;
@@ -159,8 +158,9 @@ void DbReactAddress(CDbDatum& a_datum, const CDbDatum& a_changed)
         if (chosen->address != nullptr) {
             Store(a_datum, chosen->address);
         }
-    } else if (a_changed.GetId() == DB_ID_IMAGEADDRESSSCANNER) {
-        const std::string address = AddressFromScanner(a_changed.GetCurrentStringNoCallback());
+    } else if (a_changed.GetId() == DB_ID_IMAGEADDRESSSCANNER &&
+               Db().GetDbIa()->IsNewAddress(a_changed.GetCurrentStringNoCallback())) {
+        const std::string address = DbAddressFromScanner(a_changed.GetCurrentStringNoCallback());
         Store(a_datum, address.c_str());
         OS_LOG_DEBUG("Set DB_ID_IMAGEADDRESS based on scanner's IA: %s", address.c_str());
         // The first one that the scanner tells is no change by anybody.

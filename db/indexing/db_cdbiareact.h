@@ -2,7 +2,13 @@
 
 #pragma once
 
+#include <string>
+#include <string_view>
+
 class CDbDatum;
+
+// The scanner fills its counters with blanks and zeros.
+std::string DbAddressFromScanner(std::string_view a_address);
 
 void DbReactBatchCount(CDbDatum& a_datum, const CDbDatum& a_changed);
 void DbReactBatchCountEnabled(CDbDatum& a_datum, const CDbDatum& a_changed);

@@ -365,6 +365,23 @@ TEST(DeviceSession, BlankSidesAreLeftOut)
     EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size(), 5u);
     EXPECT_TRUE(session.device.Scan().HasDiscardedBlank());
+    session.device.Scan().End();
+
+    // Nobody knows whether these are.
+    const std::string reply = session.Tree().Path("image.xml");
+    for (const char* const content : {"unknown", "-", "0.9", ""}) {
+        InstalledTree::Write(
+            reply, "<task bytes='0' id='1' reply='1'><reportstatus><status>success"
+                   "</status></reportstatus><reportimage><cameratype>front</cameratype>"
+                   "<imageformat>bw</imageformat><blankimagecontent>" +
+                       std::string(content) + "</blankimagecontent></reportimage></task>");
+        session.Control(("sheets 1\non getoutput 1 reply " + reply).c_str());
+        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+        DevOutput image;
+        EXPECT_EQ(session.Next(&image), DEV_STS_SUCCESS);
+        EXPECT_EQ(OsXmlElement(image.text, "blankimagecontent"), content);
+        session.device.Scan().End();
+    }
 }
 
 // What ends a sheet comes behind its last image, which a scanner may hold back until that image is

@@ -95,6 +95,21 @@ TEST_P(SmallScanner, MarksTheLastImageOfASheet)
     EXPECT_EQ(marks(), "false true false true  ");
 }
 
+// Another program may scan with it for a while.
+TEST(Flatbed, IsLookedForInEachSession)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"flatbed", "for tav900flatbed on sessionbegin 2 answer busy"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const bool isThere : {true, false, true}) {
+        EXPECT_EQ(driver.Set("papersource", "flatbed").Status(), isThere ? "success" : "badvalue");
+        driver.Do("<sessionend/>");
+        ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+    }
+}
+
 // What begins in both devices begins in none when the flatbed refuses it.
 TEST(Flatbed, BeginsWithTheFeederOrNobodyDoes)
 {
@@ -141,6 +156,8 @@ TEST(ColorLearning, TakesTheLeastThatAnyPageNeeds)
               "success");
     ASSERT_EQ(driver.Set("autocolorcontent", "custom").Status(), "success");
     EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "notenoughpages");
+    driver.Control("sheets 5");
+    EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "notenoughcolor") << "no image tells any";
 
     const std::string before = driver.Get("autocoloramount").Value();
     for (const auto& [amount, status] :

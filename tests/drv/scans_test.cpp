@@ -121,6 +121,43 @@ TEST(Scans, PrintNoNumberTwice)
     EXPECT_EQ(driver.Get("printerindex").Value(), "100");
 }
 
+// The scanner does, and everybody who asks it hears how far it is.
+TEST(Scans, CountDocumentsOn)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"sheets 1", "config indexingdocument 500", "config iascanner 1.1.1"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const auto scan = [&](const std::string& a_element) { // gives what the scanner was told
+        driver.Control("sheets 1");
+        EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+        const std::string log = driver.Log();
+        return DriverReply{log.substr(log.rfind(" setconfig "))}[a_element];
+    };
+    ASSERT_EQ(driver.Set("indexingformat", "multiplepage").Status(), "success");
+    EXPECT_EQ(scan("indexingdocument"), "500");
+    driver.Control("config indexingdocument 503");
+    driver.Do("<scanend/>");
+    EXPECT_EQ(scan("indexingdocument"), "503");
+    driver.Do("<scanend/>");
+
+    ASSERT_EQ(driver.Set("iatemplate", "1").Status(), "success");
+    ASSERT_EQ(driver.Set("iastarting", "A.5.1.1").Status(), "success");
+    EXPECT_EQ(driver.Get("iascanner").Value(), "1.1.1") << "which is no news";
+    EXPECT_EQ(scan("iastarting"), "A.5.1.1");
+    driver.Control("config iascanner A.005.001.009");
+    driver.Do("<scanend/>");
+    EXPECT_EQ(scan("iastarting"), "A.5.1.9");
+    driver.Do("<scanend/>");
+
+    ASSERT_EQ(driver.Set("stamptext", "on").Status(), "success");
+    ASSERT_EQ(driver.Set("stampcount", "10").Status(), "success");
+    driver.Control("sheets 2");
+    driver.Scan();
+    EXPECT_EQ(driver.Get("stampcount").Value(), "12");
+}
+
 // While the imaging component is busy with its images, too.
 TEST(Scans, MayBeginWhileAnotherOneRuns)
 {

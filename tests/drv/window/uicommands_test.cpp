@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "db/core/db_cdatabase.h"
 #include "tests/support/other_model.h"
 #include "tests/support/windowed_driver.h"
 #include "tests/support/xml_values.h"
@@ -262,7 +263,22 @@ TEST(UiCommands, TeachColors)
     EXPECT_EQ(Status(window.Reply("<ecdocustomend></ecdocustomend>")), "success");
 
     RunningDriver::Control("sheets 6");
+    EXPECT_EQ(Status(window.ReplyWithBoxes("<autocolorlearn></autocolorlearn>")), "fail");
+    RunningDriver::Control("sheets 6");
+    for (int sheet = 1; sheet <= 6; ++sheet) {
+        RunningDriver::Control("sheet " + std::to_string(sheet) + " autocoloramount 40");
+    }
+    const auto amounts = [] {
+        std::vector<int> numbers;
+        for (const EDBBIN bin :
+             {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
+            numbers.push_back(DbAt(DB_ID_AUTOCOLORAMOUNT, bin).Number());
+        }
+        return numbers;
+    };
+    const std::vector<int> before = amounts();
     EXPECT_EQ(Status(window.ReplyWithBoxes("<autocolorlearn></autocolorlearn>")), "success");
+    EXPECT_EQ(amounts(), before) << "which nobody goes by now";
 }
 
 // A window that closes in the middle of something leaves a scanner that scans.
