@@ -67,7 +67,10 @@ static void Fill(std::string* a_text, int a_number)
 // The other image of the side gets it, too, and the other side while both are the same.
 static void Store(EDBID a_id, EDBBIN a_bin, int a_value)
 {
-    std::ignore = DbAt(a_id, a_bin).Set(a_value); // the scanner has found it
+    const DbSetting setting = DbAt(a_id, a_bin);
+    if (setting.Set(a_value) != DB_STS_SUCCESS) {
+        setting.Force(a_value); // it counts once people choose their own limits
+    }
     const bool isSame = DbAt(DB_ID_SIDESDIFFERENT).Number() == DB_ID_SIDESDIFFERENT_ENUM_FALSE;
     for (const EDBBIN bin : {DbSameSide(a_bin), DbOtherSide(a_bin), DbOppositeImage(a_bin)}) {
         if (const DbSetting other = DbAt(a_id, bin);

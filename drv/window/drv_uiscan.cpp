@@ -54,9 +54,10 @@ public:
         }
     }
 
-    // Whatever goes on ends by itself, once it has seen that.
+    // Whatever goes on ends by itself, once it has seen that. A preview may have ended already.
     void Cancel(const DrvUiCall& a_call)
     {
+        CDrvUiPreview::LeaveMode();
         if (m_gui.wishes.isCancel.exchange(true)) {
             Answer(a_call, true);
             return;

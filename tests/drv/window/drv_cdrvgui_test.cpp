@@ -165,7 +165,33 @@ TEST(Preview, FailsOnceTheJamHasBeenRead)
                 Not(""));
 }
 
+// People may press Cancel when the picture is there already.
+TEST(Preview, IsOverAfterACancel)
+{
+    WindowedDriver driver({"sheets 5"});
+    driver.OpenWindow();
+    ASSERT_THAT(driver.Reply(s_preview), HasSubstr("<reportimage>"));
+    EXPECT_EQ(driver.Get("previewmode").Value(), "true");
+    EXPECT_THAT(driver.Reply("<requestscancancel></requestscancancel>"), HasSubstr("success"));
+    EXPECT_EQ(driver.Get("previewmode").Value(), "false") << "changes ask for no new one";
+}
+
 // ---- The end
+
+// Nobody has canceled the scan.
+TEST(SettingsWindow, MayGoWhileAScanBegins)
+{
+    WindowedDriver driver({"sheets 1"});
+    driver.OpenWindow();
+    const size_t before = driver.Log().size();
+    RunningDriver::Control("on setupend delay 1000");
+    auto begun = std::async(std::launch::async, [&] { return driver.Do("<scanbegin/>").Status(); });
+    EXPECT_TRUE(
+        WaitUntil([&] { return driver.Log().find("setupbegin", before) != std::string::npos; }));
+    driver.program->Leave();
+    EXPECT_EQ(begun.get(), "success");
+    EXPECT_EQ(driver.Next().Status(), "success");
+}
 
 TEST(SettingsWindow, TellsWhatPeopleHaveDecided)
 {
