@@ -73,6 +73,18 @@ TEST(Messages, EndWithWhatTheyAreAbout)
     driver.Jam();
 }
 
+// No scan would end, and take the box with it.
+TEST(Messages, OfAScannerThatIsAwayCanBeClosed)
+{
+    WindowedDriver driver({"sheets 1"});
+    driver.OpenWindow();
+    RunningDriver::Control("offline");
+    std::ignore = driver.Get("contrast"); // the next task learns of it
+    EXPECT_THAT(driver.program->HearUntil("<messagetype>deviceoffline"), HasSubstr("cancel"));
+    driver.program->Say("<requestscancancel></requestscancancel>");
+    EXPECT_THAT(driver.program->HearUntil("<dialog"), HasSubstr("<dialogclear>"));
+}
+
 // The program comes later than what it has to tell; what is over by then isn't told any more.
 TEST(Messages, StartTheProgramThatTellsThem)
 {
