@@ -17,7 +17,7 @@ sanitize | threads) packages+=("${usb_cable[@]}") ;;
     exit 2
     ;;
 esac
-[[ ${WINDOW:-} != yes ]] || packages+=(python3-tk libfribidi0 fonts-dejavu-core fonts-wqy-microhei) # in all languages
+[[ ${WINDOW:-} != yes ]] || packages+=(python3-tk python3-pil libfribidi0 fonts-dejavu-core fonts-wqy-microhei) # in all languages
 
 root=()
 ((EUID == 0)) || root=(sudo)

@@ -20,8 +20,13 @@ public:
             OS_LOG_ERROR("Unrecognized uimode %s...", word.c_str());
             return Answer("fail");
         }
-        if (!m_gui.Is(DRV_GUIACTION_ISGUIRUNNING)) {
+        const int result = m_gui.Action(DRV_GUIACTION_ISGUIRUNNING);
+        if (result == CDrvGui::ms_noGui) {
             OS_LOG_DEBUG("We have no GUI...");
+            return Answer(DEV_STS_BADARG);
+        }
+        if (result != 0) { // its program found no display, say
+            OS_LOG_ERROR("We have no GUI...");
             return Answer(DEV_STS_BADARG);
         }
         std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE); // if there is one

@@ -97,7 +97,9 @@ bool CDrvGuiImpl::IsScannerKnown()
 void CDrvGuiImpl::Ended()
 {
     m_messages.End();
-    m_preview.Cancel();
+    if (m_preview.isRunning) { // a scan of the front end goes on
+        m_preview.Cancel();
+    }
     isVisible = false;
     if (isShowWanted.exchange(false)) {
         m_device.Events().Set(DEV_EVENT_UIBUTTON, "cancel");

@@ -302,7 +302,7 @@ private:
 
 static constexpr DrvUiCommand s_commands[] = {
     {"getallversions", DrvUiDo<&DrvUiInformationCommands::GetAllVersions>},
-    {"getlabels", DrvUiDo<&DrvUiInformationCommands::GetLabels>},
+    {"getlabels", DrvUiDo<&DrvUiInformationCommands::GetLabels>, true},
     {"passthroughmirel", DrvUiDo<&DrvUiInformationCommands::PassToMirel>},
     {"querysimulation", DrvUiDo<&DrvUiInformationCommands::QuerySimulation>},
     {"querysupport", DrvUiDo<&DrvUiInformationCommands::QuerySupport>},

@@ -54,9 +54,10 @@ public:
         }
     }
 
-    // Whatever goes on ends by itself, once it has seen that.
+    // Whatever goes on ends by itself, once it has seen that. A preview may have ended already.
     void Cancel(const DrvUiCall& a_call)
     {
+        CDrvUiPreview::LeaveMode();
         if (m_gui.wishes.isCancel.exchange(true)) {
             Answer(a_call, true);
             return;
@@ -65,8 +66,10 @@ public:
         m_preview.Clear();
         Answer(a_call, true);
         CDrvUiMessages& messages = m_gui.Messages();
-        if (messages.IsShown(DEV_DLG_SCANNING)) {
-            std::ignore = messages.Show({.dialog = DEV_DLG_SCANNING, .message = DEV_MSG_CANCELING});
+        if (messages.IsShown(DEV_DLG_SCANNING)) { // perhaps only since the scanner is away
+            std::ignore =
+                messages.Show({.dialog = DEV_DLG_SCANNING,
+                               .message = m_gui.isScanning ? DEV_MSG_CANCELING : DEV_MSG_CLEAR});
         }
         std::ignore = m_device.Scan().RequestStop(DEV_STOPACTION_DEVICE); // perhaps it has ended
     }

@@ -73,6 +73,18 @@ TEST(Messages, EndWithWhatTheyAreAbout)
     driver.Jam();
 }
 
+// No scan would end, and take the box with it.
+TEST(Messages, OfAScannerThatIsAwayCanBeClosed)
+{
+    WindowedDriver driver({"sheets 1"});
+    driver.OpenWindow();
+    RunningDriver::Control("offline");
+    std::ignore = driver.Get("contrast"); // the next task learns of it
+    EXPECT_THAT(driver.program->HearUntil("<messagetype>deviceoffline"), HasSubstr("cancel"));
+    driver.program->Say("<requestscancancel></requestscancancel>");
+    EXPECT_THAT(driver.program->HearUntil("<dialog"), HasSubstr("<dialogclear>"));
+}
+
 // The program comes later than what it has to tell; what is over by then isn't told any more.
 TEST(Messages, StartTheProgramThatTellsThem)
 {
@@ -165,7 +177,33 @@ TEST(Preview, FailsOnceTheJamHasBeenRead)
                 Not(""));
 }
 
+// People may press Cancel when the picture is there already.
+TEST(Preview, IsOverAfterACancel)
+{
+    WindowedDriver driver({"sheets 5"});
+    driver.OpenWindow();
+    ASSERT_THAT(driver.Reply(s_preview), HasSubstr("<reportimage>"));
+    EXPECT_EQ(driver.Get("previewmode").Value(), "true");
+    EXPECT_THAT(driver.Reply("<requestscancancel></requestscancancel>"), HasSubstr("success"));
+    EXPECT_EQ(driver.Get("previewmode").Value(), "false") << "changes ask for no new one";
+}
+
 // ---- The end
+
+// Nobody has canceled the scan.
+TEST(SettingsWindow, MayGoWhileAScanBegins)
+{
+    WindowedDriver driver({"sheets 1"});
+    driver.OpenWindow();
+    const size_t before = driver.Log().size();
+    RunningDriver::Control("on setupend delay 1000");
+    auto begun = std::async(std::launch::async, [&] { return driver.Do("<scanbegin/>").Status(); });
+    EXPECT_TRUE(
+        WaitUntil([&] { return driver.Log().find("setupbegin", before) != std::string::npos; }));
+    driver.program->Leave();
+    EXPECT_EQ(begun.get(), "success");
+    EXPECT_EQ(driver.Next().Status(), "success");
+}
 
 TEST(SettingsWindow, HasTheScannerForAsLongAsItIsOpen)
 {
