@@ -251,12 +251,15 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_group, const char* a_file, int a
 void CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
 {
     const DbProfileState state;
-    if (!a_group.isPart) {
+    CDbProfileShare::Values shared;
+    if (a_group.isPart) {
+        shared = CDbProfileShare::Now();
+    } else {
         DbResetToBuiltInValues(false);
     }
-    DbTakenNumbers numbers;
+    std::vector<CDbDatum*> kept;
     if (a_hasDocument) {
-        numbers = DbTakeProfileValues(m_document, *m_current, m_folders);
+        kept = DbTakeProfileValues(m_document, *m_current, m_folders);
         if (a_group.sorting != 0) {
             const OsXmlAtom* const element = m_document.Sorting();
             const std::string rules(element == nullptr ? "" : m_document.Text(*element));
@@ -264,10 +267,17 @@ void CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
             DbSetSortingRules(a_group.sorting, rules, rules);
         }
     }
-    m_share.Apply();
+    m_share.Apply(shared);
     DbSetProfileContainer();
-    DbFixCurrentAccessAll();
-    DbSetAgain(numbers);
+    if (a_group.isPart) { // all else stays as it is
+        kept.clear();
+        DbVisitSettings([&](CDbDatum& a_datum) {
+            if (a_datum.GetDataType() == DB_DATATYPE_LONG) {
+                kept.push_back(&a_datum);
+            }
+        });
+    }
+    DbSettle(kept);
 }
 
 EDBSTS CDbProfileList::Reset(bool a_isAll)

@@ -190,7 +190,16 @@ std::string DbWriteProfile(const DbProfileGroup& a_group, const CDbProfileItem& 
         writer.AddHeader(std::string(a_group.name) + "-" + now, now,
                          a_group.isPart ? nullptr : &a_profile);
     }
-    DbVisitSettings([&](CDbDatum& a_datum) { writer.Add(a_datum); });
+    const bool isSplitFirst =
+        DbIsMergedAndSplit() && DbAt(DB_ID_IMAGEMERGE).Access() != DB_ACCESS_READWRITE;
+    if (isSplitFirst) {
+        writer.Add(*DbAt(DB_ID_SPLITDOCUMENTCOUNT));
+    }
+    DbVisitSettings([&](CDbDatum& a_datum) {
+        if (!isSplitFirst || a_datum.GetId() != DB_ID_SPLITDOCUMENTCOUNT) {
+            writer.Add(a_datum);
+        }
+    });
     return writer.Finish();
 }
 

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <map>
 #include <optional>
+#include <random>
+#include <set>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
@@ -15,6 +18,7 @@
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_values.h"
 #include "os/config/os_coscfg.h"
+#include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
 #include "tests/support/damage.h"
 #include "tests/support/disk_faults.h"
@@ -192,6 +196,81 @@ TEST_F(Profiles, KeepAllSettings)
         ASSERT_EQ(Db().Profiles().SetCurrent(model), DB_STS_SUCCESS);
         EXPECT_THAT(differences(changed, Read()), IsEmpty());
         EXPECT_THAT(List(), testing::Contains(std::string(model) + "*"));
+    }
+}
+
+// Some settings end or shut each other: what was set last counts, and a file can't tell that.
+TEST_F(Profiles, HaveTheScannerToldTheSameAgain)
+{
+    Open("tav900");
+    const auto told = [this] {
+        std::string text;
+        const auto take = [&] {
+            text += Db().GetDbMakeXml()->GetTaskBuffer();
+            return OS_STS_SUCCESS;
+        };
+        EXPECT_EQ(Db().MakeXmlAll(take, take), OS_STS_SUCCESS);
+        return text;
+    };
+    std::minstd_rand random(1);
+    const auto set = [&random] {
+        std::vector<CDbDatum*> datums;
+        DbVisitSettings([&](CDbDatum& a_datum) {
+            if (DbIsInGroup(a_datum, g_dbProfileGroups) && DbSetting(&a_datum).List().size() > 1) {
+                datums.push_back(&a_datum);
+            }
+        });
+        const DbSetting setting = datums[random() % datums.size()];
+        if (setting->IsModifiable()) {
+            std::ignore = setting.Set(setting.List()[random() % setting.List().size()]);
+        }
+    };
+    const auto turnOn = [this](const std::set<int>& a_cameras) {
+        EXPECT_EQ(Db().SetCameras(a_cameras), DB_STS_SUCCESS);
+    };
+    const auto merge = [] {
+        EXPECT_EQ(DbAt(DB_ID_IMAGEMERGE).Set(DB_ID_IMAGEMERGE_ENUM_FRONTONTOP), DB_STS_SUCCESS);
+    };
+    const auto split = [] {
+        EXPECT_EQ(DbAt(DB_ID_SPLITDOCUMENTCOUNT).Set(DB_ID_SPLITDOCUMENTCOUNT_ENUM_INTOTWOIMAGES),
+                  DB_STS_SUCCESS);
+    };
+    std::vector<std::function<void()>> ways = {
+        [] {
+            EXPECT_EQ(DbAt(DB_ID_CROPPINGMODE).Set(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS),
+                      DB_STS_SUCCESS);
+        },
+        [&] {
+            turnOn({DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_02, DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00,
+                    DB_ID_WINDOWBIN_ENUM_REARBITONAL_00});
+            EXPECT_EQ(DbAt(DB_ID_AUTOCOLORCONTENT).Set(DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM),
+                      DB_STS_SUCCESS);
+        },
+        [&] {
+            EXPECT_EQ(DbAt(DB_ID_SLEEVEDOCUMENT).Set(DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED),
+                      DB_STS_SUCCESS);
+            turnOn({DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00});
+        },
+        [&] { merge(), split(); },
+        [&] { split(), merge(); },
+    };
+    ways.insert(ways.end(), 40,
+                [&] { std::ranges::for_each(std::array<int, 15>(), [&](int) { set(); }); });
+    for (size_t i = 0; i < ways.size(); ++i) {
+        ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+        ways[i]();
+        std::ignore = DbAt(DB_ID_TRANSPORTTIMEOUT).Set(30); // shared, and not saved yet
+        const std::string before = told();
+        for (const char* const part : {"profileiaprinter", "profilenoiaprinter"}) {
+            const std::string file = OsXmlElement(Db().Profiles().ReportDataFile(part), "filename");
+            ASSERT_EQ(Db().Profiles().SetCurrent(part, file.c_str(), 1'000'000), DB_STS_SUCCESS);
+            EXPECT_EQ(told(), before) << part << " of " << i;
+        }
+        const std::string name = std::to_string(i);
+        ASSERT_EQ(Db().Profiles().Create(name.c_str(), ""), DB_STS_SUCCESS);
+        ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+        ASSERT_EQ(Db().Profiles().SetCurrent(name.c_str()), DB_STS_SUCCESS);
+        EXPECT_EQ(told(), before) << i;
     }
 }
 
@@ -563,6 +642,29 @@ TEST_F(Profiles, ShareWhatTheyWantTo)
     EXPECT_EQ(Db().Profiles().RestoreInstalledProfiles(true), DB_STS_SUCCESS);
     EXPECT_EQ(timeout(), common - 5);
     EXPECT_FALSE(fs::exists(Folder() / "profile.share"));
+}
+
+TEST_F(Profiles, OfTheDriverShareWhatTheScannerDoesInAnotherWay)
+{
+    fs::create_directories(InstalledFolder());
+    InstalledTree::Write(InstalledFolder() / "own.profile",
+                         Profile("Own", "own",
+                                 "<d i='adfunique'><m>true</m></d>\n"
+                                 "<d i='adftimeoutenabled'><m>false</m></d>\n"
+                                 "<d i='adftimeout'><m>33</m></d>\n"
+                                 "<d i='adftimeoutresponse'><m>waitforpaper</m></d>\n"));
+    Open();
+    constexpr EDBID ids[] = {DB_ID_ADFUNIQUE, DB_ID_ADFTIMEOUTENABLED, DB_ID_TRANSPORTTIMEOUT,
+                             DB_ID_TRANSPORTTIMEOUTRESPONSE};
+    const auto read = [&] {
+        std::vector<int> numbers;
+        std::ranges::transform(ids, std::back_inserter(numbers),
+                               [](EDBID a_id) { return DbAt(a_id).Number(); });
+        return numbers;
+    };
+    const std::vector<int> shared = read();
+    ASSERT_EQ(Db().Profiles().SetCurrent("Own"), DB_STS_SUCCESS);
+    EXPECT_EQ(read(), shared);
 }
 
 TEST_F(Profiles, OfTheUserOutliveARestore)
