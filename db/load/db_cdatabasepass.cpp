@@ -122,6 +122,8 @@ void CDatabase::StartOver()
 {
     const OsGuard guard(g_dbLock);
     m_override = {};
+    m_encryptionProfile.clear();
+    m_profiles->StartOver();
     if (std::exchange(m_isOfModel, false)) {
         std::ignore = DbLoadBuiltInValues(); // it has said what is missing
         g_dbTable.notify.ResetAll(DB_NOTIFY_ALL);

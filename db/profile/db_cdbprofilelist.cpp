@@ -71,15 +71,20 @@ void CDbProfileList::LoadFiles()
     for (const std::string& type : m_filteredTypes) {
         FilterProfilesByType(type.c_str());
     }
+    StartOver();
+    Db().NotifyResetProfiles();
+    m_stage = Stage::LOADED;
+    m_isCovered = false;
+}
 
+void CDbProfileList::StartOver()
+{
+    const OsGuard guard(g_dbLock);
     const auto isCopyOfBuiltIn = [this](const Profile& a_profile) {
         return a_profile->isUser && !a_profile->isHidden && a_profile->id == BuiltIn().id;
     };
     const auto copy = std::ranges::find_if(m_profiles, isCopyOfBuiltIn);
     m_current = BuiltIn().isHidden && copy != m_profiles.end() ? copy->get() : FirstVisible();
-    Db().NotifyResetProfiles();
-    m_stage = Stage::LOADED;
-    m_isCovered = false;
 }
 
 void CDbProfileList::LoadFolder(const std::string& a_folder, bool a_isUser)

@@ -274,6 +274,31 @@ TEST_F(Profiles, HaveTheScannerToldTheSameAgain)
     }
 }
 
+// Nor does anything else that the one before has left.
+TEST_F(Profiles, DoNotReachTheNextSession)
+{
+    fs::create_directories(Folder() / "stamps");
+    for (const char* const name : {"a.png", "b.png"}) {
+        InstalledTree::Write(
+            Folder() / "stamps" / name,
+            std::string("\x89PNG\r\n\x1a\n\0\0\0\x0dIHDR\0\0\0\1\0\0\0\1rest", 28));
+    }
+    Open("tav900");
+    const DbSetting graphic = DbAt(DB_ID_STAMPGRAPHICFILENAME); // it goes on from one to the next
+    const int before = graphic.Number();
+    ASSERT_EQ(graphic.List().size(), 2u);
+    ASSERT_EQ(DbAt(DB_ID_STAMPGRAPHIC).Set(DB_ID_STAMPGRAPHIC_ENUM_ON), DB_STS_SUCCESS);
+    ASSERT_EQ(graphic.Set(graphic.List()[graphic.List()[0] == before]), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Mine", ""), DB_STS_SUCCESS);
+    Db().SetEncryptionProfile("<passwordUser>x</passwordUser>");
+    Db().StartOver();
+    Db().FixDefaultAll();
+    ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+    EXPECT_EQ(graphic.Number(), before);
+    EXPECT_EQ(Db().GetEncryptionProfile(), "");
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "Mine"));
+}
+
 TEST_F(Profiles, KeepSortingRules)
 {
     Open("tav900");
