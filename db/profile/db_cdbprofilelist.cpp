@@ -58,6 +58,7 @@ void CDbProfileList::LoadFiles()
 {
     m_profiles.resize(1);
     BuiltIn().SetHidden(false);
+    OsTakeBackFolder(m_folders.user);
     MarkAsCopied(m_folders.user);
     m_share.Load(m_folders.user);
     LoadFolder(m_folders.installed, false);
@@ -91,6 +92,9 @@ void CDbProfileList::LoadFolder(const std::string& a_folder, bool a_isUser)
 {
     const size_t installed = m_profiles.size();
     OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
+        if (OsIsSuccessor(a_entry.name)) {
+            OsDropSuccessor(a_entry.path);
+        }
         if (!a_entry.name.ends_with(".profile") || a_entry.type != OS_FILETYPE_FILE) {
             return true;
         }

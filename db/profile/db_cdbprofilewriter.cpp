@@ -37,7 +37,7 @@ public:
             m_text.AddArgument("hidden", a_profile->isHidden ? "true" : "false");
             m_text.AddArgumentCheck("profileid", a_id.c_str());
             m_text.AddArgumentSafe("graphicfilename",
-                                   picture.c_str() + picture.rfind('/') + 1); // npos + 1 is 0
+                                   picture.c_str() + (picture.rfind('/') + 1)); // npos + 1 is 0
             if (!a_profile->type.empty()) {
                 m_text.AddArgumentCheck("type", a_profile->type.c_str());
             }
