@@ -70,14 +70,8 @@ static void Fill(std::string* a_text, int a_number)
 // with color are found in another way all keep what belongs to that.
 static void Store(EDBID a_id, EDBBIN a_bin, int a_value)
 {
-<<<<<<< HEAD
     if (DbAt(a_id, a_bin).Set(a_value) != DB_STS_SUCCESS) {
         return;
-=======
-    const DbSetting setting = DbAt(a_id, a_bin);
-    if (setting.Set(a_value) != DB_STS_SUCCESS) {
-        setting.Force(a_value); // it counts once people choose their own limits
->>>>>>> window
     }
     const bool isSame = DbAt(DB_ID_SIDESDIFFERENT).Number() == DB_ID_SIDESDIFFERENT_ENUM_FALSE;
     for (const EDBBIN bin : {DbSameSide(a_bin), DbOtherSide(a_bin), DbOppositeImage(a_bin)}) {

@@ -99,8 +99,8 @@ public:
     // load/db_cdatabasepass.cpp: the passes over all capabilities.
     void FixAccessAll();
     void FixDefaultAll(); // once the model is known
-    // All capabilities are as they were before that: what it has cut, and callers have set, is
-    // there again.
+    // All is as it was before that: what it has cut is there again, and nothing of what the last
+    // caller has set or chosen.
     void StartOver();
     void RememberAll(DbMemory a_for);
     void RestoreAll(DbMemory a_for);

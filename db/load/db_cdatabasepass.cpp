@@ -123,6 +123,7 @@ void CDatabase::StartOver()
     const OsGuard guard(g_dbLock);
     m_override = {};
     m_encryptionProfile.clear(); // it holds the last user's password
+    m_profiles->StartOver();
     if (std::exchange(m_isOfModel, false)) {
         std::ignore = DbLoadBuiltInValues(); // it has said what is missing
         if (const DbSetting language = DbAt(DB_ID_LANGUAGE)) {

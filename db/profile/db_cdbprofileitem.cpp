@@ -8,6 +8,7 @@
 #include "db/profile/db_cdbprofilelist.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_coslocale.h"
+#include "os/base/text/os_utf8.h"
 #include "os/document/os_cosxmldocument.h"
 #include "os/document/os_cosxmltask.h"
 
@@ -18,6 +19,28 @@ void CDbProfileItem::SetHidden(bool a_isHidden)
     static constexpr std::string_view s_builtIn = "20060526175022900";
     isHidden = a_isHidden ||
                (id == s_builtIn && CDbProfileList::CheckConfig(DB_PROFILECONFIG_HIDEDEFAULT) != 0);
+}
+
+// As replies can hold it. Old files have names in Latin-1, and some with characters that no
+// document can hold.
+static std::string Readable(std::string_view a_text)
+{
+    std::string readable;
+    const std::string text(a_text); // a character may be cut short at its end
+    for (size_t at = 0; at < text.size();) {
+        uint32_t value = 0;
+        int bytes = OsUtf8Decode(text.c_str() + at, &value);
+        if (bytes == 0 || bytes != OsUtf8Size(value) || value > 0x10FFFF || OsIsSurrogate(value)) {
+            value = static_cast<uint8_t>(text[at]);
+            bytes = 1;
+        }
+        char character[OS_UTF8_MAXBYTES];
+        if (!DbIsControl(value)) {
+            readable.append(character, OsUtf8Encode(value, character));
+        }
+        at += bytes;
+    }
+    return readable;
 }
 
 void CDbProfileItem::LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom& a_header,
@@ -39,7 +62,7 @@ void CDbProfileItem::LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom
     for (const OsXmlAtom* child = a_header.FirstChild(); child != nullptr;
          child = child->Sibling()) {
         const std::string_view element = a_document.Name(*child);
-        const std::string_view text = a_document.Data(*child);
+        const std::string text = Readable(a_document.Data(*child));
         for (const auto& row : s_texts) {
             if (element == row.element && text.size() <= row.most) {
                 this->*row.field = text;
@@ -50,13 +73,13 @@ void CDbProfileItem::LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom
         } else if (element == "hidden") {
             isToHide = text == "true";
         } else if (element == "graphicfilename" && !text.empty()) {
-            graphic = a_folders.Graphics() + "/" + std::string(text);
+            graphic = a_folders.Graphics() + "/" + text;
         } else if (element.starts_with("l_") && element.size() <= s_longestLanguage &&
                    text.size() <= ms_longestName && translations.size() < s_mostLanguages) {
             // Of a language that comes twice the first one counts.
             const std::string_view language = element == "l_ja_jpn" ? "l_jp_jpn" : element;
             if (std::ranges::count(translations, language, &Translation::language) == 0) {
-                translations.push_back({std::string(language), std::string(text)});
+                translations.push_back({std::string(language), text});
             }
         }
     }

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -21,6 +22,12 @@ enum EDBPROFILECONFIG : int {
     DB_PROFILECONFIG_RESTORE = 32, // what can't be saved doesn't stay
     DB_PROFILECONFIG_ALL = 63,
 };
+
+// Which no XML document can hold, whatever stands around it.
+constexpr bool DbIsControl(uint32_t a_character)
+{
+    return a_character < ' ' && a_character != '\t' && a_character != '\n' && a_character != '\r';
+}
 
 struct CDbProfileItem {
     struct Translation {

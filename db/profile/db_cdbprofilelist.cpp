@@ -58,6 +58,7 @@ void CDbProfileList::LoadFiles()
 {
     m_profiles.resize(1);
     BuiltIn().SetHidden(false);
+    OsTakeBackFolder(m_folders.user);
     MarkAsCopied(m_folders.user);
     m_share.Load(m_folders.user);
     LoadFolder(m_folders.installed, false);
@@ -71,21 +72,29 @@ void CDbProfileList::LoadFiles()
     for (const std::string& type : m_filteredTypes) {
         FilterProfilesByType(type.c_str());
     }
+    StartOver();
+    Db().NotifyResetProfiles();
+    m_stage = Stage::LOADED;
+    m_isCovered = false;
+}
 
+void CDbProfileList::StartOver()
+{
+    const OsGuard guard(g_dbLock);
     const auto isCopyOfBuiltIn = [this](const Profile& a_profile) {
         return a_profile->isUser && !a_profile->isHidden && a_profile->id == BuiltIn().id;
     };
     const auto copy = std::ranges::find_if(m_profiles, isCopyOfBuiltIn);
     m_current = BuiltIn().isHidden && copy != m_profiles.end() ? copy->get() : FirstVisible();
-    Db().NotifyResetProfiles();
-    m_stage = Stage::LOADED;
-    m_isCovered = false;
 }
 
 void CDbProfileList::LoadFolder(const std::string& a_folder, bool a_isUser)
 {
     const size_t installed = m_profiles.size();
     OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
+        if (OsIsSuccessor(a_entry.name)) {
+            OsDropSuccessor(a_entry.path);
+        }
         if (!a_entry.name.ends_with(".profile") || a_entry.type != OS_FILETYPE_FILE) {
             return true;
         }
@@ -251,12 +260,15 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_group, const char* a_file, int a
 void CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
 {
     const DbProfileState state;
-    if (!a_group.isPart) {
+    CDbProfileShare::Values shared;
+    if (a_group.isPart) {
+        shared = CDbProfileShare::Now();
+    } else {
         DbResetToBuiltInValues(false);
     }
-    DbTakenNumbers numbers;
+    std::vector<CDbDatum*> kept;
     if (a_hasDocument) {
-        numbers = DbTakeProfileValues(m_document, *m_current, m_folders);
+        kept = DbTakeProfileValues(m_document, *m_current, m_folders);
         if (a_group.sorting != 0) {
             const OsXmlAtom* const element = m_document.Sorting();
             const std::string rules(element == nullptr ? "" : m_document.Text(*element));
@@ -264,10 +276,17 @@ void CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
             DbSetSortingRules(a_group.sorting, rules, rules);
         }
     }
-    m_share.Apply();
+    m_share.Apply(shared);
     DbSetProfileContainer();
-    DbFixCurrentAccessAll();
-    DbSetAgain(numbers);
+    if (a_group.isPart) { // all else stays as it is
+        kept.clear();
+        DbVisitSettings([&](CDbDatum& a_datum) {
+            if (a_datum.GetDataType() == DB_DATATYPE_LONG) {
+                kept.push_back(&a_datum);
+            }
+        });
+    }
+    DbSettle(kept);
 }
 
 EDBSTS CDbProfileList::Reset(bool a_isAll)

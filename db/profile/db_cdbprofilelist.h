@@ -23,6 +23,7 @@ public:
     // Gives all settings their built-in values. The first selection after it is that without a
     // name, once the scanner is known.
     EDBSTS Load();
+    void StartOver(); // the current one is that of a first session
     // The scanner can't use profiles of that type.
     void FilterProfilesByType(const char* a_type);
 

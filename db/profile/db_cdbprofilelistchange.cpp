@@ -29,7 +29,8 @@ static bool CanBeName(const std::string& a_name)
         OS_LOG_ERROR("Profile name is greater 60 chars %s", a_name.c_str());
         return false;
     }
-    if (characters == 0 || a_name.find(g_osCdataClose) != a_name.npos) {
+    if (characters == 0 || a_name.find(g_osCdataClose) != a_name.npos ||
+        std::ranges::any_of(a_name, [](unsigned char a_byte) { return DbIsControl(a_byte); })) {
         OS_LOG_ERROR("this can't be a profile's name...<%s>", a_name.c_str());
         return false;
     }
@@ -49,13 +50,24 @@ static bool CanBeGraphic(const std::string& a_graphic)
 // count; those that came with the driver always do, since they can come back.
 bool CDbProfileList::IsTaken(const std::string& a_name, bool a_isRenaming) const
 {
-    const auto isIt = [&](const Profile& a_profile) {
+    const auto isIt = [&](const CDbProfileItem& a_profile) {
         const bool isOwn =
-            a_profile.get() == m_current || (a_isRenaming && a_profile->id == m_current->id);
-        return !isOwn && !(a_profile->isHidden && a_profile->isUser) &&
-               (a_profile->name == a_name || a_profile->GetLocaleText() == a_name);
+            a_profile.file == m_current->file || (a_isRenaming && a_profile.id == m_current->id);
+        return !isOwn && !(a_profile.isHidden && a_profile.isUser) &&
+               (a_profile.name == a_name || a_profile.GetLocaleText() == a_name);
     };
-    const bool isTaken = std::ranges::any_of(m_profiles, isIt);
+    bool isTaken =
+        std::ranges::any_of(m_profiles, [&](const Profile& a_each) { return isIt(*a_each); });
+    // Another driver may have saved one since the list was read.
+    CDbProfileDocument document;
+    OsForEachEntry(m_folders.user, [&](const OsFolderEntry& a_entry) {
+        if (!isTaken && a_entry.name.ends_with(".profile") && document.ReadHeader(a_entry.path)) {
+            CDbProfileItem profile = {.file = a_entry.path, .isUser = true};
+            profile.LoadHeader(document.Xml(), *document.Header(), m_folders);
+            isTaken = isIt(profile);
+        }
+        return !isTaken;
+    });
     if (isTaken) {
         OS_LOG_ERROR("Name is already in use...<%s>", a_name.c_str());
     }
@@ -122,8 +134,8 @@ EDBSTS CDbProfileList::Adopt(Profile a_profile, bool a_mayReplace)
 // Its id is the time, and so is its file's name. Others may make one at the same moment.
 EDBSTS CDbProfileList::SaveNew(const std::string& a_name, const std::string& a_graphic)
 {
-    static constexpr int s_tries = 3;
-    static constexpr int s_pause = 10; // in milliseconds
+    static constexpr int s_tries = 100;
+    static constexpr int s_pause = 1; // in milliseconds
     CDbProfileItem profile = {.graphic = a_graphic, .type = m_current->type, .isUser = true};
     profile.name = a_name;
     for (int i = 0; i < s_tries; ++i) {
@@ -418,10 +430,12 @@ static std::string FolderOf(const char* a_user, const DbProfileFolders& a_folder
         return a_folders.user;
     }
     std::array<char, g_osPathSize> folder = {};
-    return OsIsPlainName(a_user) &&
-                   COsCfg::GetUsersFolder(a_user, folder.data(), folder.size(), true)
-               ? std::string(folder.data()) + "/profiles"
-               : "";
+    if (OsIsPlainName(a_user)) {
+        COsCfg::GetUsersFolder(a_user, folder.data(), folder.size(), true); // it may be new
+    } else {
+        OS_LOG_ERROR("unknown user...<%s>", a_user);
+    }
+    return folder[0] == '\0' ? "" : std::string(folder.data()) + "/profiles";
 }
 
 EDBSTS CDbProfileList::Export(const char* a_package, const char* a_user)

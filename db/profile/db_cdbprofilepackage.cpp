@@ -3,8 +3,10 @@
 
 #include "db/profile/db_cdbprofilepackage.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <sys/stat.h>
 
 #include "os/base/memory/os_mappedfile.h"
 #include "os/base/os_coslog.h"
@@ -13,6 +15,7 @@
 #include "os/file/os_cosfilesuccessor.h"
 #include "os/file/os_tidy.h"
 #include "os/file/os_treewalk.h"
+#include "os/process/os_user.h"
 
 namespace fs = std::filesystem;
 
@@ -51,8 +54,7 @@ private:
     EOSSTS Visit(const OsWalkEntry& a_entry)
     {
         // What somebody is just writing, the package perhaps, isn't there yet.
-        const std::string name = fs::path(a_entry.path).filename();
-        if (name.starts_with('.') && name.ends_with(".new")) {
+        if (OsIsSuccessor(fs::path(a_entry.path).filename().native())) {
             return OS_STS_NOTHING;
         }
         if (a_entry.step == OsWalkStep::ENTER) {
@@ -108,13 +110,18 @@ EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packag
 
 // ---- Import
 
-// The list stands at the end. A file may be called as its tag.
+// The list stands at the end. A file may be called as its tag, but nobody has to wait for a package
+// that holds nothing else.
 static bool FindList(std::string_view a_package, OsXmlDocument* a_list)
 {
     static constexpr std::string_view s_start = "<packagelist>";
-    for (size_t at = a_package.rfind(s_start); at != a_package.npos;
+    static constexpr size_t s_failure = 0x4000; // what a line in the log costs beside them
+    size_t rest = 0x100000;                     // in bytes
+    for (size_t at = a_package.rfind(s_start); at != a_package.npos && rest > 0;
          at = at == 0 ? a_package.npos : a_package.rfind(s_start, at - 1)) {
-        if (a_list->Load(a_package.data() + at, a_package.size() - at) == OS_STS_SUCCESS) {
+        const size_t size = a_package.size() - at;
+        rest -= std::min(rest, size + s_failure);
+        if (a_list->Load(a_package.data() + at, size) == OS_STS_SUCCESS) {
             return true;
         }
     }
@@ -131,6 +138,13 @@ static fs::path FindPlace(const fs::path& a_folder, const fs::path& a_name)
         }
     }
     return a_name.empty() ? fs::path() : a_folder / a_name;
+}
+
+// Open to all, as the folder around it.
+static bool MakeFolder(const fs::path& a_folder)
+{
+    const EOSSTS status = COsFile::Create(a_folder.c_str());
+    return status == OS_STS_SUCCESS || status == OS_STS_ALREADYEXISTS;
 }
 
 static bool Unpack(const OsXmlDocument& a_list, const OsXmlAtom& a_item, std::string_view a_package,
@@ -154,17 +168,46 @@ static bool Unpack(const OsXmlDocument& a_list, const OsXmlAtom& a_item, std::st
         }
     }
     const fs::path place = FindPlace(a_folder, path);
-    std::error_code error;
     if (type == "directory" && !place.empty()) {
-        fs::create_directories(place, error);
-        return !error;
+        return MakeFolder(place);
     }
     if (type == "file" && !place.empty() && offset <= a_package.size() &&
         bytes <= a_package.size() - offset) {
-        fs::create_directories(place.parent_path(), error); // or the file can't be made
-        return OsReplaceFile(place, a_package.substr(offset, bytes)) == OS_STS_SUCCESS;
+        return MakeFolder(place.parent_path()) &&
+               OsReplaceFile(place, a_package.substr(offset, bytes)) == OS_STS_SUCCESS;
     }
     return type != "directory" && type != "file";
+}
+
+// Whose folder it is, or that around it while it isn't there yet.
+static uid_t OwnerOf(fs::path a_folder)
+{
+    struct stat state = {};
+    while (stat(a_folder.c_str(), &state) != 0 && a_folder.has_relative_path()) {
+        a_folder = a_folder.parent_path();
+    }
+    return state.st_uid;
+}
+
+// What root brings to somebody is his.
+static bool UnpackAll(const OsXmlDocument& a_list, std::string_view a_package,
+                      const std::string& a_folder)
+{
+    const OsRightsOf owner(OwnerOf(a_folder));
+    for (const OsXmlAtom* item = a_list.Root()->FirstChild(); item != nullptr;
+         item = item->Sibling()) {
+        if (a_list.Name(*item) == s_item && !Unpack(a_list, *item, a_package, a_folder)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+static void NeedFolder(const std::string& a_folder)
+{
+    OsTakeBackFolder(a_folder);
+    const OsRightsOf owner(OwnerOf(a_folder));
+    OsNeedFolder(a_folder);
 }
 
 EDBSTS DbImportProfiles(const std::string& a_folder, const std::string& a_package)
@@ -172,25 +215,22 @@ EDBSTS DbImportProfiles(const std::string& a_folder, const std::string& a_packag
     static constexpr size_t s_smallest = 27;
     const OsMappedFile file(a_package.c_str());
     const std::string_view package = file.GetContent();
-    if (a_folder.empty() || package.size() < s_smallest) {
+    if (package.size() < s_smallest) {
         OS_LOG_ERROR("File is too small to be a profile package...<%s>", a_package.c_str());
         return DB_STS_FAILED;
     }
     OsXmlDocument list;
-    if (!FindList(package, &list)) {
+    if (a_folder.empty() || !FindList(package, &list)) {
         return DB_STS_FAILED;
     }
-    OsNeedFolder(fs::path(a_folder).parent_path());
+    NeedFolder(a_folder);
     OsSuccessor folder;
-    if (folder.Begin(a_folder, OS_FILETYPE_FOLDER) != OS_STS_SUCCESS) {
+    if (folder.Begin(a_folder, OS_FILETYPE_FOLDER) != OS_STS_SUCCESS || !folder.KeepAccess()) {
         return DB_STS_FAILED;
     }
-    for (const OsXmlAtom* item = list.Root()->FirstChild(); item != nullptr;
-         item = item->Sibling()) {
-        if (list.Name(*item) == s_item && !Unpack(list, *item, package, folder.GetPath())) {
-            OS_LOG_ERROR("can't unpack...<%s>", a_package.c_str());
-            return DB_STS_FAILED;
-        }
+    if (!UnpackAll(list, package, folder.GetPath())) {
+        OS_LOG_ERROR("can't unpack...<%s>", a_package.c_str());
+        return DB_STS_FAILED;
     }
     return folder.TakePlace() == OS_STS_SUCCESS ? DB_STS_SUCCESS : DB_STS_FAILED;
 }

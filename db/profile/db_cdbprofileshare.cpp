@@ -140,11 +140,27 @@ bool CDbProfileShare::Write(const Values& a_values, const std::string& a_profile
 
 // ---- The settings
 
-void CDbProfileShare::Apply() const
+CDbProfileShare::Values CDbProfileShare::Now()
+{
+    Values values;
+    for (const DbSharedSetting& shared : Settings()) {
+        const DbSetting setting = DbAt(shared.id);
+        if (setting && IsSharedNow(shared)) {
+            values[shared.id] = setting.Number();
+        }
+    }
+    return values;
+}
+
+void CDbProfileShare::Apply(const Values& a_kept) const
 {
     for (const DbSharedSetting& shared : Settings()) {
         const DbSetting setting = DbAt(shared.id);
         if (!setting || !IsSharedNow(shared)) {
+            continue;
+        }
+        if (const auto kept = a_kept.find(shared.id); kept != a_kept.end()) {
+            setting->CopyCurrentLong(kept->second);
             continue;
         }
         const auto value = m_values.find(shared.id);

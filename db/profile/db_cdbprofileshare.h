@@ -31,15 +31,16 @@ public:
     // What is set now. The file is there only while something isn't the default.
     EDBSTS Save(const std::string& a_profileId);
 
-    // Lays them over the settings, where they are shared.
-    void Apply() const;
+    // Lays them over the settings, where they are shared; but these keep what they had.
+    using Values = std::map<EDBID, int>;
+    void Apply(const Values& a_kept = {}) const;
+    static Values Now();            // what is set, of all that is shared now
     void ApplyTo(EDBID a_id) const; // of one, if it can be chosen
 
 private:
-    using Values = std::map<EDBID, int>; // that aren't the default
-    std::optional<Values> Read() const;  // nothing when the file can't be read
+    std::optional<Values> Read() const; // nothing when the file can't be read
     bool Write(const Values& a_values, const std::string& a_profileId) const;
 
     std::string m_file;
-    Values m_values;
+    Values m_values; // that aren't the default
 };

@@ -7,7 +7,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/profile/db_cdbprofiledocument.h"
-#include "db/profile/db_cdbprofileshare.h"
+#include "db/profile/db_profilesettings.h"
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_cdbrange.h"
 #include "db/values/db_cdbtable.h"
@@ -32,24 +32,30 @@ void DbPutProfileNumber(CDbDatum& a_datum, int a_value)
     a_datum.SetProfilesLong(a_value);
 }
 
-// Lists and limits are those of the base window.
-bool DbTakeProfileNumber(CDbDatum& a_datum, int a_value)
+// The nearest that it can be now; nothing for what isn't offered. Lists and limits are those of the
+// base window.
+static std::optional<int> FindOffered(CDbDatum& a_datum, int a_value)
 {
     if (a_datum.GetContainerType() == DB_CONTAINERTYPE_ENUM) {
-        if (!static_cast<CDbEnum&>(a_datum.Twin()).HasCurrentItem(a_value)) {
-            return false;
-        }
-        DbPutProfileNumber(a_datum, a_value);
-        return true;
+        const bool isOffered = static_cast<CDbEnum&>(a_datum.Twin()).HasCurrentItem(a_value);
+        return isOffered ? std::optional(a_value) : std::nullopt;
     }
     const DbLimits& limits = static_cast<CDbRange&>(a_datum.Twin()).GetLimits();
-    const int value = std::max(std::min(a_value, limits.max), limits.min);
-    if (value != a_value) {
-        OS_LOG_DEBUG("SetCurrentWithinRange - '%s' - Snapped Range value %s: %d...",
-                     a_datum.GetName(), value < a_value ? "down to Maximum" : "up to Minimum",
-                     value);
+    return std::max(std::min(a_value, limits.max), limits.min);
+}
+
+bool DbTakeProfileNumber(CDbDatum& a_datum, int a_value)
+{
+    const std::optional<int> value = FindOffered(a_datum, a_value);
+    if (!value) {
+        return false;
     }
-    DbPutProfileNumber(a_datum, value);
+    if (*value != a_value) {
+        OS_LOG_DEBUG("SetCurrentWithinRange - '%s' - Snapped Range value %s: %d...",
+                     a_datum.GetName(), *value < a_value ? "down to Maximum" : "up to Minimum",
+                     *value);
+    }
+    DbPutProfileNumber(a_datum, *value);
     return true;
 }
 
@@ -63,7 +69,7 @@ public:
     {
     }
 
-    DbTakenNumbers Run()
+    std::vector<CDbDatum*> Run()
     {
         for (const OsXmlAtom* element = m_document.Values()->FirstChild(); element != nullptr;
              element = element->Sibling()) {
@@ -76,6 +82,7 @@ public:
         if (m_isResponseMissing) {
             ReplaceResponse();
         }
+        OpenFirst();
         return std::move(m_taken);
     }
 
@@ -84,7 +91,7 @@ private:
     {
         const bool isTaken = DbTakeProfileNumber(a_datum, a_value);
         if (isTaken) {
-            m_taken.emplace_back(&a_datum, a_datum.GetCurrentLongNoCallback());
+            m_taken.push_back(&a_datum);
         }
         return isTaken;
     }
@@ -218,6 +225,20 @@ private:
         }
     }
 
+    // Merging and splitting shut each other: the one that was there first stays open.
+    void OpenFirst() const
+    {
+        const auto place = [this](EDBID a_id) {
+            return std::ranges::find(m_taken, a_id, &CDbDatum::GetId);
+        };
+        const auto merge = place(DB_ID_IMAGEMERGE);
+        const auto split = place(DB_ID_SPLITDOCUMENTCOUNT);
+        if (DbIsMergedAndSplit() && merge != m_taken.end() && split != m_taken.end()) {
+            (*std::min(merge, split))->SetAccess(DB_ACCESS_READWRITE);
+            (*std::max(merge, split))->SetAccess(DB_ACCESS_READWRITEDISABLED);
+        }
+    }
+
     // ---- Lists
 
     // What the model can't do is left out; a list without anything else changes nothing.
@@ -268,25 +289,32 @@ private:
     const CDbProfileDocument& m_document;
     const CDbProfileItem& m_profile;
     const DbProfileFolders& m_folders;
-    DbTakenNumbers m_taken;
+    std::vector<CDbDatum*> m_taken;
     bool m_isResponseMissing = false;
 };
 
-DbTakenNumbers DbTakeProfileValues(const CDbProfileDocument& a_document,
-                                   const CDbProfileItem& a_profile,
-                                   const DbProfileFolders& a_folders)
+std::vector<CDbDatum*> DbTakeProfileValues(const CDbProfileDocument& a_document,
+                                           const CDbProfileItem& a_profile,
+                                           const DbProfileFolders& a_folders)
 {
     return ProfileReader(a_document, a_profile, a_folders).Run();
 }
 
-void DbSetAgain(const DbTakenNumbers& a_numbers)
+void DbSettle(const std::vector<CDbDatum*>& a_kept)
 {
+    std::vector<int> numbers;
+    numbers.reserve(a_kept.size());
+    for (const CDbDatum* const datum : a_kept) {
+        numbers.push_back(datum->GetCurrentLongNoCallback());
+    }
+    DbFixCurrentAccessAll();
     bool isAny = false;
-    for (const auto& [datum, value] : a_numbers) {
-        if (datum->GetCurrentLongNoCallback() != value &&
-            !CDbProfileShare::IsShared(datum->GetId())) {
-            std::ignore = DbSetting(datum).Set(value); // unless it can't be chosen any more
-            isAny = true;
+    for (size_t i = 0; i < a_kept.size(); ++i) {
+        if (a_kept[i]->GetCurrentLongNoCallback() != numbers[i]) {
+            if (const std::optional<int> number = FindOffered(*a_kept[i], numbers[i])) {
+                a_kept[i]->Put(*number);
+                isAny = true;
+            }
         }
     }
     if (isAny) {

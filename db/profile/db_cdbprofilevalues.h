@@ -5,7 +5,6 @@
 
 #include <optional>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "db/profile/db_cdbprofileitem.h"
@@ -13,15 +12,14 @@
 class CDbDatum;
 class CDbProfileDocument;
 
-using DbTakenNumbers = std::vector<std::pair<CDbDatum*, int>>;
-
-// All that the document has; what the scanner doesn't know or offer is left out. Gives the numbers.
-DbTakenNumbers DbTakeProfileValues(const CDbProfileDocument& a_document,
-                                   const CDbProfileItem& a_profile,
-                                   const DbProfileFolders& a_folders);
-// Once the settings have reached each other: what was changed last counts, and that can't be told
-// from a file. Sets those again that others have changed, as their user did.
-void DbSetAgain(const DbTakenNumbers& a_numbers);
+// All that the document has; what the scanner doesn't know or offer is left out. Gives those that
+// have got a number, in the order of the document.
+std::vector<CDbDatum*> DbTakeProfileValues(const CDbProfileDocument& a_document,
+                                           const CDbProfileItem& a_profile,
+                                           const DbProfileFolders& a_folders);
+// Lets the settings reach each other, and these keep their numbers: what was changed last counts,
+// and that can't be told from a file.
+void DbSettle(const std::vector<CDbDatum*>& a_kept);
 
 // Of an enumeration or a range. Nothing for an unknown word.
 std::optional<int> DbProfileNumber(const CDbDatum& a_datum, std::string_view a_text);

@@ -37,7 +37,7 @@ public:
             m_text.AddArgument("hidden", a_profile->isHidden ? "true" : "false");
             m_text.AddArgumentCheck("profileid", a_id.c_str());
             m_text.AddArgumentSafe("graphicfilename",
-                                   picture.c_str() + picture.rfind('/') + 1); // npos + 1 is 0
+                                   picture.c_str() + (picture.rfind('/') + 1)); // npos + 1 is 0
             if (!a_profile->type.empty()) {
                 m_text.AddArgumentCheck("type", a_profile->type.c_str());
             }
@@ -190,7 +190,16 @@ std::string DbWriteProfile(const DbProfileGroup& a_group, const CDbProfileItem& 
         writer.AddHeader(std::string(a_group.name) + "-" + now, now,
                          a_group.isPart ? nullptr : &a_profile);
     }
-    DbVisitSettings([&](CDbDatum& a_datum) { writer.Add(a_datum); });
+    const bool isSplitFirst =
+        DbIsMergedAndSplit() && DbAt(DB_ID_IMAGEMERGE).Access() != DB_ACCESS_READWRITE;
+    if (isSplitFirst) {
+        writer.Add(*DbAt(DB_ID_SPLITDOCUMENTCOUNT));
+    }
+    DbVisitSettings([&](CDbDatum& a_datum) {
+        if (!isSplitFirst || a_datum.GetId() != DB_ID_SPLITDOCUMENTCOUNT) {
+            writer.Add(a_datum);
+        }
+    });
     return writer.Finish();
 }
 

@@ -8,6 +8,14 @@
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 
+bool DbIsMergedAndSplit()
+{
+    const DbSetting merge = DbAt(DB_ID_IMAGEMERGE);
+    const DbSetting split = DbAt(DB_ID_SPLITDOCUMENTCOUNT);
+    return merge && split && merge.Number() != DB_ID_IMAGEMERGE_ENUM_NONE &&
+           split.Number() != DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE;
+}
+
 void DbFixCurrentAccessAll()
 {
     const OsGuard guard(g_dbLock);

@@ -31,6 +31,9 @@ inline bool DbIsInGroup(const CDbDatum& a_datum, unsigned a_groups)
     return a_datum.GetLookup() != nullptr && a_datum.GetLookup()->IsInGroup(a_groups);
 }
 
+// Both shut each other, and the one that was set first counts: it comes first in files.
+bool DbIsMergedAndSplit();
+
 // While it lives, read-only and disabled capabilities take values, too.
 struct DbProfileState : CDbDoing {
     DbProfileState() : CDbDoing(DB_STATE_PROFILE) {}

@@ -39,13 +39,6 @@ void Remove(const std::string& a_path)
     }
 }
 
-// Only the administrator can give a file away; the permissions hold in any case.
-bool KeepOwnerAndMode(const struct stat& a_old, int a_fd)
-{
-    [[maybe_unused]] const int refused = fchown(a_fd, a_old.st_uid, a_old.st_gid);
-    return fchmod(a_fd, a_old.st_mode & 07777) == 0;
-}
-
 // So that the new name outlives the system.
 void FlushFolder(const std::string& a_file)
 {
@@ -54,6 +47,10 @@ void FlushFolder(const std::string& a_file)
 }
 
 // ".NAME.", then a process, a number and ".new": a name that nobody else gives, and never too long.
+// An old folder has ".old" instead while its successor takes its place.
+constexpr std::string_view s_new = ".new";
+constexpr std::string_view s_old = ".old";
+
 std::string FrontOf(const std::string& a_name)
 {
     constexpr size_t most = 200;
@@ -65,27 +62,56 @@ bool IsSuccessor(const std::string& a_name, const std::string& a_front)
     if (!a_name.starts_with(a_front)) {
         return false;
     }
-    int length = 0; // stays 0 unless all of it is there
-    std::sscanf(a_name.c_str() + a_front.size(), "%*u.%*u.new%n", &length);
-    return length > 0 && a_name.size() == a_front.size() + static_cast<size_t>(length);
+    int length = 0; // stays 0 unless both are there
+    std::sscanf(a_name.c_str() + a_front.size(), "%*u.%*u%n", &length);
+    const std::string_view end = std::string_view(a_name).substr(a_front.size() + length);
+    return length > 0 && (end == s_new || end == s_old);
 }
 
-// What killed programs left. What is locked belongs to somebody who still works on it.
+// What is locked belongs to somebody who still works on it: nothing then.
+OsFd Lock(const std::string& a_path)
+{
+    OsFd file(open(a_path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    return file && flock(file.Get(), LOCK_EX | LOCK_NB) == 0 ? std::move(file) : OsFd();
+}
+
+// What killed programs left.
 void RemoveAbandoned(const std::string& a_folder, const std::string& a_front)
 {
     OsForEachEntry(a_folder, [&a_front](const OsFolderEntry& a_entry) {
         if (IsSuccessor(a_entry.name, a_front)) {
-            const OsFd file(
-                open(a_entry.path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-            if (file && flock(file.Get(), LOCK_EX | LOCK_NB) == 0) {
-                Remove(a_entry.path);
-            }
+            OsDropSuccessor(a_entry.path);
         }
         return true;
     });
 }
 
 } // namespace
+
+bool OsIsSuccessor(std::string_view a_name)
+{
+    return a_name.starts_with('.') && a_name.ends_with(s_new);
+}
+
+void OsDropSuccessor(const std::string& a_path)
+{
+    if (const OsFd file = Lock(a_path)) {
+        Remove(a_path);
+    }
+}
+
+void OsTakeBackFolder(const std::string& a_folder)
+{
+    if (OsIsThere(a_folder)) {
+        return;
+    }
+    const auto [parent, name] = OsSplitPath(a_folder);
+    OsForEachEntry(parent, [&, front = FrontOf(name)](const OsFolderEntry& a_entry) {
+        const bool isOld = IsSuccessor(a_entry.name, front) && a_entry.name.ends_with(s_old);
+        const OsFd old = isOld ? Lock(a_entry.path) : OsFd();
+        return !old || rename(a_entry.path.c_str(), a_folder.c_str()) != 0;
+    });
+}
 
 OsSuccessor::~OsSuccessor()
 {
@@ -97,6 +123,9 @@ OsSuccessor::~OsSuccessor()
 EOSSTS OsSuccessor::Begin(const std::string& a_target, EOSFILETYPE a_type, bool a_isAgain)
 {
     m_type = a_type;
+    if (a_type == OS_FILETYPE_FOLDER) {
+        OsTakeBackFolder(a_target);
+    }
     const bool isKnown =
         a_isAgain && lstat(a_target.c_str(), &m_old) == 0 && S_ISREG(m_old.st_mode);
     if (!isKnown && OsIsBehindForeignLink(OsSplitPath(a_target).first)) {
@@ -178,15 +207,47 @@ bool OsSuccessor::Rename(bool a_mayReplace, bool a_isFlushed) const
     if (errno != ENOENT && !isUnknown()) {
         return false;
     }
-    Remove(m_target);
-    return rename(0);
+    return ReplaceFolder();
+}
+
+// For file systems that can't exchange two names. Who is killed in between leaves the old folder
+// for OsTakeBackFolder.
+bool OsSuccessor::ReplaceFolder() const
+{
+    const std::string aside = m_path.substr(0, m_path.size() - s_new.size()).append(s_old);
+    const OsFd old = Lock(m_target);
+    const bool isAside = rename(m_target.c_str(), aside.c_str()) == 0;
+    if (!isAside && errno == EXDEV) {
+        Remove(m_target); // a container's, which can't be renamed at all
+    } else if (!isAside && errno != ENOENT) {
+        return false;
+    }
+    if (rename(m_path.c_str(), m_target.c_str()) != 0) {
+        const int error = errno;
+        rename(aside.c_str(), m_target.c_str());
+        errno = error;
+        return false;
+    }
+    if (isAside) {
+        Remove(aside);
+    }
+    return true;
+}
+
+// Only the administrator can give a file away; the permissions hold in any case.
+bool OsSuccessor::KeepAccess() const
+{
+    if (!IsReplacing()) {
+        return true;
+    }
+    [[maybe_unused]] const int refused = fchown(m_fd.Get(), m_old.st_uid, m_old.st_gid);
+    return fchmod(m_fd.Get(), m_old.st_mode & 07777) == 0;
 }
 
 EOSSTS OsSuccessor::TakePlace(bool a_mayReplace, bool a_isFlushed)
 {
     const bool isFile = m_type == OS_FILETYPE_FILE;
-    const bool isReady = !isFile || ((!IsReplacing() || KeepOwnerAndMode(m_old, m_fd.Get())) &&
-                                     (!a_isFlushed || fsync(m_fd.Get()) == 0));
+    const bool isReady = !isFile || (KeepAccess() && (!a_isFlushed || fsync(m_fd.Get()) == 0));
     if (!isReady || !Rename(a_mayReplace, a_isFlushed)) {
         const EOSSTS status = OsStatusFromErrno(errno);
         OS_LOG_ERROR("Write failed...%d <%s>", errno, m_target.c_str());

@@ -20,9 +20,11 @@ public:
     const std::string& GetPath() const { return m_path; }
     const std::string& GetTarget() const { return m_target; } // absolute; of a file behind links
     int GetFd() const { return m_fd.Get(); }
+    // Gives it the owner and the permissions of the old one, which each file gets in any case.
+    bool KeepAccess() const;
 
-    // A file is flushed, and has the permissions of the old one. Unless it may replace one, a file
-    // that others made meanwhile stays: OS_STS_ALREADYEXISTS. What isn't flushed always replaces.
+    // A file is flushed. Unless it may replace one, a file that others made meanwhile stays:
+    // OS_STS_ALREADYEXISTS. What isn't flushed always replaces.
     EOSSTS TakePlace(bool a_mayReplace = true, bool a_isFlushed = true);
 
 private:
@@ -30,6 +32,7 @@ private:
     OsFd Make(const std::string& a_path) const;
     EOSSTS Create(bool a_isAgain);
     bool Rename(bool a_mayReplace, bool a_isFlushed) const;
+    bool ReplaceFolder() const;
 
     std::string m_target;
     std::string m_path; // empty: there is none
@@ -37,6 +40,13 @@ private:
     struct stat m_old = {}; // all 0: there is nothing to replace
     OsFd m_fd;              // locked, which says that somebody works on it
 };
+
+// Whether a file is called as what somebody is just writing, or as what a killed program left of
+// it. That goes, unless somebody still works on it.
+bool OsIsSuccessor(std::string_view a_name);
+void OsDropSuccessor(const std::string& a_path);
+// A folder that was to be replaced when the program was killed is there again.
+void OsTakeBackFolder(const std::string& a_folder);
 
 // A copy of a file that somebody keeps: the old one stays until the new one is complete.
 EOSSTS OsReplaceWithCopy(const std::string& a_source, const std::string& a_destination);

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <csignal>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <linux/capability.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -48,6 +49,29 @@ extern "C" ssize_t read(int a_fd, void* a_buffer, size_t a_count)
         return -1;
     }
     return s_read(a_fd, a_buffer, a_count);
+}
+
+static int s_renames = -1; // as many as it wants
+
+void RenamePlainly(int a_renames) { s_renames = a_renames; }
+
+extern "C" int renameat2(int a_fromFolder, const char* a_from, int a_toFolder, const char* a_to,
+                         unsigned a_flags)
+{
+    if (s_renames >= 0 && a_flags != 0) {
+        errno = EINVAL;
+        return -1;
+    }
+    return static_cast<int>(
+        syscall(SYS_renameat2, a_fromFolder, a_from, a_toFolder, a_to, a_flags));
+}
+
+extern "C" int rename(const char* a_from, const char* a_to)
+{
+    if (s_renames >= 0 && s_renames-- == 0) {
+        _exit(0);
+    }
+    return renameat2(AT_FDCWD, a_from, AT_FDCWD, a_to, 0);
 }
 
 void ObeyPermissions()

@@ -14,6 +14,10 @@ void DieWhenWriting(rlim_t a_bytes);
 // The disk can't read this file any more, though it is there.
 void BreakFile(const std::string& a_path);
 
+// Two names can't be exchanged, as on network disks, and the process ends instead of its next
+// rename but so many.
+void RenamePlainly(int a_renames);
+
 // The administrator may read and write everything. After this the permissions hold for him too, in
 // this thread and those that it starts.
 void ObeyPermissions();

@@ -1,11 +1,18 @@
 // Profiles: settings under a name, in files that people keep.
 
 #include <algorithm>
+#include <dlfcn.h>
 #include <filesystem>
+#include <functional>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <list>
 #include <map>
 #include <optional>
+#include <pwd.h>
+#include <random>
+#include <set>
+#include <sys/stat.h>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
@@ -15,7 +22,9 @@
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_values.h"
 #include "os/config/os_coscfg.h"
+#include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
 #include "tests/support/damage.h"
 #include "tests/support/disk_faults.h"
 #include "tests/support/loaded_database.h"
@@ -195,6 +204,106 @@ TEST_F(Profiles, KeepAllSettings)
     }
 }
 
+// Some settings end or shut each other: what was set last counts, and a file can't tell that.
+TEST_F(Profiles, HaveTheScannerToldTheSameAgain)
+{
+    Open("tav900");
+    const auto told = [this] {
+        std::string text;
+        const auto take = [&] {
+            text += Db().GetDbMakeXml()->GetTaskBuffer();
+            return OS_STS_SUCCESS;
+        };
+        EXPECT_EQ(Db().MakeXmlAll(take, take), OS_STS_SUCCESS);
+        return text;
+    };
+    std::minstd_rand random(1);
+    const auto set = [&random] {
+        std::vector<CDbDatum*> datums;
+        DbVisitSettings([&](CDbDatum& a_datum) {
+            if (DbIsInGroup(a_datum, g_dbProfileGroups) && DbSetting(&a_datum).List().size() > 1) {
+                datums.push_back(&a_datum);
+            }
+        });
+        const DbSetting setting = datums[random() % datums.size()];
+        if (setting->IsModifiable()) {
+            std::ignore = setting.Set(setting.List()[random() % setting.List().size()]);
+        }
+    };
+    const auto turnOn = [this](const std::set<int>& a_cameras) {
+        EXPECT_EQ(Db().SetCameras(a_cameras), DB_STS_SUCCESS);
+    };
+    const auto merge = [] {
+        EXPECT_EQ(DbAt(DB_ID_IMAGEMERGE).Set(DB_ID_IMAGEMERGE_ENUM_FRONTONTOP), DB_STS_SUCCESS);
+    };
+    const auto split = [] {
+        EXPECT_EQ(DbAt(DB_ID_SPLITDOCUMENTCOUNT).Set(DB_ID_SPLITDOCUMENTCOUNT_ENUM_INTOTWOIMAGES),
+                  DB_STS_SUCCESS);
+    };
+    std::vector<std::function<void()>> ways = {
+        [] {
+            EXPECT_EQ(DbAt(DB_ID_CROPPINGMODE).Set(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS),
+                      DB_STS_SUCCESS);
+        },
+        [&] {
+            turnOn({DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_02, DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00,
+                    DB_ID_WINDOWBIN_ENUM_REARBITONAL_00});
+            EXPECT_EQ(DbAt(DB_ID_AUTOCOLORCONTENT).Set(DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM),
+                      DB_STS_SUCCESS);
+        },
+        [&] {
+            EXPECT_EQ(DbAt(DB_ID_SLEEVEDOCUMENT).Set(DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED),
+                      DB_STS_SUCCESS);
+            turnOn({DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00});
+        },
+        [&] { merge(), split(); },
+        [&] { split(), merge(); },
+    };
+    ways.insert(ways.end(), 40,
+                [&] { std::ranges::for_each(std::array<int, 15>(), [&](int) { set(); }); });
+    for (size_t i = 0; i < ways.size(); ++i) {
+        ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+        ways[i]();
+        std::ignore = DbAt(DB_ID_TRANSPORTTIMEOUT).Set(30); // shared, and not saved yet
+        const std::string before = told();
+        for (const char* const part : {"profileiaprinter", "profilenoiaprinter"}) {
+            const std::string file = OsXmlElement(Db().Profiles().ReportDataFile(part), "filename");
+            ASSERT_EQ(Db().Profiles().SetCurrent(part, file.c_str(), 1'000'000), DB_STS_SUCCESS);
+            EXPECT_EQ(told(), before) << part << " of " << i;
+        }
+        const std::string name = std::to_string(i);
+        ASSERT_EQ(Db().Profiles().Create(name.c_str(), ""), DB_STS_SUCCESS);
+        ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+        ASSERT_EQ(Db().Profiles().SetCurrent(name.c_str()), DB_STS_SUCCESS);
+        EXPECT_EQ(told(), before) << i;
+    }
+}
+
+// Nor does anything else that the one before has left.
+TEST_F(Profiles, DoNotReachTheNextSession)
+{
+    fs::create_directories(Folder() / "stamps");
+    for (const char* const name : {"a.png", "b.png"}) {
+        InstalledTree::Write(
+            Folder() / "stamps" / name,
+            std::string("\x89PNG\r\n\x1a\n\0\0\0\x0dIHDR\0\0\0\1\0\0\0\1rest", 28));
+    }
+    Open("tav900");
+    const DbSetting graphic = DbAt(DB_ID_STAMPGRAPHICFILENAME); // it goes on from one to the next
+    const int before = graphic.Number();
+    ASSERT_EQ(graphic.List().size(), 2u);
+    ASSERT_EQ(DbAt(DB_ID_STAMPGRAPHIC).Set(DB_ID_STAMPGRAPHIC_ENUM_ON), DB_STS_SUCCESS);
+    ASSERT_EQ(graphic.Set(graphic.List()[graphic.List()[0] == before]), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Mine", ""), DB_STS_SUCCESS);
+    Db().SetEncryptionProfile("<passwordUser>x</passwordUser>");
+    Db().StartOver();
+    Db().FixDefaultAll();
+    ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+    EXPECT_EQ(graphic.Number(), before);
+    EXPECT_EQ(Db().GetEncryptionProfile(), "");
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "Mine"));
+}
+
 TEST_F(Profiles, KeepSortingRules)
 {
     Open("tav900");
@@ -298,6 +407,23 @@ TEST_F(Profiles, ThatCameWithTheDriverStayBehindTheUsersCopies)
 }
 
 // An administrator may put one into everybody's folder.
+TEST_F(Profiles, ThatCameWithTheDriverLeaveFilesOfTheirNameAlone)
+{
+    Install("Photos", "42", 5);
+    const std::string others = Profile("Others", "7", Contrast(9));
+    fs::create_directories(Folder());
+    InstalledTree::Write(Folder() / "42.profile", others);
+    Open();
+    ASSERT_EQ(Db().Profiles().SetCurrent("Photos"), DB_STS_SUCCESS);
+    SetContrast(8);
+    EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(InstalledTree::Read(Folder() / "42.profile"), others);
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "Others", "Photos"));
+    ASSERT_EQ(Db().Profiles().SetCurrent("Photos"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 8);
+}
+
 TEST_F(Profiles, CanBeAddedForAll)
 {
     fs::create_directories(Folder());
@@ -343,7 +469,7 @@ TEST_F(Profiles, SurviveOddNamesOrRefuseThem)
     for (const std::string& name : good) {
         EXPECT_EQ(Db().Profiles().Create(name.c_str(), ""), DB_STS_SUCCESS) << name;
     }
-    const std::string bad[] = {umlauts + "x", std::string(200, 'x'), "a]]>b", "\xff\xfe",
+    const std::string bad[] = {umlauts + "x", std::string(200, 'x'), "a]]>b", "\xff\xfe", "a\1b",
                                "Default",     "Default Settings"};
     for (const std::string& name : bad) {
         EXPECT_EQ(Db().Profiles().Create(name.c_str(), ""), DB_STS_BADVALUE) << name;
@@ -353,6 +479,13 @@ TEST_F(Profiles, SurviveOddNamesOrRefuseThem)
         EXPECT_EQ(Db().Profiles().SetCurrent(name.c_str()), DB_STS_SUCCESS) << name;
     }
     EXPECT_EQ(List().size(), std::size(good) + 1);
+
+    // Old files have others.
+    InstalledTree::Write(Folder() / "old.profile", Profile("Gr\xfc\xdf"
+                                                           "e\1",
+                                                           "old", ""));
+    Open();
+    EXPECT_EQ(Db().Profiles().SetCurrent("Gr\u00fc\u00dfe"), DB_STS_SUCCESS);
 }
 
 TEST_F(Profiles, HavePicturesOfTheirOwn)
@@ -565,6 +698,29 @@ TEST_F(Profiles, ShareWhatTheyWantTo)
     EXPECT_FALSE(fs::exists(Folder() / "profile.share"));
 }
 
+TEST_F(Profiles, OfTheDriverShareWhatTheScannerDoesInAnotherWay)
+{
+    fs::create_directories(InstalledFolder());
+    InstalledTree::Write(InstalledFolder() / "own.profile",
+                         Profile("Own", "own",
+                                 "<d i='adfunique'><m>true</m></d>\n"
+                                 "<d i='adftimeoutenabled'><m>false</m></d>\n"
+                                 "<d i='adftimeout'><m>33</m></d>\n"
+                                 "<d i='adftimeoutresponse'><m>waitforpaper</m></d>\n"));
+    Open();
+    constexpr EDBID ids[] = {DB_ID_ADFUNIQUE, DB_ID_ADFTIMEOUTENABLED, DB_ID_TRANSPORTTIMEOUT,
+                             DB_ID_TRANSPORTTIMEOUTRESPONSE};
+    const auto read = [&] {
+        std::vector<int> numbers;
+        std::ranges::transform(ids, std::back_inserter(numbers),
+                               [](EDBID a_id) { return DbAt(a_id).Number(); });
+        return numbers;
+    };
+    const std::vector<int> shared = read();
+    ASSERT_EQ(Db().Profiles().SetCurrent("Own"), DB_STS_SUCCESS);
+    EXPECT_EQ(read(), shared);
+}
+
 TEST_F(Profiles, OfTheUserOutliveARestore)
 {
     Install("Photos", "42", 5);
@@ -657,10 +813,14 @@ TEST_F(Profiles, TravelInPackages)
     ASSERT_EQ(Db().Profiles().Export(package.c_str(), ""), DB_STS_SUCCESS);
     EXPECT_THAT(InstalledTree::Read(package), testing::StartsWith("*PROFILEPACKAGE*"));
 
+    // Who imports them shuts nobody out.
     fs::remove_all(Folder());
-    fs::create_directories(Folder());
+    ASSERT_EQ(COsFile::Create(Folder().c_str()), OS_STS_SUCCESS);
     InstalledTree::Write(Folder() / "other", "gone");
+    umask(022);
     ASSERT_EQ(Db().Profiles().Import(package.c_str(), false, nullptr), DB_STS_SUCCESS);
+    EXPECT_EQ(InstalledTree::Mode(Folder()), 0777u);
+    EXPECT_EQ(InstalledTree::Mode(Folder() / "stamps"), 0777u);
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "Mine"));
     EXPECT_EQ(InstalledTree::Read(Folder() / "stamps/<packagelist>"), "seal");
     EXPECT_TRUE(fs::exists(Folder() / "empty"));
@@ -677,16 +837,65 @@ TEST_F(Profiles, TravelInPackages)
                std::string(a_bytes) + "</bytes><path><![CDATA[" + a_path +
                "]]></path></packageitem></packagelist>";
     };
+    std::string tags; // each could be where the list begins
+    while (tags.size() < 1'600'000) {
+        tags += "<packagelist>";
+    }
     for (const std::string& text : {whole.substr(0, 20), whole.substr(0, whole.size() / 2),
                                     list("../x", "4"), list("a/../../x", "4"), list("/tmp/x", "4"),
-                                    list("x", "5000"), list("x", "-1"), list("", "4")}) {
+                                    list("x", "5000"), list("x", "-1"), list("", "4"), tags}) {
         InstalledTree::Write(package, text);
-        EXPECT_EQ(Db().Profiles().Import(package.c_str(), false, nullptr), DB_STS_FAILED) << text;
+        EXPECT_EQ(Db().Profiles().Import(package.c_str(), false, nullptr), DB_STS_FAILED)
+            << text.substr(0, 1000);
     }
     EXPECT_EQ(Db().Profiles().Import("/nowhere", false, nullptr), DB_STS_BADVALUE);
     EXPECT_EQ(Db().Profiles().Import(package.c_str(), true, "../x"), DB_STS_FAILED);
     EXPECT_THAT(List(), ElementsAre("Default Settings", "Mine*"));
     EXPECT_TRUE(fs::exists(Folder() / "empty"));
+}
+
+static std::string s_homeOfAnn;
+
+// Stands in front of the system's own.
+extern "C" int getpwnam_r(const char* a_name, passwd* a_entry, char* a_texts, size_t a_size,
+                          passwd** a_found)
+{
+    static const auto s_find = reinterpret_cast<decltype(&getpwnam_r)>(dlsym(RTLD_NEXT, __func__));
+    if (s_homeOfAnn.empty() || a_name != std::string_view("ann")) {
+        return s_find(a_name, a_entry, a_texts, a_size, a_found);
+    }
+    a_entry->pw_dir = s_homeOfAnn.data();
+    *a_found = a_entry;
+    return 0;
+}
+
+struct HomesInUse {
+    HomesInUse() { setenv("TAV_USEUSERSFOLDER", "1", 1); }
+};
+class ProfilesInHomes : HomesInUse, public Profiles {};
+
+TEST_F(ProfilesInHomes, AreBroughtToWhoNeverScanned)
+{
+    constexpr uid_t ann = 2001;
+    s_homeOfAnn = m_services.Tree().Path("home/ann");
+    fs::create_directories(s_homeOfAnn);
+    ASSERT_EQ(chown(s_homeOfAnn.c_str(), ann, ann), 0);
+    chmod(m_services.Tree().Root().c_str(), 0755);
+    const std::string package = m_services.Tree().Path("all.package");
+    ASSERT_EQ(Db().Profiles().Create("Mine", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Export(package.c_str(), nullptr), DB_STS_SUCCESS);
+    unsetenv("TAV_OVERRIDEINI");
+    EXPECT_EQ(Db().Profiles().Export((package + "2").c_str(), "ann"), DB_STS_SUCCESS) << "none";
+    EXPECT_EQ(Db().Profiles().Import(package.c_str(), true, "nobody of that name"), DB_STS_FAILED);
+    EXPECT_EQ(Db().Profiles().Import(package.c_str(), true, "ann"), DB_STS_SUCCESS);
+    int profiles = 0;
+    for (const auto& entry : fs::recursive_directory_iterator(s_homeOfAnn)) {
+        struct stat state = {};
+        stat(entry.path().c_str(), &state);
+        EXPECT_EQ(state.st_uid, ann) << entry.path();
+        profiles += entry.path().extension() == ".profile";
+    }
+    EXPECT_EQ(profiles, 1);
 }
 
 // ---- Two processes, a killed one, a full disk
@@ -801,6 +1010,35 @@ TEST_F(Profiles, StayAsTheyAreOnAFullDisk)
     EXPECT_EQ(InstalledTree::Read(package), exported);
     EXPECT_EQ(InstalledTree::Read(Files()[0]), whole);
     EXPECT_EQ(InstalledTree::Read(Folder() / "old.profile"), "[Header]\nl_en_usa=Old\nid=1\n");
+}
+
+SECOND_PROCESS(MakingDriver)
+{
+    OtherDriver driver;
+    int failures = 0;
+    for (int i = 0; i < 25; ++i) {
+        const std::string name = a_args[0] + std::to_string(i);
+        failures += driver.db->Profiles().Create(name.c_str(), "") != DB_STS_SUCCESS;
+    }
+    return failures;
+}
+
+TEST_F(Profiles, OfSeveralProcessesAllHaveNamesOfTheirOwn)
+{
+    std::list<SecondProcess> makers;
+    for (const char* const name : {"a", "b", "c", "d"}) {
+        makers.emplace_back("MakingDriver", std::vector<std::string>{name});
+    }
+    for (SecondProcess& maker : makers) {
+        EXPECT_EQ(maker.Wait(), 0);
+    }
+    EXPECT_EQ(Db().Profiles().Create("a0", ""), DB_STS_BADVALUE) << "somebody has it";
+    ASSERT_EQ(Db().Profiles().Create("Mine", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Rename("d24", ""), DB_STS_BADVALUE);
+    InstalledTree::Write(Folder() / ".20270101.profile.1.1.new", "what a killed one has left");
+    Open();
+    EXPECT_EQ(List().size(), 102u);
+    EXPECT_EQ(CountFiles(Folder()), 102);
 }
 
 TEST_F(Profiles, OfTwoProcessesReplaceEachOthersCopies)

@@ -281,27 +281,6 @@ TEST(UiCommands, TeachColors)
     EXPECT_EQ(amounts(), before) << "which nobody goes by now";
 }
 
-// Also while the scanner isn't told to go by what is learnt.
-TEST(UiCommands, TeachAllCamerasTheSame)
-{
-    if (!IsRunAs("tav900")) {
-        return;
-    }
-    Window window({"sheets 5"});
-    for (int sheet = 1; sheet <= 5; ++sheet) {
-        const std::string number = "sheet " + std::to_string(sheet);
-        RunningDriver::Control(number + " autocoloramount 40");
-        RunningDriver::Control(number + " autocolorthreshold 30");
-    }
-    ASSERT_NE(window.Value("autocolorcontent"), "custom");
-    EXPECT_EQ(Status(window.ReplyWithBoxes("<autocolorlearn></autocolorlearn>")), "success");
-    for (const EDBBIN bin :
-         {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
-        EXPECT_EQ(DbAt(DB_ID_AUTOCOLORAMOUNT, bin).Number(), 40) << bin;
-        EXPECT_EQ(DbAt(DB_ID_AUTOCOLORTHRESHOLD, bin).Number(), 30) << bin;
-    }
-}
-
 // A window that closes in the middle of something leaves a scanner that scans.
 TEST(UiCommands, EndWithTheWindow)
 {

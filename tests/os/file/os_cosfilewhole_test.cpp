@@ -117,6 +117,37 @@ TEST_F(WholeFile, WhatAKilledReplacementLeftGoesWithTheNextOne)
     EXPECT_EQ(before, Files());
 }
 
+static EOSSTS ReplaceFolder(const std::string& a_folder, const char* a_content)
+{
+    OsSuccessor folder;
+    EXPECT_EQ(OS_STS_SUCCESS, folder.Begin(a_folder, OS_FILETYPE_FOLDER));
+    InstalledTree::Write(folder.GetPath() + "/file", a_content);
+    return folder.KeepAccess() ? folder.TakePlace() : OS_STS_FAILED;
+}
+
+SECOND_PROCESS(KilledFolderReplacer)
+{
+    RenamePlainly(std::stoi(a_args[1]));
+    return ReplaceFolder(a_args[0], "new");
+}
+
+TEST_F(WholeFile, AFolderIsTheOldOneOrTheNewOneWhoeverDiesAndStaysOpenToOthers)
+{
+    const std::string folder = m_tree.Path("folder");
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::Create(folder.c_str()));
+    EXPECT_EQ(OS_STS_SUCCESS, ReplaceFolder(folder, "old"));
+    const std::set<std::string> files = Files();
+    for (const auto& [renames, content] : {std::pair(0, "old"), {1, "old"}, {9, "new"}}) {
+        EXPECT_EQ(0,
+                  SecondProcess("KilledFolderReplacer", {folder, std::to_string(renames)}).Wait());
+        OsTakeBackFolder(folder);
+        EXPECT_EQ(content, InstalledTree::Read(folder + "/file")) << renames;
+        EXPECT_EQ(0777u, InstalledTree::Mode(folder));
+    }
+    EXPECT_EQ(OS_STS_SUCCESS, ReplaceFolder(folder, "last"));
+    EXPECT_EQ(files, Files());
+}
+
 TEST_F(WholeFile, AFullDiskIsReportedAndLeavesTheOldContentOfAReplacedFile)
 {
     const std::string large(100'000, 'x');
