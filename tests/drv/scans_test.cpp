@@ -167,6 +167,7 @@ TEST(Scans, MayBeginWhileAnotherOneRuns)
         ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success") << round;
         EXPECT_EQ(driver.Next().Status(), "success");
     }
+    driver.Do("<scanend/>"); // or it takes the new sheets, too
     driver.Control("sheets 2");
     EXPECT_EQ(driver.Scan().size(), 5U) << "four pages, and the end";
 }
