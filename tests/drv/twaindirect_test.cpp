@@ -14,6 +14,7 @@
 #include "tests/support/damage.h"
 #include "tests/support/loaded_database.h"
 #include "tests/support/other_model.h"
+#include "tests/support/pdf_encoder.h"
 #include "tests/support/running_driver.h"
 
 using testing::EndsWith;
@@ -290,6 +291,7 @@ TEST_F(TwainDirect, TakesPaperFromTheFlatbedAlone)
 // Nothing is changed before all of a task was found to be possible.
 TEST_F(TwainDirect, KeepsWhatActionsHaveSetWhenALaterOneFails)
 {
+    InstallPdfEncoder();
     const std::string configure =
         Configure(Stream("any", "rgb24", Attribute("numberOfSheets", "7")));
     Do(Actions(configure + R"(,{"action":"fly","exception":"fail"})"));
@@ -321,10 +323,25 @@ TEST_F(TwainDirect, ChoosesAndReportsEncryptionProfiles)
     set(DB_CFGTAG_ENCRYPTION_PROFILE_02, "<name>hidden</name><profile>p</profile>");
     EXPECT_EQ(Do(report), start + R"("encryptionProfiles":[{"name":"Office","profile":"a4"}],)"
                                   R"("encryptionPublicKeys":[]}}]})");
-    const std::string reply =
-        Do(Actions(R"({"action":"encryptionProfiles","encryptionProfiles":[{"name":"hidden",)"
-                   R"("exception":"nextEncryptionProfile"},{"name":"oFFICE"}]})"));
-    EXPECT_EQ(reply, Actions(R"({"action":"encryptionProfiles","results":{"success":true}})"));
+    const auto encrypt = [](const std::string& a_exception) {
+        return R"({"action":"encryptionProfiles",)" + a_exception +
+               R"("encryptionProfiles":[{"name":"hidden","exception":"nextEncryptionProfile"},)"
+               R"({"name":"oFFICE"}]})";
+    };
+    // No page could be encrypted: the action says what happens then.
+    EXPECT_EQ(Do(Actions(encrypt(R"("exception":"fail",)"))),
+              Actions(Failure("invalidValue", "actions[0].action", "encryptionProfiles")));
+    EXPECT_FALSE(isDone);
+    EXPECT_EQ(Do(Actions(R"({"action":"encryptionProfiles","encryptionProfiles":[{"name":)"
+                         R"("Office","exception":"fail"}]})")),
+              Actions(Failure("invalidValue", "actions[0].encryptionProfiles[0].name",
+                              "encryptionProfiles")));
+    EXPECT_EQ(Do(Actions(encrypt(""))), R"({"actions":[]})");
+    EXPECT_EQ(encryptionProfile, "");
+
+    InstallPdfEncoder();
+    EXPECT_EQ(Do(Actions(encrypt(R"("exception":"fail",)"))),
+              Actions(R"({"action":"encryptionProfiles","results":{"success":true}})"));
     EXPECT_EQ(encryptionProfile, office);
 }
 
