@@ -51,10 +51,11 @@ bool Do(const Task& a_task, const OsXmlAtom& a_element, DbSortFeature* a_feature
         DbSorterReply* a_reply)
 {
     DbSortEdit edit(a_task.offer, a_task.document, a_element, a_feature->rules, a_task.isCancelled);
+    // Of several ways to sort, those are set that can be: only when there is none has it failed.
+    const bool isSet = a_task.command.run == &DbSortEdit::Set;
     if (!(edit.*a_task.command.run)()) {
-        // Of several ways to sort, those are set that can be.
-        a_reply->isBadValue = a_task.command.run == &DbSortEdit::Set;
-        return a_reply->isBadValue && !a_task.document.Data(a_element).empty();
+        a_reply->isBadValue = isSet && a_reply->rules.empty();
+        return isSet && !a_task.document.Data(a_element).empty();
     }
     DbSortSettle(edit.rules, a_task.offer);
     if (a_task.command.reply == s_changes) {
@@ -68,7 +69,7 @@ bool Do(const Task& a_task, const OsXmlAtom& a_element, DbSortFeature* a_feature
     } else {
         a_reply->rules += DbSortWrite(edit.rules, a_task.offer, edit.view);
     }
-    a_reply->isBadValue = a_reply->isBadValue || edit.isBadValue;
+    a_reply->isBadValue = edit.isBadValue || (a_reply->isBadValue && !isSet);
     DbSortForgetNamed(edit.rules);
     a_feature->rules = std::move(edit.rules);
     return true;

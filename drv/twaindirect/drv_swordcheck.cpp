@@ -5,6 +5,7 @@
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_values.h"
 #include "drv/twaindirect/drv_swordvalues.h"
+#include "os/image/os_pdfraslibrary.h"
 
 ESWORDSTATUS SwordRefuse(CSwordAction& a_action, const SwordNode& a_node, std::string_view a_member)
 {
@@ -216,15 +217,22 @@ static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
     return SWORDSTATUS_VALIDATED;
 }
 
+// Without the encoder pages can't be encrypted. Who wants none then may also say so at a profile.
+static ESWORDSTATUS RefuseAction(CSwordAction& a_action)
+{
+    ESWORDSTATUS status = SwordRefuse(a_action, a_action, "action");
+    for (const CSwordEncryptionProfile& profile : a_action.encryptionProfiles) {
+        status = status == SWORDSTATUS_IGNORE ? SwordRefuse(a_action, profile, "name") : status;
+    }
+    return status == SWORDSTATUS_NEXTSTREAM ? SWORDSTATUS_NEXTACTION : status;
+}
+
 ESWORDSTATUS SwordCheck(CSwordAction& a_action)
 {
-    if (a_action.word == "configure") {
-        a_action.status = CheckStreams(a_action);
-    } else if (a_action.word == "encryptionProfiles" || a_action.word == "encryptionReport") {
-        a_action.status = SWORDSTATUS_VALIDATED;
-    } else {
-        const ESWORDSTATUS status = SwordRefuse(a_action, a_action, "action");
-        a_action.status = status == SWORDSTATUS_NEXTSTREAM ? SWORDSTATUS_NEXTACTION : status;
-    }
+    const bool isKnown = a_action.word == "encryptionReport" ||
+                         (a_action.word == "encryptionProfiles" && OsPdfrasLibrary());
+    a_action.status = a_action.word == "configure" ? CheckStreams(a_action)
+                      : isKnown                    ? SWORDSTATUS_VALIDATED
+                                                   : RefuseAction(a_action);
     return a_action.status;
 }

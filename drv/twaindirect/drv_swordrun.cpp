@@ -22,57 +22,89 @@
 namespace {
 
 // Each pixel format of a stream adds its cameras; the first one takes the place of the usual ones.
+// What a source says holds for its own sides. As long as it is the only one, these are the same.
 class StreamCameras {
 public:
-    explicit StreamCameras(CDatabase& a_database) : m_database(a_database) {}
+    StreamCameras(CDatabase& a_database, bool a_isOneSource)
+        : m_database(a_database), m_isOneSource(a_isOneSource)
+    {
+        if (!m_isOneSource) {
+            Set(DB_ID_SIDESDIFFERENT, DB_ID_SIDESDIFFERENT_ENUM_TRUE);
+        }
+    }
 
-    void BeginSource() { m_hasBitonal = m_hasColor = false; }
+    void BeginSource(const CSwordSource& a_source)
+    {
+        m_hasFront = a_source.inputDocument != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
+        m_hasRear = a_source.inputDocument != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT;
+        m_hasBitonal = m_hasColor = false;
+    }
+    bool AreSidesSame() const { return m_isOneSource && m_hasFront && m_hasRear; }
 
-    // From then on settings are those of its camera.
-    void Add(const CSwordSource& a_source, int a_imageFormat)
+    // Gives those whose settings the pixel format says. The front's stands for both while the sides
+    // are the same.
+    std::vector<EDBBIN> Add(int a_imageFormat)
     {
         const bool isColor = a_imageFormat != DB_ID_IMAGEFORMAT_ENUM_BW;
-        const bool isFront = a_source.inputDocument != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
-        const bool isRear = a_source.inputDocument != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT;
-        const EDBBIN camera = isFront   ? isColor ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT
-                              : isColor ? DB_BIN_COLOR_REAR
-                                        : DB_BIN_BITONAL_REAR;
+        OS_LOG_DEBUG("td> DB_ID_INPUTDOCUMENT_ENUM_%s / DB_ID_WINDOWBIN_ENUM_BASE_%s_%s",
+                     m_hasFront && m_hasRear ? "TWOSIDED"
+                     : m_hasFront            ? "ONESIDEDFRONT"
+                                             : "ONESIDEDREAR",
+                     isColor ? "COLOR" : "BITONAL", m_hasFront ? "FRONT" : "REAR");
+        std::vector<EDBBIN> cameras;
+        if (m_hasFront) {
+            cameras.push_back(isColor ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT);
+        }
+        if (m_hasRear) {
+            cameras.push_back(isColor ? DB_BIN_COLOR_REAR : DB_BIN_BITONAL_REAR);
+        }
         // Where one source wants both kinds of images, the scanner chooses page by page.
         const bool isChoice = isColor ? m_hasBitonal && !m_hasColor : m_hasColor && !m_hasBitonal;
         (isColor ? m_hasColor : m_hasBitonal) = true;
-        m_sides |= isFront && isRear ? 1 : isFront ? 2 : 4;
-        OS_LOG_DEBUG("td> DB_ID_INPUTDOCUMENT_ENUM_%s / DB_ID_WINDOWBIN_ENUM_BASE_%s_%s",
-                     isFront && isRear ? "TWOSIDED"
-                     : isFront         ? "ONESIDEDFRONT"
-                                       : "ONESIDEDREAR",
-                     isColor ? "COLOR" : "BITONAL", isFront ? "FRONT" : "REAR");
-
-        if (!m_cameras.empty() && !(isChoice && isFront && isRear)) {
-            Set(DB_ID_SIDESDIFFERENT, DB_ID_SIDESDIFFERENT_ENUM_TRUE);
-        }
-        if (isChoice) {
-            Set(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_LOW, camera);
-        } else {
-            m_cameras.insert(DbWindowBin(0, camera));
-            if (isFront && isRear) {
-                m_cameras.insert(DbWindowBin(0, DbOtherSide(camera)));
+        if (!isChoice) {
+            for (const EDBBIN camera : cameras) {
+                m_cameras.insert(DbWindowBin(0, camera));
             }
             TurnOn();
         }
-        Set(DB_ID_WINDOWBIN, DbWindowBin(0, camera));
-        Set(DB_ID_IMAGEFORMAT, a_imageFormat, camera);
+        if (AreSidesSame()) {
+            cameras.pop_back();
+        }
+        for (const EDBBIN camera : cameras) {
+            if (isChoice) {
+                Set(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_LOW, camera);
+            }
+        }
+        return cameras;
+    }
+
+    // From then on settings are those of this camera.
+    static void Select(EDBBIN a_camera, int a_imageFormat)
+    {
+        Set(DB_ID_WINDOWBIN, DbWindowBin(0, a_camera));
+        Set(DB_ID_IMAGEFORMAT, a_imageFormat, a_camera);
+    }
+
+    // The scanner may choose the other image of the side, which then looks alike.
+    void ShareWithOtherImage(EDBBIN a_camera)
+    {
+        if (m_isOneSource) {
+            m_database.CopyImagesDifferent(true);
+        } else if (!m_database.GetCameraEnable(DbSameSide(a_camera))) {
+            m_database.CopyFromSrcBinToDstBin(a_camera, DbSameSide(a_camera));
+        }
     }
 
     // Images of the same sides share what the task didn't set for each. That would also turn on the
     // cameras of a side that isn't wanted.
     void Finish()
     {
-        if ((m_sides & (m_sides - 1)) != 0) {
+        if (!m_isOneSource) {
             return;
         }
         m_database.CopyImagesDifferent(false);
         m_database.CopySidesDifferent();
-        if (m_sides > 1) {
+        if (!AreSidesSame() && !m_cameras.empty()) {
             TurnOn();
         }
     }
@@ -97,8 +129,10 @@ private:
     }
 
     CDatabase& m_database;
+    const bool m_isOneSource;
     std::set<int> m_cameras; // by their numbers in tasks
-    unsigned m_sides = 0;    // 1 both, 2 front, 4 rear
+    bool m_hasFront = false; // of the present source:
+    bool m_hasRear = false;
     bool m_hasBitonal = false;
     bool m_hasColor = false;
 };
@@ -116,13 +150,21 @@ static bool SetValue(const DbSetting& a_setting, const CSwordValue& a_value)
     return a_setting.Set(a_value.number) == DB_STS_SUCCESS;
 }
 
-// The first value that the scanner takes counts.
+// They say which part of a sheet is wanted, and count where images are cut to it.
+static constexpr EDBID s_frameIds[] = {DB_ID_FRAMEHEIGHT, DB_ID_FRAMEWIDTH, DB_ID_FRAMEXOFFSET,
+                                       DB_ID_FRAMEYOFFSET};
+static bool IsOfFrame(const CSwordAttribute* a_attribute)
+{
+    return a_attribute != nullptr && std::ranges::count(s_frameIds, a_attribute->id) != 0;
+}
+
+// The first value that the scanner takes counts, and then also for the other side.
 static void Apply(CDatabase& a_database, CSwordAttribute& a_attribute, bool a_isTwoSided)
 {
     const DbSetting setting = DbAt(a_attribute.id);
     const EDBID switchId =
         a_attribute.lookup == nullptr ? DB_ID_UNDEFINED : a_attribute.lookup->needsEnabled;
-    if (!setting) {
+    if (!setting || (IsOfFrame(&a_attribute) && setting.Access() == DB_ACCESS_READWRITEDISABLED)) {
         return;
     }
     const DbSetting enabled = switchId == DB_ID_UNDEFINED ? DbSetting() : DbAt(switchId);
@@ -132,7 +174,7 @@ static void Apply(CDatabase& a_database, CSwordAttribute& a_attribute, bool a_is
             enabled.Set(DB_ID_MULTIFEEDLENGTHENABLED_ENUM_TRUE); // else it's refused below
     }
     for (CSwordValue& value : a_attribute.children) {
-        if (value.status == SWORDSTATUS_VALIDATED && SetValue(setting, value)) {
+        if (value.status == a_attribute.status && SetValue(setting, value)) {
             value.status = a_attribute.status = SWORDSTATUS_SUCCESS;
             if (setting->GetBin() != DB_BIN_MACHINE && a_isTwoSided) {
                 CDrvSetter::CopyToOthers(a_database, setting,
@@ -146,19 +188,25 @@ static void Apply(CDatabase& a_database, CSwordAttribute& a_attribute, bool a_is
     }
 }
 
+// What a task means without a word.
+static CSwordAttribute Implied(EDBID a_id, int a_value)
+{
+    CSwordAttribute attribute;
+    attribute.id = a_id;
+    attribute.status = SWORDSTATUS_VALIDATED;
+    CSwordValue& value = attribute.children.emplace_back();
+    value.status = SWORDSTATUS_VALIDATED;
+    value.number = a_value;
+    return attribute;
+}
+
 // Of several attributes for one capability the first counts. Those that say what images are like
 // are decided by source and pixel format.
 static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, bool a_isTwoSided)
 {
     std::array<CSwordAttribute*, std::size(s_adbidcapabilityordering) + 1> byPlace = {};
-    CSwordAttribute autoColor;
-    autoColor.id = DB_ID_AUTOCOLORCONTENT;
-    autoColor.status = SWORDSTATUS_VALIDATED;
-    if (a_format.isAny) {
-        CSwordValue& low = autoColor.children.emplace_back();
-        low.status = SWORDSTATUS_VALIDATED;
-        low.number = DB_ID_AUTOCOLORCONTENT_ENUM_LOW;
-    }
+    CSwordAttribute autoColor = Implied(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_LOW);
+    autoColor.children.resize(a_format.isAny ? 1 : 0);
     byPlace[g_swordPlaces[DB_ID_AUTOCOLORCONTENT]] = &autoColor;
     for (CSwordAttribute& attribute : a_format.children) {
         CSwordAttribute*& first = byPlace[g_swordPlaces[attribute.id]];
@@ -168,10 +216,24 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
          {DB_ID_UNDEFINED, DB_ID_PAPERSOURCE, DB_ID_INPUTDOCUMENT, DB_ID_IMAGEFORMAT}) {
         byPlace[g_swordPlaces[id]] = nullptr;
     }
+    // A frame brings the way to cut images with it, unless the task names one.
+    CSwordAttribute fixed = Implied(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT);
+    CSwordAttribute usual = Implied(DB_ID_CROPPINGMODE, DbAt(DB_ID_CROPPINGMODE).Number());
+    CSwordAttribute*& cropping = byPlace[g_swordPlaces[DB_ID_CROPPINGMODE]];
+    if (cropping == nullptr && std::ranges::any_of(byPlace, IsOfFrame)) {
+        cropping = &fixed;
+    }
     for (CSwordAttribute* const attribute : byPlace) {
-        if (attribute != nullptr && attribute->status == SWORDSTATUS_VALIDATED) {
+        if (attribute != nullptr && (attribute->status == SWORDSTATUS_VALIDATED ||
+                                     attribute->status == SWORDSTATUS_SUCCESS)) {
             Apply(a_database, *attribute, a_isTwoSided);
         }
+    }
+    const auto isFramed = [](const CSwordAttribute* a_attribute) {
+        return IsOfFrame(a_attribute) && a_attribute->status == SWORDSTATUS_SUCCESS;
+    };
+    if (cropping == &fixed && std::ranges::none_of(byPlace, isFramed)) {
+        Apply(a_database, usual, a_isTwoSided); // no part of it could be had
     }
 }
 
@@ -180,13 +242,15 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
 static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_action,
                                        CSwordStream& a_stream)
 {
-    StreamCameras cameras(a_database);
+    const long sources =
+        std::ranges::count(a_stream.children, SWORDSTATUS_VALIDATED, &CSwordSource::status);
+    StreamCameras cameras(a_database, sources < 2);
     bool isFirst = true;
     for (CSwordSource& source : a_stream.children) {
         if (source.status != SWORDSTATUS_VALIDATED) {
             continue;
         }
-        cameras.BeginSource();
+        cameras.BeginSource(source);
         for (CSwordPixelFormat& format : source.children) {
             if (format.status != SWORDSTATUS_VALIDATED) {
                 continue;
@@ -199,12 +263,12 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
                 return SWORDSTATUS_FAIL;
             }
             isFirst = false;
-            cameras.Add(source, format.imageFormat);
-            ApplyAttributes(a_database, format,
-                            source.inputDocument != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT &&
-                                source.inputDocument != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
-            if (source.children.front().isAny) {
-                a_database.CopyImagesDifferent(true);
+            for (const EDBBIN camera : cameras.Add(format.imageFormat)) {
+                StreamCameras::Select(camera, format.imageFormat);
+                ApplyAttributes(a_database, format, cameras.AreSidesSame());
+                if (source.children.front().isAny) {
+                    cameras.ShareWithOtherImage(camera);
+                }
             }
             format.status = SWORDSTATUS_SUCCESS;
         }

@@ -64,6 +64,26 @@ TEST(Sorting, RulesReachTheScanner)
     EXPECT_EQ(unknown["sortmgrreporttype"], "undefined");
 }
 
+TEST(Sorting, AWayThatIsRefusedKeepsNoOtherFromBeingSet)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const std::string refused =
+        "<sortbarcodeconfig><sortbarcodeenable>yes</sortbarcodeenable></sortbarcodeconfig>";
+    const std::string size = "<sortsizeconfig><sortsizeenable>1</sortsizeenable></sortsizeconfig>";
+    for (const auto& [ways, status] :
+         {std::pair(refused + s_patches, "success"), std::pair(s_patches + size, "success"),
+          std::pair(refused + size, "badvalue"), std::pair(refused, "badvalue")}) {
+        const DriverReply reply = Send(driver, "<sortmgrset>" + ways + "</sortmgrset>");
+        EXPECT_EQ(reply.Status(), status) << ways;
+        EXPECT_EQ(reply.text.find("<id>sortpatchtype</id>") != std::string::npos,
+                  std::string_view(status) == "success");
+    }
+}
+
 // As many rules as the scanner takes, with all that people see of them.
 TEST(Sorting, AllRulesFitIntoAReply)
 {

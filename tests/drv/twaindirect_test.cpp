@@ -13,6 +13,8 @@
 #include "os/config/os_coscfg.h"
 #include "tests/support/damage.h"
 #include "tests/support/loaded_database.h"
+#include "tests/support/other_model.h"
+#include "tests/support/pdf_encoder.h"
 #include "tests/support/running_driver.h"
 
 using testing::EndsWith;
@@ -200,6 +202,37 @@ TEST_F(TwainDirect, SetsWhatAttributesMean)
         << "each task begins anew";
 }
 
+TEST_F(TwainDirect, SwitchesOnWhatAValueNeedsAndOnlyThen)
+{
+    struct Case {
+        std::string attributes;
+        const char* taken; // and told as such
+        EDBID id;
+        int number; // of the switch
+    };
+    const std::string automatic = Attribute("cropping", R"("automatic")") + ",";
+    for (const auto& [attributes, taken, id, number] : {
+             Case{Attribute("width", "152400") + "," + Attribute("height", "152400"),
+                  R"({"attribute":"height","values":[{"value":152400}]})", DB_ID_CROPPINGMODE,
+                  DB_ID_CROPPINGMODE_ENUM_TRANSPORT},
+             Case{automatic + Attribute("width", "152400"), nullptr, DB_ID_CROPPINGMODE,
+                  DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION},
+             Case{Attribute("width", "99999999"), nullptr, DB_ID_CROPPINGMODE,
+                  DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION},
+             Case{Attribute("doubleFeedDetectionLength", "99999999"), nullptr,
+                  DB_ID_MULTIFEEDLENGTHENABLED, DB_ID_MULTIFEEDLENGTHENABLED_ENUM_FALSE},
+         }) {
+        const std::string reply = Do(Actions(Configure(Stream("any", "rgb24", attributes))));
+        EXPECT_THAT(reply, taken == nullptr
+                               ? testing::AllOf(HasSubstr("true"), Not(HasSubstr("9999")),
+                                                Not(HasSubstr("152400")))
+                               : testing::Matcher<std::string>(HasSubstr(taken)));
+        for (const int bin : {DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
+            EXPECT_EQ(DbAt(id, bin, 0).Number(), number) << attributes;
+        }
+    }
+}
+
 TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstStreamThatCanBeHad)
 {
     const auto sources = [](const std::string& a_sources) {
@@ -258,6 +291,7 @@ TEST_F(TwainDirect, TakesPaperFromTheFlatbedAlone)
 // Nothing is changed before all of a task was found to be possible.
 TEST_F(TwainDirect, KeepsWhatActionsHaveSetWhenALaterOneFails)
 {
+    InstallPdfEncoder();
     const std::string configure =
         Configure(Stream("any", "rgb24", Attribute("numberOfSheets", "7")));
     Do(Actions(configure + R"(,{"action":"fly","exception":"fail"})"));
@@ -289,10 +323,25 @@ TEST_F(TwainDirect, ChoosesAndReportsEncryptionProfiles)
     set(DB_CFGTAG_ENCRYPTION_PROFILE_02, "<name>hidden</name><profile>p</profile>");
     EXPECT_EQ(Do(report), start + R"("encryptionProfiles":[{"name":"Office","profile":"a4"}],)"
                                   R"("encryptionPublicKeys":[]}}]})");
-    const std::string reply =
-        Do(Actions(R"({"action":"encryptionProfiles","encryptionProfiles":[{"name":"hidden",)"
-                   R"("exception":"nextEncryptionProfile"},{"name":"oFFICE"}]})"));
-    EXPECT_EQ(reply, Actions(R"({"action":"encryptionProfiles","results":{"success":true}})"));
+    const auto encrypt = [](const std::string& a_exception) {
+        return R"({"action":"encryptionProfiles",)" + a_exception +
+               R"("encryptionProfiles":[{"name":"hidden","exception":"nextEncryptionProfile"},)"
+               R"({"name":"oFFICE"}]})";
+    };
+    // No page could be encrypted: the action says what happens then.
+    EXPECT_EQ(Do(Actions(encrypt(R"("exception":"fail",)"))),
+              Actions(Failure("invalidValue", "actions[0].action", "encryptionProfiles")));
+    EXPECT_FALSE(isDone);
+    EXPECT_EQ(Do(Actions(R"({"action":"encryptionProfiles","encryptionProfiles":[{"name":)"
+                         R"("Office","exception":"fail"}]})")),
+              Actions(Failure("invalidValue", "actions[0].encryptionProfiles[0].name",
+                              "encryptionProfiles")));
+    EXPECT_EQ(Do(Actions(encrypt(""))), R"({"actions":[]})");
+    EXPECT_EQ(encryptionProfile, "");
+
+    InstallPdfEncoder();
+    EXPECT_EQ(Do(Actions(encrypt(R"("exception":"fail",)"))),
+              Actions(R"({"action":"encryptionProfiles","results":{"success":true}})"));
     EXPECT_EQ(encryptionProfile, office);
 }
 
@@ -357,6 +406,64 @@ TEST(TwainDirectScan, BringsThePagesThatATaskWants)
     EXPECT_EQ(images[0]["cameratype"], "rear");
     EXPECT_EQ(images[0]["imageformat"], "gray_8");
     EXPECT_EQ(images[0]["imageresolutionx"], "150_dpi");
+}
+
+// What a source says holds for its sides, and for no others.
+TEST(TwainDirectScan, BringsEachSideAsItsOwnSourceWantsIt)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const auto source = [](const char* a_where, const char* a_format, const char* a_dpi,
+                           const char* a_other = "") {
+        const auto format = [&](const char* a_word) {
+            return std::string(R"({"pixelFormat":")") + a_word + R"(","attributes":[)" +
+                   Attribute("resolution", a_dpi) + "," +
+                   Attribute("compression", R"("autoVersion1")") + "]}";
+        };
+        return std::string(R"({"source":")") + a_where + R"(","pixelFormats":[)" +
+               format(a_format) + (*a_other == '\0' ? "" : "," + format(a_other)) + "]}";
+    };
+    struct Case {
+        std::string sources;
+        std::string side; // that only one of them names
+        std::string colored;
+        std::string plain;
+    };
+    const std::string bitonal = "bw 200_dpi group4";
+    const std::string color = "rgb_24 200_dpi jpeg";
+    const std::string gray = "gray_8 200_dpi jpeg";
+    for (const auto& [sources, side, colored, plain] : {
+             Case{source("feeder", "gray8", "200") + "," + source("feederFront", "bw1", "150"),
+                  "rear", gray, gray},
+             Case{source("feederFront", "any", "150") + "," +
+                      source("feeder", "bw1", "200", "rgb24"),
+                  "rear", color, bitonal},
+             Case{source("feederFront", "any", "150") + "," + source("feederRear", "bw1", "200"),
+                  "rear", bitonal, bitonal},
+             Case{source("feederRear", "any", "150") + "," + source("feederFront", "gray8", "200"),
+                  "front", gray, gray},
+             Case{source("feederFront", "rgb24", "150") + "," + source("feederRear", "any", "200"),
+                  "rear", color, bitonal},
+         }) {
+        ASSERT_EQ(driver
+                      .Do("<twaindirect><task><![CDATA[" +
+                          Actions(Configure(R"({"sources":[)" + sources + "]}")) +
+                          "]]></task></twaindirect>")
+                      .Status(),
+                  "success");
+        RunningDriver::Control("sheets 2\nsheet 2 blank front\nsheet 2 blank rear");
+        std::vector<std::string> came;
+        for (const DriverReply& image : driver.Scan()) {
+            if (image["cameratype"] == side) {
+                came.push_back(image["imageformat"] + " " + image["imageresolutionx"] + " " +
+                               image["compressionmode"]);
+            }
+        }
+        EXPECT_THAT(came, testing::ElementsAre(colored, plain)) << sources;
+    }
 }
 
 TEST_F(TwainDirect, DescribesImages)
