@@ -21,12 +21,9 @@ public:
             return Answer("fail");
         }
         const int result = m_gui.Action(DRV_GUIACTION_ISGUIRUNNING);
-        if (result == CDrvGui::ms_noGui) {
-            OS_LOG_DEBUG("We have no GUI...");
-            return Answer(DEV_STS_BADARG);
-        }
-        if (result != 0) { // its program found no display, say
-            OS_LOG_ERROR("We have no GUI...");
+        if (result != 0) {
+            const bool hasProgram = result != CDrvGui::ms_noGui; // which found no display, say
+            OS_LOG(hasProgram ? OS_LOGFLAG_ERROR : OS_LOGFLAG_DEBUG, "We have no GUI...");
             return Answer(DEV_STS_BADARG);
         }
         std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE); // if there is one

@@ -79,7 +79,7 @@ TEST(Messages, OfAScannerThatIsAwayCanBeClosed)
     WindowedDriver driver({"sheets 1"});
     driver.OpenWindow();
     RunningDriver::Control("offline");
-    std::ignore = driver.Get("contrast"); // the next task learns of it
+    EXPECT_EQ(driver.Event(), "deviceoffline ");
     EXPECT_THAT(driver.program->HearUntil("<messagetype>deviceoffline"), HasSubstr("cancel"));
     driver.program->Say("<requestscancancel></requestscancancel>");
     EXPECT_THAT(driver.program->HearUntil("<dialog"), HasSubstr("<dialogclear>"));
