@@ -109,16 +109,20 @@ static std::string AsSequence(const std::string& a_text)
 
 enum class Whose { MACHINE, CAMERAS, COLOR, BITONAL };
 
+// Several have a form of their own.
+enum class Form { VALUE, TEXT, ALWAYS, FORMATS, BLANK_SIZES, FRAMES, CAMERA_ORDER };
+
 struct Setting {
     const char* section; // null: it has none, and is always the same
     Whose whose;
     std::string (*convert)(const std::string& a_text);
     const char* word; // in our profiles
+    Form form = Form::VALUE;
 };
 static constexpr Setting s_settings[] = {
     {"ICAP_ADDBORDER", Whose::CAMERAS, Lower, "addborder"},
     {"CAP_TRANSPORTTIMEOUT", Whose::MACHINE, IsNotZero, "adftimeoutenabled"},
-    {nullptr, Whose::MACHINE, Yes, "adfunique"},
+    {nullptr, Whose::MACHINE, Yes, "adfunique", Form::ALWAYS},
     {"CAP_ALARMS", Whose::MACHINE, IsPatch, "patchalarm"},
     {"ICAP_AUTOCOLORAMOUNT", Whose::CAMERAS, AsItIs, "autocoloramount"},
     {"ICAP_AUTOCOLORCONTENT", Whose::CAMERAS, AsWord, "autocolorcontent"},
@@ -129,6 +133,7 @@ static constexpr Setting s_settings[] = {
     {"ICAP_BACKGROUNDADJUSTMODE", Whose::COLOR, AsWord, "backgroundadjustmode"},
     {"CAP_BLANKPAGECONTENT", Whose::CAMERAS, Lower, "blankimagecontent"},
     {"CAP_BLANKPAGEMODE", Whose::CAMERAS, AsWord, "blankimagemode"},
+    {"CAP_BLANKPAGECOMPSIZEBW", Whose::BITONAL, Lower, "blankimagesize", Form::BLANK_SIZES},
     {"ICAP_BRIGHTNESS", Whose::COLOR, AsItIs, "colorbrightness"},
     {"CAP_CAMERAENABLE", Whose::CAMERAS, Lower, "windowenabled"},
     {"ICAP_COLORBALANCEBLUE", Whose::COLOR, AsItIs, "colorbalanceblue"},
@@ -142,6 +147,7 @@ static constexpr Setting s_settings[] = {
     {"ICAP_CROPPINGMODE", Whose::CAMERAS, AsWord, "imagecroppingmode"},
     {"ICAP_DOCUMENTTYPE", Whose::CAMERAS, AsWord, "documenttype"},
     {"ICAP_ECDO", Whose::CAMERAS, AsItIs, "ecdoenum"},
+    {"ICAP_FRAMES", Whose::CAMERAS, AsItIs, "", Form::FRAMES},
     {"ICAP_HALFTONES", Whose::BITONAL, AsWord, "binarizationmode"},
     {"ICAP_HOLEFILLENABLED", Whose::CAMERAS, Lower, "holefillenabled"},
     {"ICAP_IMAGEEDGEBOTTOM", Whose::CAMERAS, AsItIs, "edgefillbottom"},
@@ -151,21 +157,21 @@ static constexpr Setting s_settings[] = {
     {"ICAP_IMAGEEDGERIGHT", Whose::CAMERAS, AsItIs, "edgefillright"},
     {"ICAP_IMAGEEDGETOP", Whose::CAMERAS, AsItIs, "edgefilltop"},
     {"ICAP_IMAGEFILTER", Whose::BITONAL, AsWord, "filterimage"},
-    {"ICAP_GRAYSCALE", Whose::COLOR, AsFormat, "imageformat"},
+    {"ICAP_GRAYSCALE", Whose::COLOR, AsFormat, "imageformat", Form::FORMATS},
     {"CAP_IMAGEMERGE", Whose::MACHINE, AsWord, "imagemerge"},
     {"ICAP_SKEWANGLE", Whose::CAMERAS, AsItIs, "imageskewangle"},
     {"ICAP_JPEGQUALITY", Whose::COLOR, AsWord, "compressionjpegquality"},
-    {nullptr, Whose::MACHINE, Yes, "lowpowermodeunique"},
+    {nullptr, Whose::MACHINE, Yes, "lowpowermodeunique", Form::ALWAYS},
     {"CAP_ENERGYSTAR", Whose::MACHINE, AsItIs, "lowpowermodetimeout"},
     {"ICAP_MEDIATYPE", Whose::CAMERAS, AsWord, "mediatype"},
     {"CAP_PAGESIZELIMIT", Whose::MACHINE, IsNotZero, "multifeedlengthenabled"},
-    {"CAP_PAGESIZELIMIT", Whose::MACHINE, AsItIs, "multifeedlength"},
     {"CAP_MULTIFEEDRESPONSE", Whose::MACHINE, AsWord, "multifeedresponse"},
-    {"CAP_MULTIFEEDSOUND", Whose::MACHINE, AsItIs, "multifeedsound"},
-    {"CAP_MULTIFEEDSOUND", Whose::MACHINE, Yes, "multifeedsoundenabled"},
+    {"CAP_MULTIFEEDSOUND", Whose::MACHINE, AsItIs, "multifeedsound", Form::TEXT},
+    {"CAP_MULTIFEEDSOUND", Whose::MACHINE, Yes, "multifeedsoundenabled", Form::TEXT},
     {"ICAP_NOISEFILTER", Whose::BITONAL, AsWord, "filternoise"},
     {"ICAP_ORIENTATION", Whose::CAMERAS, IsLandscape, "imageframelandscape"},
     {"ICAP_ROTATION", Whose::CAMERAS, AsRotation, "imagerotateorthogonal"},
+    {"CAP_PAGESIZELIMIT", Whose::MACHINE, AsItIs, "multifeedlength", Form::ALWAYS},
     {"CAP_PAPERSOURCE", Whose::MACHINE, AsWord, "papersource"},
     {"ICAP_PIXELFLAVOR", Whose::CAMERAS, IsVanilla, "invertcolor"},
     {"ICAP_PIXELFLAVORCODES", Whose::CAMERAS, AsWord, "invertcolorgroup4"},
@@ -197,6 +203,7 @@ static constexpr Setting s_settings[] = {
     {"CAP_ULTRASONICSENSORCENTER", Whose::MACHINE, AsWord, "multifeeduddssensorcenter"},
     {"CAP_ULTRASONICSENSORLEFT", Whose::MACHINE, AsWord, "multifeeduddssensorleft"},
     {"CAP_ULTRASONICSENSORRIGHT", Whose::MACHINE, AsWord, "multifeeduddssensorright"},
+    {"CAP_CAMERAORDER", Whose::MACHINE, AsItIs, "windowtag", Form::CAMERA_ORDER},
     {"ICAP_XRESOLUTION", Whose::CAMERAS, AsResolution, "imageresolutionx"},
 };
 
@@ -218,14 +225,12 @@ public:
         for (const Setting& setting : s_settings) {
             Add(setting);
         }
-        AddBlankSizes();
-        AddFrames();
-        AddCameraOrder();
         m_text.FinalizeCommand("database");
         m_text.FinalizeNonTask("profile");
+        const std::string_view text(m_text.GetTaskBuffer());
         return m_text.IsError(false) || !m_isAny
                    ? ""
-                   : std::string(m_text.GetTaskBuffer(), m_text.Size());
+                   : std::string(text.substr(0, text.find_last_of('>') + 1));
     }
 
 private:
@@ -285,6 +290,13 @@ private:
     {
         m_text.StartCommand(("d i='" + std::string(a_word) + "'").c_str(), 2);
     }
+    void AddMachine(const Setting& a_setting, const std::string& a_value)
+    {
+        Start(a_setting.word);
+        a_setting.form == Form::TEXT ? m_text.AddArgumentSafe("m", a_value.c_str())
+                                     : m_text.AddArgumentCheck("m", a_value.c_str());
+        m_text.FinalizeCommand("d");
+    }
     void AddCameras(const char* a_word, const Cameras& a_values, Whose a_whose = Whose::CAMERAS)
     {
         Start(a_word);
@@ -298,45 +310,50 @@ private:
 
     void Add(const Setting& a_setting)
     {
-        if (a_setting.section != nullptr && !Has(a_setting.section)) {
+        const bool isThere = a_setting.section != nullptr && Has(a_setting.section);
+        m_isAny = m_isAny || isThere;
+        if (!isThere && a_setting.form != Form::ALWAYS) {
             return;
         }
-        m_isAny = m_isAny || a_setting.section != nullptr;
+        if (a_setting.form == Form::FRAMES) {
+            return AddFrames();
+        }
+        if (a_setting.form == Form::CAMERA_ORDER) {
+            return AddCameraOrder();
+        }
         if (a_setting.whose == Whose::MACHINE) {
-            const std::string text = a_setting.section == nullptr ? "" : Line(a_setting.section, 0);
-            Start(a_setting.word);
-            m_text.AddArgumentCheck("m", a_setting.convert(text).c_str());
-            m_text.FinalizeCommand("d");
-            return;
+            return AddMachine(a_setting,
+                              a_setting.convert(isThere ? Line(a_setting.section, 0) : ""));
         }
         Cameras values = Read(a_setting.section, a_setting.whose);
+        if (a_setting.form == Form::BLANK_SIZES) {
+            TakeColorSizes(&values);
+        }
         for (std::string& value : values) {
             value = a_setting.convert(value);
         }
-        AddCameras(a_setting.word, values, a_setting.whose);
+        if (a_setting.form == Form::FORMATS) {
+            values[0] = values[1] = "bw";
+        }
+        AddCameras(a_setting.word, values,
+                   a_setting.form == Form::VALUE ? a_setting.whose : Whose::CAMERAS);
     }
 
-    // Of color images the size is that of gray ones, unless that is 0.
-    void AddBlankSizes()
+    // That of gray images, unless that is 0.
+    void TakeColorSizes(Cameras* a_sizes) const
     {
-        if (!Has("CAP_BLANKPAGECOMPSIZEBW")) {
-            return;
-        }
-        Cameras sizes = Read("CAP_BLANKPAGECOMPSIZEBW", Whose::BITONAL);
         const Cameras gray = Read("CAP_BLANKPAGECOMPSIZEGRAY", Whose::COLOR);
-        const Cameras color = Read("CAP_BLANKPAGECOMPSIZERGB", Whose::COLOR);
         for (const int camera : {2, 3}) {
-            sizes[camera] = gray[camera] == "0" ? color[camera] : gray[camera];
+            std::string& size = (*a_sizes)[camera];
+            size =
+                gray[camera] == "0" ? Line("CAP_BLANKPAGECOMPSIZERGB", camera - 2) : gray[camera];
+            size = size.empty() ? (*a_sizes)[2] : size;
         }
-        AddCameras("blankimagesize", sizes);
     }
 
     // Offsets, width and height stand in one value.
     void AddFrames()
     {
-        if (!Has("ICAP_FRAMES")) {
-            return;
-        }
         const Cameras frames = Read("ICAP_FRAMES", Whose::CAMERAS);
         static constexpr std::pair<const char*, int> s_parts[] = {
             {"imageheight", 3}, {"imagewidth", 2}, {"imageoffsetx", 0}, {"imageoffsety", 1}};
@@ -354,9 +371,6 @@ private:
 
     void AddCameraOrder()
     {
-        if (!Has("CAP_CAMERAORDER")) {
-            return;
-        }
         const bool isColorFirst = !Line("CAP_CAMERAORDER", 0).starts_with("TWCM_BW_BOTH");
         Start("windowtag");
         m_text.StartCommand("enum", 3);

@@ -25,8 +25,11 @@ void CDbProfileItem::SetHidden(bool a_isHidden)
 // document can hold.
 static std::string Readable(std::string_view a_text)
 {
-    std::string readable;
     const std::string text(a_text); // a character may be cut short at its end
+    if (std::ranges::all_of(a_text, [](char a_byte) { return a_byte >= ' ' && a_byte <= '~'; })) {
+        return text; // as nearly all are
+    }
+    std::string readable;
     for (size_t at = 0; at < text.size();) {
         uint32_t value = 0;
         int bytes = OsUtf8Decode(text.c_str() + at, &value);
@@ -73,7 +76,7 @@ void CDbProfileItem::LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom
         } else if (element == "hidden") {
             isToHide = text == "true";
         } else if (element == "graphicfilename" && !text.empty()) {
-            graphic = a_folders.Graphics() + "/" + text;
+            graphic = a_folders.Graphics() + "/" + std::string(a_document.Data(*child));
         } else if (element.starts_with("l_") && element.size() <= s_longestLanguage &&
                    text.size() <= ms_longestName && translations.size() < s_mostLanguages) {
             // Of a language that comes twice the first one counts.

@@ -18,6 +18,9 @@
 std::optional<int> DbProfileNumber(const CDbDatum& a_datum, std::string_view a_text)
 {
     if (a_datum.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+        if (a_text.empty()) {
+            return {};
+        }
         int64_t number = 0; // also of a text that is none
         std::from_chars(a_text.data(), a_text.data() + a_text.size(), number);
         return static_cast<int>(std::clamp(number, int64_t{INT32_MIN}, int64_t{INT32_MAX}));
@@ -144,7 +147,9 @@ private:
         } else if (list != nullptr || text.size() > DbTexts::ms_longest) {
             OS_LOG_ERROR("Discarding unsupported value from profile...%d", a_id);
         } else if (datum->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
-            Take(*datum, *DbProfileNumber(*datum, text));
+            if (const std::optional<int> number = DbProfileNumber(*datum, text)) {
+                Take(*datum, *number);
+            }
         } else {
             const std::string value =
                 a_id == DB_ID_MULTIFEEDSOUND ? SoundOf(text) : std::string(text);

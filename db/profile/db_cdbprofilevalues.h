@@ -21,7 +21,7 @@ std::vector<CDbDatum*> DbTakeProfileValues(const CDbProfileDocument& a_document,
 // and that can't be told from a file.
 void DbSettle(const std::vector<CDbDatum*>& a_kept);
 
-// Of an enumeration or a range. Nothing for an unknown word.
+// Of an enumeration or a range. Nothing for an unknown word or an empty number.
 std::optional<int> DbProfileNumber(const CDbDatum& a_datum, std::string_view a_text);
 // A range takes the nearest that it can; false for a value that isn't offered.
 bool DbTakeProfileNumber(CDbDatum& a_datum, int a_value);

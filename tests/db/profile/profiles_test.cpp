@@ -16,6 +16,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
+#include "db/profile/db_cdbprofileini.h"
 #include "db/profile/db_cdbprofilelist.h"
 #include "db/profile/db_profilesettings.h"
 #include "db/sorting/db_cdbsorter.h"
@@ -790,10 +791,60 @@ TEST_F(Profiles, OfEarlierDriversAreConvertedAndKept)
     Open();
     EXPECT_EQ(InstalledTree::Read(Folder() / "old.profile"), now) << "once is enough";
 
+    // Other programs compare what it becomes.
+    EXPECT_EQ(
+        DbConvertProfileIni("[Header]\nfamily=old\nid=1\nl_en_usa=Old\n[ICAP_GRAYSCALE]\na=TRUE"
+                            "\n[CAP_CAMERAORDER]\na=x\n[CAP_MULTIFEEDSOUND]\na=a.wav\n"),
+        R"(<profile>
+	<header>
+		<id><![CDATA[Old]]></id>
+		<driverversion>01000000</driverversion>
+		<family>old</family>
+		<group>profilenormalsave</group>
+		<readonly>false</readonly>
+		<hidden>false</hidden>
+		<profileid>1</profileid>
+		<graphicfilename><![CDATA[bitonaldocument.png]]></graphicfilename>
+	</header>
+	<database>
+		<d i='adfunique'>
+			<m>true</m>
+		</d>
+		<d i='imageformat'>
+			<fb00>bw</fb00>
+			<rb00>bw</rb00>
+			<fc00>gray_8</fc00>
+			<rc00>gray_8</rc00>
+		</d>
+		<d i='lowpowermodeunique'>
+			<m>true</m>
+		</d>
+		<d i='multifeedsound'>
+			<m><![CDATA[a.wav]]></m>
+		</d>
+		<d i='multifeedsoundenabled'>
+			<m><![CDATA[true]]></m>
+		</d>
+		<d i='multifeedlength'>
+			<m></m>
+		</d>
+		<d i='windowtag'>
+			<enum>
+				<v>frontcolor_00</v>
+				<v>frontbitonal_00</v>
+				<v>rearcolor_00</v>
+				<v>rearbitonal_00</v>
+			</enum>
+		</d>
+	</database>
+</profile>)");
+
     const std::string file = m_services.Tree().Path("front-end.ini");
+    const int length = DbAt(DB_ID_PAGESIZELIMIT).Number();
     InstalledTree::Write(file, "[ICAP_CONTRAST]\na=60\n");
     EXPECT_EQ(Db().Profiles().SetCurrent("profileall", file.c_str(), 1000), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 3);
+    EXPECT_EQ(DbAt(DB_ID_PAGESIZELIMIT).Number(), length) << "it says nothing of it";
 }
 
 // ---- Packages
