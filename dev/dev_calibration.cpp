@@ -61,6 +61,15 @@ EDEVSTS DevCalibration::Begin()
     return status;
 }
 
+bool DevCalibration::Rest(int a_milliseconds) const
+{
+    if (m_parts.driver.rest) {
+        return m_parts.driver.rest(a_milliseconds);
+    }
+    COsTime::Sleep(a_milliseconds);
+    return true;
+}
+
 // Whoever has put the scanner into another room needs a moment to get there.
 EDEVSTS DevCalibration::AwaitPaper()
 {
@@ -80,8 +89,8 @@ EDEVSTS DevCalibration::AwaitPaper()
     Show(DEV_MSG_WAITPAPER, static_cast<int>(longest.count()));
     const Clock::time_point end = Clock::now() + longest;
     do {
-        COsTime::Sleep(step);
-        if (m_isCancelled) {
+        const bool isWanted = Rest(step);
+        if (m_isCancelled || !isWanted) {
             return DEV_STS_CANCEL;
         }
         if (Clock::now() >= end) {

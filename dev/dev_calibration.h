@@ -23,8 +23,8 @@ public:
     DevCalibration(const DevCalibration&) = delete;
     DevCalibration& operator=(const DevCalibration&) = delete;
 
-    EDEVSTS Begin(); // waits some seconds for the sheet
-    EDEVSTS Run();   // goes on by itself
+    EDEVSTS Begin();                        // waits some seconds for the sheet
+    EDEVSTS Run();                          // goes on by itself
     void Cancel() { m_isCancelled = true; } // ends the wait for the sheet; End has to follow
     EDEVSTS End();
     EDEVSTS Reset(); // to what the maker has measured
@@ -39,6 +39,7 @@ private:
     using Clock = std::chrono::steady_clock;
 
     EDEVSTS Ask(EDBID_FIRMWARE a_part, const char* a_command, const DevElements& a_others = {});
+    bool Rest(int a_milliseconds) const;
     EDEVSTS AwaitPaper();
     EDEVSTS BeginDevice();
     void RunThread();

@@ -36,6 +36,9 @@ struct DevDriver {
     // Each record that a scan brings, before the caller sees it. True takes it away.
     std::function<bool(EDEVSTS a_status, const char* a_text, const char* a_deviceText)>
         offerRecord = {};
+    // Between two looks at the scanner: others work with the driver meanwhile. False: whoever began
+    // what waits has gone.
+    std::function<bool(int a_milliseconds)> rest = {};
     // Tells people something; the text may be null. It returns at once.
     std::function<void(EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text, int a_value)>
         showMessage = {};

@@ -19,6 +19,7 @@ CDriver::CDriver()
                     [this](EDEVSTS a_status, const char* a_text, const char* a_deviceText) {
                         return m_assistant.Offer(a_status, a_text, a_deviceText);
                     },
+                .rest = [this](int a_milliseconds) { return m_gui.Rest(a_milliseconds); },
                 .showMessage =
                     [this](EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text, int a_value) {
                         m_gui.Action(DRV_GUIACTION_MESSAGEMANAGER,
@@ -49,10 +50,16 @@ bool CDriver::DriverEntry(const char* a_task, std::string_view a_command, const 
     if (a_command == "get" && strstr(a_task, "<id>eventlist</id>") != nullptr) {
         AnswerEvents(a_task, a_reply);
     } else {
-        if (m_dispatch.IsInterrupting(a_command)) {
+        const bool isInterrupting = m_dispatch.IsInterrupting(a_command);
+        if (isInterrupting) {
             m_gui.Interrupt();
         }
-        const OsGuard guard(m_taskLock);
+        OsGuard guard(m_taskLock);
+        while (isInterrupting && m_gui.IsDoing()) { // it has begun something else meanwhile
+            guard.Unlock();
+            m_gui.Interrupt();
+            guard.Relock();
+        }
         m_device.ApplyNews();
         isLast = Do(a_task, a_command);
         m_isOver = m_isOver || isLast;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -63,11 +64,12 @@ public:
     void LetGoOfScanner();                    // but it stays the settings window's
     void SetGotImage() { m_hasImage = true; } // from any thread: nobody misses one any more
     bool NeedRescanFromFlatbed();
-    EDEVSTS EcdoCustomLearn(); // drv_cdriverecdo.cpp: between the begin and the end of learning
 
-    // drv_cdriverlearn.cpp: a scan of pages with little color; says how many it takes. The last
-    // error's text is for people.
+    // drv_cdriverlearn.cpp: scans from which the scanner learns. The first is one of pages with
+    // little color, and says how many it takes; the last error's text is for people. The other
+    // stands between the begin and the end of learning.
     EDEVSTS AutoColorLearn();
+    EDEVSTS EcdoCustomLearn();
 
 private:
     bool IsScannerLost() const;
@@ -87,6 +89,7 @@ private:
     EDEVSTS HandOut(DevOutput* a_output);
     EDEVSTS WriteEncrypted(const DevOutput& a_image, const std::string& a_profile);
     EDEVSTS EndOfPaper(EDEVSTS a_status);
+    EDEVSTS TakeImages(const std::function<void(const DevOutput& a_image)>& a_look = {});
 
     OsRecursiveMutex m_taskLock; // around every task but the query for events
     COsXmlTask m_events{"ReportEventReply", 0x10000};

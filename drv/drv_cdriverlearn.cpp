@@ -1,4 +1,5 @@
-// Scans from which the scanner learns: what counts as a page with color.
+// Scans from which the scanner learns: what counts as a page with color, and colors that shall drop
+// out.
 
 #include <algorithm>
 #include <cstdlib>
@@ -8,7 +9,6 @@
 #include "dev/dev_cdevscan.h"
 #include "dev/dev_messages.h"
 #include "drv/drv_cdriver.h"
-#include "os/base/os_costime.h"
 #include "os/document/os_xmlelement.h"
 
 namespace {
@@ -82,9 +82,31 @@ static void Store(EDBID a_id, EDBBIN a_bin, int a_value)
     }
 }
 
+// All images of a scan, which nobody else gets. Gives the status that ended it.
+EDEVSTS CDriver::TakeImages(const std::function<void(const DevOutput& a_image)>& a_look)
+{
+    constexpr int pause = 50; // milliseconds
+    for (;;) {
+        DevOutput image;
+        const EDEVSTS status =
+            m_gui.Is(DRV_GUIACTION_REQUESTCANCELPRESSED) ? DEV_STS_CANCEL : GetOutput(&image);
+        if (status == DEV_STS_SUCCESS) {
+            if (a_look) {
+                a_look(image);
+            }
+            m_device.Scan().ImageEnd(OsXmlElement(image.text, "imagefilename"));
+        } else if (status != DEV_STS_NOIMAGEAVAILABLE && status != DEV_STS_BUSY) {
+            return status;
+        } else if (!m_gui.Rest(pause)) {
+            return DEV_STS_CANCEL;
+        }
+    }
+}
+
+// ---- Pages with color
+
 EDEVSTS CDriver::AutoColorLearn()
 {
-    constexpr int pause = 50;
     constexpr int fewest = 5; // sheets
     OS_LOG_DEBUG(">>> AutoColorLearn...");
     if (!DbAt(DB_ID_ACDLEARNMODE)) {
@@ -104,18 +126,7 @@ EDEVSTS CDriver::AutoColorLearn()
         return DEV_STS_FAIL;
     }
     g_poslog->SetDsState(5);
-    EDEVSTS status = DEV_STS_SUCCESS;
-    while (status == DEV_STS_SUCCESS || status == DEV_STS_BUSY ||
-           status == DEV_STS_NOIMAGEAVAILABLE) {
-        DevOutput image;
-        status = m_gui.Is(DRV_GUIACTION_REQUESTCANCELPRESSED) ? DEV_STS_CANCEL : GetOutput(&image);
-        if (status == DEV_STS_SUCCESS) {
-            learnt.Take(image);
-            m_device.Scan().ImageEnd(OsXmlElement(image.text, "imagefilename"));
-        } else {
-            COsTime::Sleep(pause);
-        }
-    }
+    const EDEVSTS status = TakeImages([&](const DevOutput& a_image) { learnt.Take(a_image); });
     ScanEnd();
     switch (status) {
     case DEV_STS_ENDOFJOB:
@@ -143,4 +154,25 @@ EDEVSTS CDriver::AutoColorLearn()
     Fill(&text, threshold);
     m_device.Messages().SetLastError(text.c_str());
     return DEV_STS_SUCCESS;
+}
+
+// ---- Colors that drop out. The images are for the scanner, or the imaging component: nobody else
+// looks at them.
+
+EDEVSTS CDriver::EcdoCustomLearn()
+{
+    OS_LOG_DEBUG(">>> EcdoCustomLearn...");
+    std::optional<CDbDoing> flatbed;
+    if (m_database.GetFirmware() == DB_ID_FIRMWARE_ENUM_FLATBED) {
+        flatbed.emplace(DB_STATE_FLATBEDSCAN);
+    }
+    m_database.Config().SetNumber("useendofsheet", 0);
+    m_device.Events().SkipOthers(true);
+    EDEVSTS status = DEV_STS_FAIL;
+    if (ScanBegin(DRV_SCANTYPE_SCAN) == OS_STS_SUCCESS) {
+        status = TakeImages();
+        ScanEnd();
+    }
+    m_device.Events().SkipOthers(false);
+    return status == DEV_STS_ENDOFJOB ? DEV_STS_SUCCESS : status;
 }

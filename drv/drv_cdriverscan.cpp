@@ -56,7 +56,9 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
                            : DB_ID_PREVIEWMODE_ENUM_FALSE); // perhaps the model has no preview
     if (a_kind == DRV_SCANTYPE_SCAN) {
         m_assistant.ScanBegin();
-        m_flatbed.Allow();
+        if (!CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) { // which is over with the feeder's
+            m_flatbed.Allow();
+        }
     }
     m_gui.Action(DRV_GUIACTION_SETSTATE, {.value = DRV_GUISTATE_SCANNING});
 

@@ -91,8 +91,8 @@ struct DrvCommand {
     DrvScanner scanner = DrvScanner::LOCKED;
     DrvEnd driverEnd = DrvEnd::NEVER;
     bool isOnce = false; // what it has done stays done, be memory short: its reply holds
-    // The preview, and what people are being asked, end before its turn comes: they are of no use
-    // any more, and could keep it waiting.
+    // The preview, what is learned for the settings window, and what people are being asked end
+    // before its turn comes: they are of no use any more, and could keep it waiting.
     bool isInterrupting = false;
     int logState = 0; // which log lines then show as the state of the data source; 0: as before
 

@@ -94,6 +94,7 @@ static constexpr DrvCommand s_commands[] = {
     DRV_FORWARDED("getecdocustom", "Tells the colors, and what they are made of"),
     {.name = "ecdocustomlearnvariability",
      .states = DRV_IN_ALL,
+     .isInterrupting = true,
      .exit = DrvDo<&DrvEcdoCustomCommands::ExitLearnVariability>,
      .about = "Scans a sheet, to learn how much its color varies"},
 };

@@ -4,10 +4,12 @@
 
 #include <algorithm>
 #include <chrono>
+#include <optional>
 #include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
+#include "dev/dev_calibration.h"
 #include "dev/dev_cdevscan.h"
 #include "drv/drv_cdriver.h"
 #include "drv/window/drv_cdrvguiimpl.h"
@@ -316,15 +318,32 @@ void CDrvGui::Interrupt()
 {
     constexpr int pause = 2; // milliseconds
     const std::shared_ptr<CDrvGuiImpl> gui = Find();
-    bool isRunning = gui != nullptr;
-    while (isRunning) {
-        gui->Messages().Cancel();
-        if (gui->isDoing) {
-            gui->Preview().Cancel();
-        }
-        isRunning = gui->Preview().isRunning;
-        if (isRunning) {
-            COsTime::Sleep(pause);
-        }
+    if (gui == nullptr) {
+        return;
     }
+    gui->Messages().Cancel();
+    while (gui->isDoing) {
+        gui->Preview().Cancel();
+        m_device.Calibration().Cancel();
+        COsTime::Sleep(pause);
+        gui->Messages().Cancel();
+    }
+}
+
+bool CDrvGui::IsDoing()
+{
+    const std::shared_ptr<CDrvGuiImpl> gui = Find();
+    return gui != nullptr && gui->isDoing;
+}
+
+bool CDrvGui::Rest(int a_milliseconds)
+{
+    const bool isOfWindow = CDatabase::TestDbState(DB_STATE_UI);
+    const std::shared_ptr<CDrvGuiImpl> gui = isOfWindow ? Find() : nullptr;
+    std::optional<CDrvGuiImpl::Pause> others;
+    if (gui != nullptr) {
+        others.emplace(*gui);
+    }
+    COsTime::Sleep(a_milliseconds);
+    return !isOfWindow || (gui != nullptr && gui->IsRunning());
 }

@@ -61,9 +61,14 @@ public:
     int Action(EDRVGUIACTION a_action, const CDrvGuiBase& a_base = {});
     bool Is(EDRVGUIACTION a_question) { return Action(a_question) == 0; }
     void Bounce(); // where the configuration wants it, the program is started afresh next time
-    // Ends the preview and what people are asked, for a task that can't wait for them. The caller
-    // has no lock.
+    // Ends the preview, what people are asked and what is learned, for a task that can't wait for
+    // them; what can't be ended, such as new firmware on its way, is awaited. The caller has no
+    // lock.
     void Interrupt();
+    bool IsDoing(); // a command of the window: then it has let go of the caller's task lock
+    // Between two looks at the scanner. A command of the window lets others work with the driver
+    // meanwhile; false: its program has gone.
+    bool Rest(int a_milliseconds);
 
 private:
     std::shared_ptr<CDrvGuiImpl> Find();

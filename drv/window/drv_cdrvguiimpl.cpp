@@ -269,7 +269,7 @@ std::string CDrvGuiImpl::GetScanNews()
 std::string CDrvGuiImpl::GetDiagnosticNews()
 {
     const std::unique_lock turn(m_driver.TaskLock(), std::try_to_lock);
-    if (!turn || !CDatabase::TestDbState(DB_STATE_DIAGNOSTICS)) {
+    if (!turn || isDoing || !CDatabase::TestDbState(DB_STATE_DIAGNOSTICS)) {
         return {};
     }
     DeviceLog inputs;

@@ -58,6 +58,9 @@ public:
 
     void LearnVariability(const DrvUiCall& a_call)
     {
+        if (m_preview.IsScannerBusy()) {
+            return Answer(a_call, false);
+        }
         m_database.GetEcdoCustomSettings()->name = "(none)";
         m_gui.wishes.isEcdoCustomLearn = true;
         const bool isLearnt = m_driver.EcdoCustomLearn() == DEV_STS_SUCCESS;
@@ -77,6 +80,9 @@ public:
 
     void LearnContent(const DrvUiCall& a_call)
     {
+        if (m_preview.IsScannerBusy()) {
+            return Answer(a_call, false);
+        }
         m_gui.wishes.isColorLearn = true;
         const bool isLearnt = m_driver.AutoColorLearn() == DEV_STS_SUCCESS;
         m_gui.wishes.isColorLearn = false;

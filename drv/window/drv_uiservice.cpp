@@ -58,7 +58,7 @@ public:
     void EndCalibration(const DrvUiCall& a_call)
     {
         m_isCalibrating = false;
-        const EDEVSTS status = m_device.Calibration().End();
+        const EDEVSTS status = Await([this] { return m_device.Calibration().End(); });
         const int type = DbAt(DB_ID_CALIBRATIONTYPE).Number();
         const bool isOfSize = type == DB_ID_CALIBRATIONTYPE_ENUM_MECHANICAL ||
                               type == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION;
@@ -66,7 +66,7 @@ public:
     }
     void ResetCalibration(const DrvUiCall& a_call)
     {
-        const EDEVSTS status = m_device.Calibration().Reset();
+        const EDEVSTS status = Await([this] { return m_device.Calibration().Reset(); });
         Answer(a_call, status, m_reports.Magnification());
     }
 
@@ -81,12 +81,14 @@ public:
     void RunDiagnostic(const DrvUiCall& a_call)
     {
         std::string value = a_call.command["value"].Text();
-        Answer(a_call, m_device.Diagnostics().Run(a_call.command["id"].Text(), &value));
+        Answer(a_call, Await([&] {
+                   return m_device.Diagnostics().Run(a_call.command["id"].Text(), &value);
+               }));
     }
     void EndDiagnostics(const DrvUiCall& a_call)
     {
         m_diagnostics = std::max(m_diagnostics - 1, 0);
-        const EDEVSTS status = m_device.Diagnostics().End();
+        const EDEVSTS status = Await([this] { return m_device.Diagnostics().End(); });
         Answer(a_call, status, m_reports.Values() + m_reports.Accesses());
     }
 
@@ -102,7 +104,10 @@ public:
         m_isDownloading = true;
         Answer(a_call, m_device.DownloadBegin(file["filename"].Text().c_str(), size, 0));
     }
-    void RunDownload(const DrvUiCall& a_call) { Answer(a_call, m_device.DownloadRun()); }
+    void RunDownload(const DrvUiCall& a_call)
+    {
+        Answer(a_call, Await([this] { return m_device.DownloadRun(); }));
+    }
     void EndDownload(const DrvUiCall& a_call)
     {
         m_isDownloading = false;
@@ -129,6 +134,14 @@ public:
     }
 
 private:
+    // What takes the scanner long. Others work with the driver meanwhile, and nobody cancels it.
+    template <class Task>
+    EDEVSTS Await(const Task& a_task)
+    {
+        const CDrvGuiImpl::Pause others(m_gui);
+        return a_task();
+    }
+
     void Answer(const DrvUiCall& a_call, EDEVSTS a_status, const std::string& a_reports = {})
     {
         CDrvUiCommands::Answer(a_call, a_status == DEV_STS_SUCCESS, a_reports);

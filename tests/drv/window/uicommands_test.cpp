@@ -244,6 +244,43 @@ TEST(UiCommands, ServeTheScanner)
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
+TEST(UiCommands, KeepNobodyWaiting)
+{
+    Window window({"sheets 0"});
+    const auto isQuick = [](const auto& a_task) {
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(a_task().Status(), "success");
+        return std::chrono::steady_clock::now() - start < std::chrono::seconds(5);
+    };
+    const auto get = [&] { return window.Get("contrast"); };
+    const auto end = [&] { return window.Do("<uiend/>"); };
+    for (const std::string command : {"autocolorlearn", "calibratebegin"}) {
+        SCOPED_TRACE(command);
+        EXPECT_EQ(Status(window.Set("adfautostart", "true")), "success");
+        window.program->Say("<" + command + "></" + command + ">");
+        EXPECT_THAT(window.program->HearUntil("<messagetype>waitpaper</messagetype>"), Not(""));
+        EXPECT_TRUE(isQuick(get));
+        EXPECT_TRUE(isQuick(end)) << "nobody learns for a window that is closed";
+        EXPECT_EQ(window.Do("<uibegin><uimode>scan</uimode></uibegin>").Status(), "success");
+    }
+
+    // New firmware comes whole, whoever wants to go.
+    EXPECT_EQ(Status(window.Reply("<downloadbegin><datafile><filename>/dev/null</filename>"
+                                  "<datasize>1</datasize></datafile></downloadbegin>")),
+              "success");
+    RunningDriver::Control("on downloadrun 1 hang");
+    window.program->Say("<downloadrun></downloadrun>");
+    EXPECT_TRUE(
+        WaitUntil([&] { return window.Log().find("downloadrun waits") != std::string::npos; }));
+    EXPECT_TRUE(isQuick(get));
+    auto ended = std::async(std::launch::async, end);
+    EXPECT_EQ(ended.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
+    RunningDriver::Control("release");
+    EXPECT_EQ(ended.get().Status(), "success");
+    const std::string log = window.Log();
+    EXPECT_LT(log.find(" downloadrun success"), log.find(" downloadend "));
+}
+
 TEST(UiCommands, TeachColors)
 {
     if (!IsRunAs("tav900")) {
