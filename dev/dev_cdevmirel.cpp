@@ -75,8 +75,11 @@ void CDevMirel::CheckForMirelSetupScan(EDBID_FIRMWARE a_part, bool a_isConfigOnl
 // ---- Loading
 
 // Where it writes its own log.
-static void TellLogFolder()
+void CDevMirel::TellLogFolder()
 {
+    if (m_logPath) {
+        return;
+    }
     constexpr std::string_view last = "/driver";
     std::string folder = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
     if (folder.ends_with(last)) {
@@ -84,8 +87,8 @@ static void TellLogFolder()
     }
     folder += "/mirel";
     std::ignore = COsFile::Create(folder.c_str()); // it logs, and the component does without
-    std::ignore = COsCfg::SetEnv("MIREL_LOGPATH", folder.c_str());
-    std::ignore = COsCfg::SetEnv("MIREL_LOGDEBUG", COsCfg::GetText(OS_CFGTAG_DEBUG));
+    m_logPath.emplace("MIREL_LOGPATH", folder);
+    m_logDebug.emplace("MIREL_LOGDEBUG", COsCfg::GetText(OS_CFGTAG_DEBUG));
 }
 
 enum Call { USUAL = 0, INPROCESS = 1, HOSTED = 2, HOSTEDTOO = 3 };

@@ -6,6 +6,7 @@
 #include <array>
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -13,6 +14,7 @@
 #include "dev/dev_mirelroad.h"
 #include "dev/dev_task.h"
 #include "dev/dev_types.h"
+#include "os/config/os_environment.h"
 
 class CDatabase;
 
@@ -83,6 +85,7 @@ private:
     // Gives the one before.
     std::shared_ptr<DevMirelRoad> SetRoad(EDBID_FIRMWARE a_part,
                                           std::shared_ptr<DevMirelRoad> a_road);
+    void TellLogFolder();
     bool IsLost(EDBID_FIRMWARE a_part); // it ended, or was ended, since it was loaded
 
     EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const DevElements& a_elements = {});
@@ -91,6 +94,8 @@ private:
     std::string AskVersion(EDBID_FIRMWARE a_part, const char* a_command);
 
     CDatabase& m_database;
+    std::optional<OsTemporaryVariable> m_logPath; // for the components
+    std::optional<OsTemporaryVariable> m_logDebug;
     std::array<Component, 3> m_components; // by EDBID_FIRMWARE
     OsPtr<DevRavexe> m_begun;              // until the feeder's component is loaded
     std::atomic<int> m_taskId = 0;

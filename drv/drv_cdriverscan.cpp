@@ -223,9 +223,15 @@ EDEVSTS CDriver::WriteEncrypted(const DevOutput& a_image, const std::string& a_p
     COsImage image;
     image.SetMetadata(
         DrvTwainDirectMetadata(a_image, m_database.GetScanSource() == DB_SCANSOURCE_FLATBED, true));
-    const EOSSTS status = image.Create(path.c_str(), a_image.text.c_str(), false, false,
-                                       OS_IMAGEFILEFORMAT_PDFRASTER, OS_IMAGEMULTIPAGE_NONE, false,
-                                       true, 0, nullptr, nullptr, a_profile.c_str(), true);
+    constexpr bool isTemporary = false;
+    constexpr bool keepsMapped = false;
+    constexpr bool goesThroughFile = false;
+    constexpr bool embedsIccProfile = true;
+    constexpr bool signsAsConfigured = true;
+    const EOSSTS status =
+        image.Create(path.c_str(), a_image.text.c_str(), isTemporary, keepsMapped,
+                     OS_IMAGEFILEFORMAT_PDFRASTER, OS_IMAGEMULTIPAGE_NONE, goesThroughFile,
+                     embedsIccProfile, 0, nullptr, nullptr, a_profile.c_str(), signsAsConfigured);
     if (status == OS_STS_SUCCESS) {
         ++m_encryptedPages;
         return DEV_STS_SUCCESS;

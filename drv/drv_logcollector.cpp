@@ -8,6 +8,7 @@
 #include "os/base/os_mutex.h"
 #include "os/channel/os_coslogcollector.h"
 #include "os/config/os_coscfg.h"
+#include "os/config/os_environment.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/file/os_cosfileinuse.h"
 #include "os/start/os_services.h"
@@ -52,7 +53,7 @@ static const char* CheckFiles() OS_REQUIRES(s_lock)
 static bool Open() OS_REQUIRES(s_lock)
 {
     if (!s_isOpen) {
-        std::ignore = COsCfg::SetEnv("TAV_NOLOGGING", "1");
+        const OsTemporaryVariable noLogging("TAV_NOLOGGING", "1"); // what the start looks at
         s_isOpen = OsServicesTryStart(nullptr);
         if (!s_isOpen) {
             OsServicesStop();

@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <unistd.h>
 #include <utility>
 
 #include "os/base/os_coslog.h"
@@ -246,6 +247,12 @@ bool CDrvLink::Accept(COsSocket* a_channel, const char* a_name)
     const EOSSTS status = a_channel->Accept(patience, nullptr, nullptr);
     if (status != OS_STS_SUCCESS && IsRunning()) {
         OS_LOG_ERROR("Accept failed on %s...%d", a_name, status);
+    }
+    // Anybody on this computer can connect to a port of it.
+    if (status == OS_STS_SUCCESS && COsSocket::GetPreferredSocketType() == OS_SOCKETTYPE_TCP &&
+        a_channel->GetPeerUser() != static_cast<long>(geteuid())) {
+        OS_LOG_ERROR("it is no process of ours that came to %s...", a_name);
+        return false;
     }
     return status == OS_STS_SUCCESS;
 }

@@ -5,7 +5,7 @@
 #include "os/base/os_export.h"
 #include "os/base/os_object.h"
 
-int OsLnkCompareCallback(const void* a_first, const void* a_second, unsigned a_size);
+OS_EXPORT int OsLnkCompareCallback(const void* a_first, const void* a_second, unsigned a_size);
 
 class COsLnkImpl;
 

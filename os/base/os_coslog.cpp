@@ -12,7 +12,7 @@
 #include "os/base/os_coslogimpl.h"
 #include "os/base/text/os_strgive.h"
 
-OsGlobal<COsLog> g_poslog;
+OS_GLOBAL_DEFINE(COsLog, g_poslog)
 std::atomic<unsigned> g_logLevel{0};
 
 COsLog::COsLog(const char*, const char* a_logFile, unsigned a_debugLevel, const char* a_filter)

@@ -95,7 +95,7 @@ private:
     std::unique_ptr<COsLogImpl> m_impl;
 };
 
-extern OsGlobal<COsLog> g_poslog;
+OS_GLOBAL(COsLog, g_poslog);
 
 // Whether a line of this kind can be wanted at all: callers ask before they format.
 inline bool OsLogWants(unsigned a_flag)

@@ -64,16 +64,16 @@ private:
 };
 
 // The time of now.
-OsTimeRecord OsSystemTime(); // UTC
-OsTimeRecord OsLocalTime();
+OS_EXPORT OsTimeRecord OsSystemTime(); // UTC
+OS_EXPORT OsTimeRecord OsLocalTime();
 
 // The 17 digits of GetStringTime.
 struct OsTimeText {
     char text[32];
 };
-OsTimeText OsTimeDigits(const OsTimeRecord& a_time);
+OS_EXPORT OsTimeText OsTimeDigits(const OsTimeRecord& a_time);
 
 // For measuring intervals: nanoseconds of the real-time clock.
-int64_t OsTimeGetPerformanceResolution();
-int64_t OsTimeGetPerformanceTick();
-double OsTimeGetPerformanceDiff(int64_t a_startTick);
+OS_EXPORT int64_t OsTimeGetPerformanceResolution();
+OS_EXPORT int64_t OsTimeGetPerformanceTick();
+OS_EXPORT double OsTimeGetPerformanceDiff(int64_t a_startTick);

@@ -3,6 +3,7 @@
 #include "os/base/os_fd.h"
 #include "os/base/os_cfgvalue.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 mode_t OsSharedFileMode()
@@ -11,6 +12,12 @@ mode_t OsSharedFileMode()
     constexpr long everybody = 0777;
     const long mode = OsCfgLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody);
     return static_cast<mode_t>(mode == 0 ? everybody : mode);
+}
+
+mode_t OsWithoutOthers(std::string_view a_path, const struct stat& a_file)
+{
+    const bool isRootsAlone = a_file.st_uid == 0 && a_path.ends_with(".buttons");
+    return a_file.st_mode & ~(isRootsAlone ? 0022u : 0u);
 }
 
 void OsShareFile(std::string_view a_path, int a_fd)
@@ -23,11 +30,14 @@ void OsShareFile(std::string_view a_path, int a_fd)
     if (fstat(a_fd, &state) != 0) {
         return;
     }
-    // What the buttons of a scanner start, root's services start as the owner of this file: root's
-    // own is written by root alone.
-    const bool isRootsAlone = state.st_uid == 0 && a_path.ends_with(".buttons");
-    const mode_t mode = OsSharedFileMode() & ~(isRootsAlone ? 0022u : 0u);
-    if ((state.st_mode & 07777) != mode) {
+    const mode_t before = state.st_mode & 07777;
+    const bool isRead = (fcntl(a_fd, F_GETFL) & O_ACCMODE) == O_RDONLY;
+    if (isRead && OsWithoutOthers(a_path, state) != state.st_mode) {
+        return; // others may have written it, and that has to be seen
+    }
+    state.st_mode = OsSharedFileMode();
+    const mode_t mode = OsWithoutOthers(a_path, state);
+    if (before != mode) {
         fchmod(a_fd, mode); // fails for the file of another user, who has done it
     }
 }

@@ -9,6 +9,8 @@
 #include <unistd.h>
 #include <utility>
 
+struct stat;
+
 class OsFd {
 public:
     OsFd() = default;
@@ -57,3 +59,6 @@ inline bool OsWriteAll(int a_fd, const void* a_data, size_t a_count)
 // folders there, and giving it to an open file, which stays as it is when it lies elsewhere.
 mode_t OsSharedFileMode();
 void OsShareFile(std::string_view a_path, int a_fd);
+// The file's mode, as far as others may have it: what a .buttons file says, root's services start
+// as the owner of the file, so root's own is written by root alone.
+mode_t OsWithoutOthers(std::string_view a_path, const struct stat& a_file);

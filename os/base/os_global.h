@@ -8,6 +8,7 @@
 #include <tuple>
 
 #include "os/base/os_deadline.h"
+#include "os/base/os_export.h"
 
 // Threads of the host go on while the services stop. So a use keeps the object until it ends, and
 // whoever takes the object away waits for the uses that have begun:
@@ -77,3 +78,28 @@ private:
     std::atomic<T*> m_object{nullptr};
     std::atomic<int> m_uses{0};
 };
+
+// The object of that class. Other programs ask for it, since a host with two models has two of
+// each; there g_poslog and its fellows do that.
+template <class T>
+OS_EXPORT OsGlobal<T>& OsGlobalOf();
+
+template <class T>
+struct OsGlobalElsewhere {
+    auto operator->() const { return OsGlobalOf<T>().operator->(); }
+    operator OsGlobal<T>&() const { return OsGlobalOf<T>(); }
+    operator T*() const { return OsGlobalOf<T>(); }
+};
+
+#ifdef SCANCORE_INSIDE
+#define OS_GLOBAL(a_class, a_name) extern OsGlobal<a_class> a_name
+#else
+#define OS_GLOBAL(a_class, a_name) constexpr OsGlobalElsewhere<a_class> a_name = {}
+#endif
+#define OS_GLOBAL_DEFINE(a_class, a_name)                                                          \
+    OsGlobal<a_class> a_name;                                                                      \
+    template <>                                                                                    \
+    OS_EXPORT OsGlobal<a_class>& OsGlobalOf()                                                      \
+    {                                                                                              \
+        return a_name;                                                                             \
+    }

@@ -4,12 +4,13 @@
 
 #include <cstddef>
 
+#include "os/base/os_export.h"
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
 class COsLogCollectorImpl;
 
-class COsLogCollector {
+class OS_EXPORT COsLogCollector {
 public:
     // The path of the log file, or null for the configured log folder. Or another address for the
     // service: <ip>..</ip><port>..</port>

@@ -190,7 +190,7 @@ private:
     OsPtr<COsCfgImpl> m_impl;
 };
 
-extern OsGlobal<COsCfg> g_poscfg;
+OS_GLOBAL(COsCfg, g_poscfg);
 
 // The path of a file that the scanner service and its clients share, in one of the service's
 // folders, "lists" or "filters"; makes the folder.

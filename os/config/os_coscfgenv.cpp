@@ -156,3 +156,17 @@ bool COsCfg::IsService(bool)
     }();
     return isService;
 }
+
+OsTemporaryVariable::OsTemporaryVariable(const char* a_name, const std::string& a_value)
+    : m_name(a_name)
+{
+    if (const char* const before = getenv(m_name)) {
+        m_before = before;
+    }
+    std::ignore = COsCfg::SetEnv(m_name, a_value.c_str()); // it logs what goes wrong
+}
+
+OsTemporaryVariable::~OsTemporaryVariable()
+{
+    std::ignore = COsCfg::SetEnv(m_name, m_before ? m_before->c_str() : nullptr);
+}

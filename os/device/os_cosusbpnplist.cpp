@@ -4,13 +4,14 @@
 #include <cstring>
 
 #include "os/config/os_coscfg.h"
+#include "os/device/os_cosusbpnplistimpl.h"
 #include "os/device/os_deviceelements.h"
 #include "os/device/os_pnpchange.h"
 #include "os/device/os_usbsame.h"
 #include "os/device/os_watchmethod.h"
 #include "os/document/os_xmlelement.h"
 
-EOSSTS COsUsbPnpList::Open(const char* a_entry)
+EOSSTS COsUsbPnpListImpl::Open(const char* a_entry)
 {
     const std::string folder = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED);
     EOSSTS status = m_file.Open(folder + "/pnp.list");
@@ -21,7 +22,7 @@ EOSSTS COsUsbPnpList::Open(const char* a_entry)
     return status;
 }
 
-EOSSTS COsUsbPnpList::Read(const char* a_caller)
+EOSSTS COsUsbPnpListImpl::Read(const char* a_caller)
 {
     const OsSlotFile::Lock lock(m_file);
     const EOSSTS status = lock.Status() == OS_STS_SUCCESS ? m_file.Read(&m_slots) : lock.Status();
@@ -31,7 +32,7 @@ EOSSTS COsUsbPnpList::Read(const char* a_caller)
     return status;
 }
 
-EOSSTS COsUsbPnpList::Add(const char* a_entry)
+EOSSTS COsUsbPnpListImpl::Add(const char* a_entry)
 {
     std::string entry = a_entry;
     entry.resize(entry.find_last_not_of(" \t\r\n") + 1); // peers look for "</device>" at the end
@@ -49,7 +50,7 @@ EOSSTS COsUsbPnpList::Add(const char* a_entry)
     return status;
 }
 
-EOSSTS COsUsbPnpList::Poll(std::string* a_change, bool a_isAll)
+EOSSTS COsUsbPnpListImpl::Poll(std::string* a_change, bool a_isAll)
 {
     a_change->clear();
     const uint64_t modified = m_file.Modified();
@@ -66,7 +67,7 @@ EOSSTS COsUsbPnpList::Poll(std::string* a_change, bool a_isAll)
 }
 
 // An entry that nobody can read keeps no other one from being seen.
-EOSSTS COsUsbPnpList::GetDevices(std::vector<OsUsbFind>* a_devices, bool a_isOfOthers)
+EOSSTS COsUsbPnpListImpl::GetDevices(std::vector<OsUsbFind>* a_devices, bool a_isOfOthers)
 {
     const EOSSTS status = Read(__func__);
     for (unsigned slot = 0; slot < m_slots.size() && status == OS_STS_SUCCESS; ++slot) {
@@ -79,7 +80,7 @@ EOSSTS COsUsbPnpList::GetDevices(std::vector<OsUsbFind>* a_devices, bool a_isOfO
     return status;
 }
 
-EOSSTS COsUsbPnpList::Find(const OsUsbFind& a_device)
+EOSSTS COsUsbPnpListImpl::Find(const OsUsbFind& a_device)
 {
     std::vector<OsUsbFind> devices;
     if (GetDevices(&devices, false) != OS_STS_SUCCESS) {
@@ -94,7 +95,7 @@ EOSSTS COsUsbPnpList::Find(const OsUsbFind& a_device)
     return isListed ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND;
 }
 
-EOSSTS COsUsbPnpList::IsResourceAvailable(const char* a_deviceFileName)
+EOSSTS COsUsbPnpListImpl::IsResourceAvailable(const char* a_deviceFileName)
 {
     if (Read(__func__) != OS_STS_SUCCESS) {
         return OS_STS_BUSY;
@@ -112,7 +113,7 @@ EOSSTS COsUsbPnpList::IsResourceAvailable(const char* a_deviceFileName)
     return status;
 }
 
-std::vector<std::string> COsUsbPnpList::PnpGetSerialNumbers()
+std::vector<std::string> COsUsbPnpListImpl::PnpGetSerialNumbers()
 {
     std::vector<std::string> numbers;
     for (const std::string& entry : m_slots) {
@@ -123,7 +124,7 @@ std::vector<std::string> COsUsbPnpList::PnpGetSerialNumbers()
     return numbers;
 }
 
-unsigned COsUsbPnpList::GetSlot(const char* a_entry)
+unsigned COsUsbPnpListImpl::GetSlot(const char* a_entry)
 {
     if (*a_entry == '\0' || Read(__func__) != OS_STS_SUCCESS) {
         return 0;
@@ -139,7 +140,7 @@ unsigned COsUsbPnpList::GetSlot(const char* a_entry)
     return 0;
 }
 
-EOSSTS COsUsbPnpList::UpdateEvents(unsigned a_slot, const char* a_events)
+EOSSTS COsUsbPnpListImpl::UpdateEvents(unsigned a_slot, const char* a_events)
 {
     const OsSlotFile::Lock lock(m_file);
     if (a_slot == 0 || lock.Status() != OS_STS_SUCCESS || m_file.Read(&m_slots) != OS_STS_SUCCESS ||
@@ -155,7 +156,7 @@ EOSSTS COsUsbPnpList::UpdateEvents(unsigned a_slot, const char* a_events)
     return m_file.Change(a_slot, entry, text);
 }
 
-EOSSTS COsUsbPnpList::MonitorStart(std::function<void()> a_listener)
+EOSSTS COsUsbPnpListImpl::MonitorStart(std::function<void()> a_listener)
 {
     if (m_watch != nullptr) {
         OS_LOG_ERROR("usbpnp>>> pnp.list file monitor is already running...");
@@ -165,7 +166,7 @@ EOSSTS COsUsbPnpList::MonitorStart(std::function<void()> a_listener)
     OsPtr<COsFile> watch = OS_NEW(COsFile);
     if (watch == nullptr ||
         watch->MonitorStart("COsUsbPnpList::MonitorStart(pnp.list)", m_file.Path().c_str(),
-                            OsWatchMethod<&COsUsbPnpList::Changed>, this) != OS_STS_SUCCESS) {
+                            OsWatchMethod<&COsUsbPnpListImpl::Changed>, this) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> MonitorStart failed...");
         return OS_STS_FAILED;
     }
@@ -174,4 +175,50 @@ EOSSTS COsUsbPnpList::MonitorStart(std::function<void()> a_listener)
     return OS_STS_SUCCESS;
 }
 
-void COsUsbPnpList::MonitorStop() { m_watch.reset(); }
+void COsUsbPnpListImpl::MonitorStop() { m_watch.reset(); }
+
+COsUsbPnpList::COsUsbPnpList() : m_impl(OS_NEW(COsUsbPnpListImpl)) {}
+COsUsbPnpList::~COsUsbPnpList() = default;
+
+EOSSTS COsUsbPnpList::Open(const char* a_entry)
+{
+    return Forward(m_impl, &COsUsbPnpListImpl::Open, a_entry);
+}
+EOSSTS COsUsbPnpList::Add(const char* a_entry)
+{
+    return Forward(m_impl, &COsUsbPnpListImpl::Add, a_entry);
+}
+void COsUsbPnpList::Remove() { Forward(m_impl, &COsUsbPnpListImpl::Remove); }
+EOSSTS COsUsbPnpList::Poll(std::string* a_change, bool a_isAll)
+{
+    return Forward(m_impl, &COsUsbPnpListImpl::Poll, a_change, a_isAll);
+}
+EOSSTS COsUsbPnpList::GetDevices(std::vector<OsUsbFind>* a_devices, bool a_isOfOthers)
+{
+    return Forward(m_impl, &COsUsbPnpListImpl::GetDevices, a_devices, a_isOfOthers);
+}
+EOSSTS COsUsbPnpList::Find(const OsUsbFind& a_device)
+{
+    return Forward(m_impl, &COsUsbPnpListImpl::Find, a_device);
+}
+EOSSTS COsUsbPnpList::IsResourceAvailable(const char* a_deviceFileName)
+{
+    return Forward(m_impl, &COsUsbPnpListImpl::IsResourceAvailable, a_deviceFileName);
+}
+std::vector<std::string> COsUsbPnpList::PnpGetSerialNumbers()
+{
+    return Forward(m_impl, &COsUsbPnpListImpl::PnpGetSerialNumbers);
+}
+unsigned COsUsbPnpList::GetSlot(const char* a_entry)
+{
+    return Forward(m_impl, &COsUsbPnpListImpl::GetSlot, a_entry);
+}
+EOSSTS COsUsbPnpList::UpdateEvents(unsigned a_slot, const char* a_events)
+{
+    return Forward(m_impl, &COsUsbPnpListImpl::UpdateEvents, a_slot, a_events);
+}
+EOSSTS COsUsbPnpList::MonitorStart(std::function<void()> a_listener)
+{
+    return Forward(m_impl, &COsUsbPnpListImpl::MonitorStart, std::move(a_listener));
+}
+void COsUsbPnpList::MonitorStop() { Forward(m_impl, &COsUsbPnpListImpl::MonitorStop); }

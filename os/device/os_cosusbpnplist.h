@@ -4,17 +4,25 @@
 #pragma once
 
 #include <functional>
+#include <string>
+#include <vector>
 
-#include "os/device/os_slotfile.h"
+#include "os/base/os_export.h"
+#include "os/base/os_object.h"
 #include "os/device/os_usbfind.h"
+
+class COsUsbPnpListImpl;
 
 // Open, then anything else, from one thread at a time. An entry is a <device>, as
 // COsDeviceList::CreateDeviceList writes it for a pnp list.
-class COsUsbPnpList {
+class OS_EXPORT COsUsbPnpList {
 public:
+    COsUsbPnpList();
+    ~COsUsbPnpList();
+
     EOSSTS Open(const char* a_entry = nullptr); // null: only to read
     EOSSTS Add(const char* a_entry);            // in place of the one before
-    void Remove() { m_file.Release(); }
+    void Remove();
 
     // What has changed since the last call, as a <pnpchange>, or an empty text; the first time all
     // that is there. Without a_isAll only what concerns flatbeds, and an unchanged file isn't read.
@@ -37,14 +45,5 @@ public:
     void MonitorStop();
 
 private:
-    EOSSTS Read(const char* a_caller); // locks the file meanwhile
-    void Changed() { m_listener(); }
-
-    OsSlotFile m_file;
-    std::function<void()> m_listener;
-    OsPtr<COsFile> m_watch;
-    uint64_t m_modified = 0; // at the last poll
-    std::vector<std::string> m_slots;
-    std::vector<std::string> m_polled; // at the last poll
-    std::vector<bool> m_isReported;    // by slot
+    OsPtr<COsUsbPnpListImpl> m_impl;
 };

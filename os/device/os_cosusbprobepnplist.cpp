@@ -8,6 +8,7 @@
 #include "os/device/os_deviceelements.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/device/os_hostname.h"
+#include "os/file/os_cosfile.h"
 
 COsUsbProbePnpList::COsUsbProbePnpList() : m_isOpen(m_list.Open() == OS_STS_SUCCESS) {}
 

@@ -218,7 +218,7 @@ bool COsJson::EditAdd(const char* a_path, const char* a_name, const char* a_valu
 }
 
 std::string OsJsonText(COsJson& a_json, const char* a_path)
-{
+try {
     size_t length = 0;
     if (!a_json.Get(a_path, nullptr, 0, nullptr, false, &length)) {
         return {};
@@ -228,3 +228,4 @@ std::string OsJsonText(COsJson& a_json, const char* a_path)
     text.resize(length);
     return OsJsonUnescaped(text);
 }
+OS_CATCH(std::string())

@@ -50,4 +50,4 @@ private:
 };
 
 // A value of any length, without its escapes; empty when there is none.
-std::string OsJsonText(COsJson& a_json, const char* a_path);
+OS_EXPORT std::string OsJsonText(COsJson& a_json, const char* a_path);

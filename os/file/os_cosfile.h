@@ -161,7 +161,7 @@ public:
     static void GetSafeFileName(char* a_out, size_t a_size, const char* a_text);
 
     // FindFirst with a name or a pattern, FindNext until it gives OS_STS_FILENOTFOUND,
-    // FindClose. To walk a folder, OsForEachEntry below is shorter.
+    // FindClose. Inside the library OsForEachEntry is shorter.
     static EOSSTS FindFirst(const char* a_name, OsFileInfo* a_info);
     static EOSSTS FindNext(OsFileInfo* a_info);
     static EOSSTS FindClose(OsFileInfo* a_info);
@@ -243,6 +243,8 @@ private:
     OsPtr<COsFileImpl> m_impl;
 };
 
+#ifdef SCANCORE_INSIDE // other programs have FindFirst, and ask MonitorGetInfo
+
 // For a callback of MonitorStart, which receives the COsFile: the argument that was given there.
 // Null in the first call, which only says that the watch stands.
 void* OsMonitorOwner(void* a_file);
@@ -265,3 +267,5 @@ struct OsFolderEntry {
 };
 bool OsForEachEntry(const std::string& a_folder,
                     const std::function<bool(const OsFolderEntry&)>& a_visit);
+
+#endif

@@ -8,6 +8,7 @@
 
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
+#include "os/config/os_environment.h"
 
 // The linker's name of the static member Class::Class_Function, inside a scope if there is one,
 // that takes one pointer to the named class. Empty when the name has another form.
@@ -122,14 +123,9 @@ EOSSTS COsFileImpl::LoadAlternate(const std::string& a_name, EOSFILEOPEN a_mode,
     if (!needsFolder) {
         return LoadLibrary(a_name.c_str(), a_mode, nullptr, 0);
     }
-    const char* variable = "LD_LIBRARY_PATH";
-    const char* const value = std::getenv(variable);
-    const std::string previous = OsStrOr(value);
-    const std::string folder = slash == std::string::npos ? "." : a_name.substr(0, slash);
-    std::ignore = COsCfg::SetEnv(variable, folder.c_str()); // it logs what goes wrong
-    const EOSSTS status = LoadLibrary(a_name.c_str(), a_mode, nullptr, 0);
-    std::ignore = COsCfg::SetEnv(variable, previous.c_str());
-    return status;
+    const OsTemporaryVariable folder("LD_LIBRARY_PATH",
+                                     slash == std::string::npos ? "." : a_name.substr(0, slash));
+    return LoadLibrary(a_name.c_str(), a_mode, nullptr, 0);
 }
 
 EOSSTS COsFileImpl::LoadLibrary(const char* a_name, EOSFILEOPEN a_mode, const char* a_alternate,

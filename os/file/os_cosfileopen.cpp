@@ -255,6 +255,11 @@ EOSSTS COsFileImpl::Owner(uid_t* a_user) const
     if (fstat(m_file.Get(), &state) != 0) {
         return OS_STS_FAILED;
     }
+    if (geteuid() == 0 && OsWithoutOthers(m_name, state) != state.st_mode) {
+        OS_LOG_ERROR("others could write what root starts: root has to save it again...<%s>",
+                     m_name.c_str());
+        return OS_STS_ACCESSDENIED;
+    }
     *a_user = state.st_uid;
     return OS_STS_SUCCESS;
 }

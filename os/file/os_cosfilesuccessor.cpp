@@ -138,6 +138,7 @@ EOSSTS OsSuccessor::Begin(const std::string& a_target, EOSFILETYPE a_type, bool 
         OS_LOG_ERROR("this is no file that can be replaced...<%s>", m_target.c_str());
         return OS_STS_FAILED;
     }
+    m_old.st_mode = OsWithoutOthers(m_target, m_old);
     const EOSSTS status = Create(a_isAgain);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Open failed...<%s>", m_target.c_str());

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string>
 
+#include "os/base/os_export.h"
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
@@ -52,7 +53,7 @@ using OsImageDecompress = EOSSTS (*)(void* a_context, const char* a_input, uint3
 
 class COsImageImpl;
 
-class COsImage {
+class OS_EXPORT COsImage {
 public:
     COsImage();
     ~COsImage();

@@ -20,6 +20,7 @@
 #include "os/device/os_monitorbuttonprogram.h"
 #include "os/document/os_jsontext.h"
 #include "os/document/os_xmlelement.h"
+#include "os/file/os_ownedfile.h"
 #include "os/file/os_tidy.h"
 #include "os/network/os_pcid.h"
 
@@ -402,7 +403,8 @@ bool OsMonitorButtons::UpdateOcp(bool a_locks)
                      file.c_str());
         return false;
     }
-    if (OsReadListFile(file, s_patience, &buttons) != OS_STS_SUCCESS) {
+    uid_t owner = 0;
+    if (OsReadOwnedFile(file, s_patience, &buttons, &owner) != OS_STS_SUCCESS) {
         return false;
     }
     if (buttons.empty()) {

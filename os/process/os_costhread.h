@@ -125,10 +125,12 @@ void* OsThreadMethod(void* a_thread)
     return nullptr;
 }
 
-void OsThreadCleanupStatic();
-
 // True while a process of that id lives, whoever started it; a zombie does not live.
-bool OsProcessIsAlive(uint64_t a_pid);
+OS_EXPORT bool OsProcessIsAlive(uint64_t a_pid);
+
+#ifdef SCANCORE_INSIDE
+void OsThreadCleanupStatic();
 // Collects the children that have ended, also those whose COsThread has gone; one that still has
 // it keeps its exit code. Children that the host started are left to the host.
 void OsProcessReapOrphans();
+#endif

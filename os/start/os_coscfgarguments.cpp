@@ -57,18 +57,10 @@ std::set<pid_t>& Threads() OS_REQUIRES(s_lock)
     return threads;
 }
 
-// The name stays, for the next start: a new one takes memory that nobody can ever give back.
-void Empty(const std::string& a_variable) OS_REQUIRES(s_lock)
+void RemoveThreadVariables(pid_t a_thread) OS_REQUIRES(s_lock)
 {
-    if (getenv(a_variable.c_str()) != nullptr) {
-        std::ignore = COsCfg::SetEnv(a_variable.c_str(), ""); // it logs what goes wrong
-    }
-}
-
-void EmptyThreadVariables(pid_t a_thread) OS_REQUIRES(s_lock)
-{
-    Empty(ThreadVariable(s_variable, a_thread));
-    Empty(ThreadVariable(s_variableUnicode, a_thread));
+    OsRemoveVariable(ThreadVariable(s_variable, a_thread).c_str());
+    OsRemoveVariable(ThreadVariable(s_variableUnicode, a_thread).c_str());
 }
 
 // Else the environment of a host that makes a thread for each scan would grow for ever.
@@ -77,17 +69,16 @@ void ForgetEndedThreads() OS_REQUIRES(s_lock)
     std::erase_if(Threads(), [](pid_t a_thread) {
         const bool hasEnded = tgkill(getpid(), a_thread, 0) != 0;
         if (hasEnded) {
-            OsRemoveVariable(ThreadVariable(s_variable, a_thread).c_str());
-            OsRemoveVariable(ThreadVariable(s_variableUnicode, a_thread).c_str());
+            RemoveThreadVariables(a_thread);
         }
         return hasEnded;
     });
 }
 
-void EmptyVariables() OS_REQUIRES(s_lock)
+void RemoveVariables() OS_REQUIRES(s_lock)
 {
-    Empty(s_variable);
-    Empty(s_variableUnicode);
+    OsRemoveVariable(s_variable);
+    OsRemoveVariable(s_variableUnicode);
 }
 
 void RemoveEveryVariable() OS_REQUIRES(s_lock)
@@ -174,8 +165,8 @@ try {
     if (a_any || std::strcmp(OsStrOr(getenv(s_variableDisabled)), "1") == 0) {
         const OsGuard guard(s_lock);
         OsRemoveVariable(s_variableDisabled);
-        EmptyThreadVariables(gettid());
-        EmptyVariables();
+        RemoveThreadVariables(gettid());
+        RemoveVariables();
     }
 
     std::string text;
@@ -210,10 +201,10 @@ try {
         ForgetEndedThreads();
         Threads().insert(gettid());
         for (const pid_t thread : std::exchange(Threads(), {})) {
-            EmptyThreadVariables(thread);
+            RemoveThreadVariables(thread);
         }
         if (OsServices().isTopMost || (a_flags & OS_CFGCLEAR_INHERITED) != 0) {
-            EmptyVariables();
+            RemoveVariables();
         }
     }
     if ((a_flags & OS_CFGCLEAR_ALL) != 0) {

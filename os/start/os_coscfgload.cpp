@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <strings.h>
+#include <unistd.h>
 
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
@@ -26,6 +28,16 @@ unsigned CountNames(const OsCfgName* a_names)
         ++count;
     }
     return count;
+}
+
+// Everybody may write constants files. What these say is started.
+bool NamesProgram(const std::string& a_key)
+{
+    constexpr const char* keys[] = {"ForceGUI", "ForcePellogui", "ForceTollmerenui",
+                                    "ForcePlaySound"};
+    return std::ranges::any_of(keys, [&a_key](const char* a_program) {
+        return strcasecmp(a_key.c_str(), a_program) == 0;
+    });
 }
 
 // The address that stands in an element of the arguments as hexadecimal text.
@@ -120,7 +132,8 @@ void COsCfgImpl::SetStartValues()
 EOSSTS COsCfgImpl::LoadFile(const char* a_path)
 {
     constexpr size_t most = 65535; // what a longer file holds beyond it is ignored
-    std::optional<std::string> text = OsIniRead(a_path, most);
+    bool isRoots = false;
+    std::optional<std::string> text = OsIniRead(a_path, most, &isRoots);
     if (!text) {
         return OS_STS_FILENOTFOUND;
     }
@@ -130,7 +143,12 @@ EOSSTS COsCfgImpl::LoadFile(const char* a_path)
     }
     std::replace(text->begin(), text->end(), '\r', '\n'); // some editors end lines with it alone
     OsIniText(*text, most)
-        .ForEachKey([this](const auto& a_section, const auto& a_key, std::string_view a_value) {
+        .ForEachKey([&](const auto& a_section, const auto& a_key, std::string_view a_value) {
+            if (geteuid() == 0 && !isRoots && NamesProgram(a_key)) {
+                OS_LOG_ERROR("only root may name a program for root...<%s> <%s>", a_key.c_str(),
+                             a_path);
+                return;
+            }
             a_value.remove_prefix(std::min(a_value.find_first_not_of(" \t"), a_value.size()));
             LoadKey(a_section, a_key, Keep(std::string(a_value)));
         });

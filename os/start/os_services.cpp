@@ -32,9 +32,9 @@
 
 namespace fs = std::filesystem;
 
-OsGlobal<COsString> g_posstring;
-OsGlobal<COsCfg> g_poscfg;
-OsGlobal<COsLocale> g_poslocale;
+OS_GLOBAL_DEFINE(COsString, g_posstring)
+OS_GLOBAL_DEFINE(COsCfg, g_poscfg)
+OS_GLOBAL_DEFINE(COsLocale, g_poslocale)
 
 const char* g_szOsXml = "<arguments>\n"
                         "\t<uniquename>driver</uniquename>\n"

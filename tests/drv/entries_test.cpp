@@ -4,9 +4,11 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <set>
 #include <unistd.h>
 
 #include "drv/driverentry.h"
+#include "os/config/os_environment.h"
 #include "os/document/os_xmlelement.h"
 #include "os/start/os_coscfgroots.h"
 #include "tests/simulator/device_library.h"
@@ -87,6 +89,27 @@ TEST(Entries, DataEntryLeavesTheProcessItsDriver)
     EXPECT_EQ(driver.Open().Status(), "success");
     EXPECT_THAT(DataEntry("<task><interfaceclose/></task>"), HasSubstr(s_success));
     EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+}
+
+// What the host starts later gets it, too.
+TEST(Entries, LeaveTheEnvironmentAsItWas)
+{
+    UseOwnNetwork();
+    RunningDriver driver({}, "");
+    const auto environment = [] {
+        std::set<std::string> entries;
+        for (const char* const entry : OsEnvironment()) {
+            entries.insert(entry);
+        }
+        return entries;
+    };
+    const std::set<std::string> before = environment();
+    EXPECT_THAT(LogCollector("<task><interfaceopen/></task>"), HasSubstr(s_success));
+    EXPECT_THAT(LogCollector("<task><interfaceclose/></task>"), HasSubstr(s_success));
+    EXPECT_EQ(before, environment());
+    EXPECT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+    EXPECT_EQ(before, environment());
 }
 
 TEST(Entries, LogCollectorTellsWhoUsesFilesAndGathersLogs)

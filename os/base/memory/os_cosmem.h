@@ -177,7 +177,7 @@ private:
     std::unique_ptr<COsMemImpl> m_impl;
 };
 
-extern OsGlobal<COsMem> g_posmem;
+OS_GLOBAL(COsMem, g_posmem);
 
 // A tracked, zero-filled block; null without a manager or memory.
 OS_EXPORT void* OsMemAllocAt(const char* a_file, int a_line, size_t a_size,

@@ -5,7 +5,7 @@
 #include "os/base/memory/os_cosmemimpl.h"
 #include "os/base/os_object.h"
 
-OsGlobal<COsMem> g_posmem;
+OS_GLOBAL_DEFINE(COsMem, g_posmem)
 
 void* OsMemAllocAt(const char* a_file, int a_line, size_t a_size, const char* a_name)
 {

@@ -231,4 +231,4 @@ private:
     EOSLANGUAGE m_langInfoLanguage = OS_LANGUAGE_NONE; // what m_langInfo tells about
 };
 
-extern OsGlobal<COsLocale> g_poslocale;
+OS_GLOBAL(COsLocale, g_poslocale);

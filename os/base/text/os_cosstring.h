@@ -97,7 +97,7 @@ public:
                        const char* a_key, int a_number);
 };
 
-extern OsGlobal<COsString> g_posstring;
+OS_GLOBAL(COsString, g_posstring);
 
 // Copies what fits, always terminated, without a word in the log: for texts of the outside
 // world that may be longer than the field that takes them. Gives false when it cut.

@@ -38,13 +38,16 @@ static std::optional<size_t> LineNumber(std::string_view a_key)
     return isNumber ? std::optional(number) : std::nullopt;
 }
 
-std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most)
+std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most, bool* a_isRoots)
 {
     // Another process may replace the file at any moment: its size is that of what is open.
     const OsFd file = OsOpenFile(a_path, O_RDONLY | O_NONBLOCK);
     struct stat state = {};
     if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
         return std::nullopt;
+    }
+    if (a_isRoots != nullptr) {
+        *a_isRoots = state.st_uid == 0 && (state.st_mode & (S_IWGRP | S_IWOTH)) == 0;
     }
     std::string content(std::min<uint64_t>(static_cast<uint64_t>(state.st_size), a_most) + 1, '\0');
     size_t length = 0;

@@ -51,5 +51,6 @@ private:
 };
 
 // What a file holds: a_most bytes, and one more when there are more. Nothing when there is no such
-// file, or it can't be read.
-std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most);
+// file, or it can't be read. a_isRoots: nobody but root could have written it.
+std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most,
+                                     bool* a_isRoots = nullptr);

@@ -198,7 +198,7 @@ EOSSTS OsFilePackageData::WriteFile(OsPackageWriter& a_package, OsPackageEntry a
     }
     const EOSSTS status =
         a_package.AddFile(a_entry, content, OS_FILECOMPRESSION_AUTOMATIC, m_progress);
-    if (a_item.isTemporary && content.GetName() == source) {
+    if (a_item.isTemporary && (!cleaned.empty() || content.GetName() == source)) {
         m_finished.push_back(source);
     }
     return status;

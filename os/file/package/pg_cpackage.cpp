@@ -1,6 +1,6 @@
 // Opening packages and scripts, and the questions about them.
 
-#include "os/file/package/pg_cpackage.h"
+#include "os/file/package/pg_cpackageimpl.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -30,14 +30,14 @@ static std::string ReplaceExtension(const std::string& a_path, std::string_view 
     return a_path.substr(0, a_path.size() - Extension(a_path).size()) + std::string(a_extension);
 }
 
-EPGSTS CPackage::Fail(const char* a_operation, const std::string& a_what)
+EPGSTS CPackageImpl::Fail(const char* a_operation, const std::string& a_what)
 {
     m_error = a_what;
     OS_LOG_ERROR("CPackage::%s(): %s", a_operation, a_what.c_str());
     return PG_STS_FAILED;
 }
 
-void CPackage::Cleanup()
+void CPackageImpl::Cleanup()
 {
     EndStream();
     m_path.clear();
@@ -45,14 +45,14 @@ void CPackage::Cleanup()
     m_current = 0;
 }
 
-EPGSTS CPackage::Close()
+EPGSTS CPackageImpl::Close()
 {
     Cleanup();
     m_error.clear();
     return PG_STS_SUCCESS;
 }
 
-EPGSTS CPackage::OpenFile(const char* a_path)
+EPGSTS CPackageImpl::OpenFile(const char* a_path)
 {
     constexpr const char* description = "Test file: INTERNAL USE ONLY";
     constexpr const char* version = "Pre-release";
@@ -83,7 +83,7 @@ EPGSTS CPackage::OpenFile(const char* a_path)
 
 // Scripts of the maker's build lie in folders that say what they are for:
 // drive\version\model\type\name.script
-void CPackage::UseFolderNames(const std::string& a_path)
+void CPackageImpl::UseFolderNames(const std::string& a_path)
 {
     std::vector<std::string> parts;
     for (size_t begin = 0; begin <= a_path.size(); begin += parts.back().size() + 1) {
@@ -99,7 +99,7 @@ void CPackage::UseFolderNames(const std::string& a_path)
                                                              : PG_TYPE_NONE;
 }
 
-EPGSTS CPackage::OpenScript(const char* a_path)
+EPGSTS CPackageImpl::OpenScript(const char* a_path)
 {
     Cleanup();
     if (a_path == nullptr) {
@@ -119,7 +119,7 @@ EPGSTS CPackage::OpenScript(const char* a_path)
     return PG_STS_SUCCESS;
 }
 
-EPGSTS CPackage::OpenPackage(const char* a_path)
+EPGSTS CPackageImpl::OpenPackage(const char* a_path)
 {
     Cleanup();
     if (a_path == nullptr) {
@@ -134,13 +134,13 @@ EPGSTS CPackage::OpenPackage(const char* a_path)
     return PG_STS_SUCCESS;
 }
 
-EPGSTS CPackage::FileFirst()
+EPGSTS CPackageImpl::FileFirst()
 {
     m_current = 0;
     return PG_STS_SUCCESS;
 }
 
-EPGSTS CPackage::FileNext()
+EPGSTS CPackageImpl::FileNext()
 {
     if (m_current + 1 >= m_package.files.size()) {
         m_error = "No more Files";
@@ -151,14 +151,14 @@ EPGSTS CPackage::FileNext()
     return PG_STS_SUCCESS;
 }
 
-EPGSTS CPackage::Set(EPGFIELD a_field, const char* a_text)
+EPGSTS CPackageImpl::Set(EPGFIELD a_field, const char* a_text)
 {
     OS_LOG_DEBUG("CPackage::Set...%d %s", a_field, OsStrOr(a_text));
     return PG_STS_FAILED;
 }
 
 // The fields from the file's description on are texts.
-std::string CPackage::GetText(EPGFIELD a_field, const PgFile& a_file) const
+std::string CPackageImpl::GetText(EPGFIELD a_field, const PgFile& a_file) const
 {
     const std::string texts[] = {
         a_file.description,
@@ -177,7 +177,7 @@ std::string CPackage::GetText(EPGFIELD a_field, const PgFile& a_file) const
     return texts[a_field - PG_FIELD_FILEDESCRIPTION];
 }
 
-EPGSTS CPackage::Get(EPGFIELD a_field, char* a_buffer, int a_size)
+EPGSTS CPackageImpl::Get(EPGFIELD a_field, char* a_buffer, int a_size)
 {
     if (a_buffer == nullptr || a_size < 0) {
         return PG_STS_FAILED;
@@ -212,4 +212,47 @@ void CPackage::BaseNameFromDir(char* a_folder, char* a_out)
     }
     // Without a separator all of it is the name: npos + 1 is 0.
     std::ignore = OsStrGive(a_out, g_osPathSize, folder.substr(folder.rfind('\\') + 1));
+}
+
+CPackage::CPackage() : m_impl(OS_NEW(CPackageImpl)) {}
+CPackage::~CPackage() = default;
+
+// Its statuses have no 0.
+template <class Operation, class... Args>
+static EPGSTS ForwardTo(const OsPtr<CPackageImpl>& a_impl, Operation a_operation, Args... a_args)
+{
+    return ForwardOr(PG_STS_FAILED, a_impl, a_operation, a_args...);
+}
+
+EPGSTS CPackage::OpenFile(const char* a_path)
+{
+    return ForwardTo(m_impl, &CPackageImpl::OpenFile, a_path);
+}
+EPGSTS CPackage::OpenScript(const char* a_path)
+{
+    return ForwardTo(m_impl, &CPackageImpl::OpenScript, a_path);
+}
+EPGSTS CPackage::OpenPackage(const char* a_path)
+{
+    return ForwardTo(m_impl, &CPackageImpl::OpenPackage, a_path);
+}
+EPGSTS CPackage::Close() { return ForwardTo(m_impl, &CPackageImpl::Close); }
+void CPackage::Cleanup() { Forward(m_impl, &CPackageImpl::Cleanup); }
+EPGSTS CPackage::Pack() { return ForwardTo(m_impl, &CPackageImpl::Pack); }
+EPGSTS CPackage::Unpack() { return ForwardTo(m_impl, &CPackageImpl::Unpack); }
+EPGSTS CPackage::FileFirst() { return ForwardTo(m_impl, &CPackageImpl::FileFirst); }
+EPGSTS CPackage::FileNext() { return ForwardTo(m_impl, &CPackageImpl::FileNext); }
+EPGSTS CPackage::Get(EPGFIELD a_field, char* a_buffer, int a_size)
+{
+    return ForwardTo(m_impl, &CPackageImpl::Get, a_field, a_buffer, a_size);
+}
+EPGSTS CPackage::Set(EPGFIELD a_field, const char* a_text)
+{
+    return ForwardTo(m_impl, &CPackageImpl::Set, a_field, a_text);
+}
+EPGSTS CPackage::GetPacket(unsigned char* a_buffer, int a_size, int* a_read, int* a_percent,
+                           unsigned char* a_fileDone, EPGDESTINATION a_destination)
+{
+    return ForwardTo(m_impl, &CPackageImpl::GetPacket, a_buffer, a_size, a_read, a_percent,
+                     a_fileDone, a_destination);
 }

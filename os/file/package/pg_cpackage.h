@@ -4,10 +4,10 @@
 
 #pragma once
 
-#include <string>
+#include <cstdint>
 
-#include "os/file/os_cosfile.h"
-#include "os/file/package/pg_package.h"
+#include "os/base/os_export.h"
+#include "os/base/os_object.h"
 
 enum EPGSTS : int { PG_STS_SUCCESS = 1, PG_STS_FAILED = 2 };
 
@@ -27,8 +27,19 @@ enum EPGFIELD : int {
     PG_FIELD_VERSION = 13,
 };
 
-class CPackage {
+enum EPGDESTINATION : uint32_t {
+    PG_DESTINATION_MIREL = 1, // the imaging component
+    PG_DESTINATION_NONE = 2,
+    PG_DESTINATION_SCANNER = 3,
+};
+
+class CPackageImpl;
+
+class OS_EXPORT CPackage {
 public:
+    CPackage();
+    ~CPackage();
+
     EPGSTS OpenFile(const char* a_path); // a script, or any file, which becomes a test firmware
     EPGSTS OpenScript(const char* a_path);
     EPGSTS OpenPackage(const char* a_path);
@@ -53,26 +64,5 @@ public:
     static void BaseNameFromDir(char* a_folder, char* a_out);
 
 private:
-    struct Stream {
-        size_t file = 0; // index of the file that is being read
-        uint32_t fileRead = 0;
-        uint64_t read = 0; // of all files
-        uint64_t total = 0;
-    };
-
-    EPGSTS Fail(const char* a_operation, const std::string& a_what);
-    void UseFolderNames(const std::string& a_path);
-    std::string GetText(EPGFIELD a_field, const PgFile& a_file) const;
-    std::string PathBeside(const std::string& a_name) const;
-    bool IsOwnName(const std::string& a_name) const;
-    bool BeginStream(EPGDESTINATION a_destination);
-    EPGSTS ReadPacket(const PgFile& a_file, unsigned char* a_buffer, size_t a_size);
-    void EndStream();
-
-    std::string m_path;
-    std::string m_error;
-    PgPackage m_package;
-    size_t m_current = 0; // index of the file that the questions are about
-    COsFile m_packets;    // open while a stream runs
-    Stream m_stream;
+    OsPtr<CPackageImpl> m_impl;
 };

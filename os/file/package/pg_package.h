@@ -9,12 +9,6 @@
 #include <string_view>
 #include <vector>
 
-enum EPGDESTINATION : uint32_t {
-    PG_DESTINATION_MIREL = 1, // the imaging component
-    PG_DESTINATION_NONE = 2,
-    PG_DESTINATION_SCANNER = 3,
-};
-
 enum EPGTYPE : uint32_t { // those that the code names
     PG_TYPE_NONE = 0,
     PG_TYPE_COLORTABLE = 1,

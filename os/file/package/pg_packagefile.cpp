@@ -1,6 +1,6 @@
 // Package files: written from the files beside a script, and taken apart again.
 
-#include "os/file/package/pg_cpackage.h"
+#include "os/file/package/pg_cpackageimpl.h"
 
 #include <algorithm>
 #include <iterator>
@@ -115,15 +115,18 @@ bool PgReadHead(const std::string& a_path, PgPackage* a_package, std::string* a_
     return true;
 }
 
-std::string CPackage::PathBeside(const std::string& a_name) const
+std::string CPackageImpl::PathBeside(const std::string& a_name) const
 {
     return m_path.substr(0, m_path.rfind('/') + 1) + a_name; // npos + 1 is 0
 }
 
-bool CPackage::IsOwnName(const std::string& a_name) const { return PathBeside(a_name) == m_path; }
+bool CPackageImpl::IsOwnName(const std::string& a_name) const
+{
+    return PathBeside(a_name) == m_path;
+}
 
 // The package appears in one step, when all its files are in it.
-EPGSTS CPackage::Pack()
+EPGSTS CPackageImpl::Pack()
 {
     if (m_path.empty()) {
         return Fail("Pack", "Unable to open file: ");
@@ -153,7 +156,7 @@ EPGSTS CPackage::Pack()
 }
 
 // A package may come from anywhere: its names stay in its folder, and leave the package alone.
-EPGSTS CPackage::Unpack()
+EPGSTS CPackageImpl::Unpack()
 {
     if (m_path.empty()) {
         return Fail("Unpack", "Unable to open file: ");

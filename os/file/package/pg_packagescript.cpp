@@ -7,6 +7,7 @@
 #include <iterator>
 
 #include "os/base/os_coslog.h"
+#include "os/file/package/pg_cpackage.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // Streaming the files of a package that are meant for one destination.
 
-#include "os/file/package/pg_cpackage.h"
+#include "os/file/package/pg_cpackageimpl.h"
 
 #include <algorithm>
 
-bool CPackage::BeginStream(EPGDESTINATION a_destination)
+bool CPackageImpl::BeginStream(EPGDESTINATION a_destination)
 {
     if (m_packets.Open(m_path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
                        OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
@@ -18,7 +18,7 @@ bool CPackage::BeginStream(EPGDESTINATION a_destination)
     return true;
 }
 
-void CPackage::EndStream()
+void CPackageImpl::EndStream()
 {
     if (m_packets.IsOpen()) {
         std::ignore = m_packets.Close(); // it was only read
@@ -26,7 +26,7 @@ void CPackage::EndStream()
 }
 
 // Half a firmware must never pass for a whole one: fewer bytes than there should be are a failure.
-EPGSTS CPackage::ReadPacket(const PgFile& a_file, unsigned char* a_buffer, size_t a_size)
+EPGSTS CPackageImpl::ReadPacket(const PgFile& a_file, unsigned char* a_buffer, size_t a_size)
 {
     const uint32_t position = a_file.offset + m_stream.fileRead;
     size_t count = 0;
@@ -43,8 +43,8 @@ EPGSTS CPackage::ReadPacket(const PgFile& a_file, unsigned char* a_buffer, size_
     return PG_STS_SUCCESS;
 }
 
-EPGSTS CPackage::GetPacket(unsigned char* a_buffer, int a_size, int* a_read, int* a_percent,
-                           unsigned char* a_fileDone, EPGDESTINATION a_destination)
+EPGSTS CPackageImpl::GetPacket(unsigned char* a_buffer, int a_size, int* a_read, int* a_percent,
+                               unsigned char* a_fileDone, EPGDESTINATION a_destination)
 {
     if (a_size == 0) {
         OS_LOG_DEBUG("CPackage::GetPacket(): cancel request...");

@@ -30,6 +30,9 @@ SECOND_PROCESS(UiProgram)
     if (way == "leaves") {
         return 0;
     }
+    if (way == "strays") {
+        std::ignore = setuid(65'534);
+    }
     PlayedProgram program(true);
     program.Connect();
     if (way == "dies") {
@@ -162,6 +165,18 @@ TEST_F(Link, EndsWhateverItsProgramDoes)
         EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
         EXPECT_EQ(ends, 3);
     }
+}
+
+TEST_F(Link, HearsNoProcessOfAnotherUserAtItsPorts)
+{
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "only root can be somebody else";
+    }
+    ASSERT_EQ(g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_GUI_SOCKETS, "1"),
+              OS_STS_SUCCESS);
+    ASSERT_TRUE(Start("strays"));
+    EXPECT_TRUE(WaitUntil([&] { return ends == 1; }));
+    EXPECT_EQ(Count(), 0u);
 }
 
 TEST_F(Link, IsStoppedWhateverItWaitsFor)

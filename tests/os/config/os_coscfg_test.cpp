@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <memory>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include "tests/support/installed_tree.h"
 
@@ -103,6 +105,20 @@ TEST_F(Configuration, ReadsConstantsFiles)
     m_config.reset();
     EXPECT_STREQ("default", s_values[1 * 3 + 2]);
     EXPECT_EQ(nullptr, s_values[2 * 3 + 1]);
+}
+
+// Everybody may write it: root runs no program that another user names.
+TEST_F(Configuration, NamesProgramsForRootOnlyWhereRootAloneWrites)
+{
+    const std::string file = m_config->Get("dsIdentity", "CONST.INI.SHARED");
+    InstalledTree::Write(file, "[dsIdentity]\nForceGUI=/bin/other\nForceTiffVersion=6\n");
+    for (const mode_t mode : {0666, 0644}) {
+        chmod(file.c_str(), mode);
+        m_config->Load();
+        EXPECT_STREQ("6", COsCfg::GetText(OS_CFGTAG_FORCE_TIFF_VERSION));
+        EXPECT_STREQ(mode == 0666 && geteuid() == 0 ? "" : "/bin/other",
+                     COsCfg::GetText(OS_CFGTAG_FORCE_GUI));
+    }
 }
 
 TEST_F(Configuration, ClaimsTheVersionOfAConstantsFile)

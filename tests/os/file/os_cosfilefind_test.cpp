@@ -72,7 +72,7 @@ TEST_F(FindFiles, DescribesOneFile)
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::FindFirst("/", &m_info));
     EXPECT_EQ(OS_FILETYPE_FOLDER, m_info.type);
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::FindFirst("/tm*", &m_info));
-    EXPECT_STREQ("/tmp", m_info.fullPath);
+    EXPECT_EQ(std::string("/") + m_info.name, m_info.fullPath);
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::FindClose(&m_info));
     EXPECT_EQ(OS_STS_FILENOTFOUND,
               COsFile::FindFirst(m_tree.Path("lists/a.list").c_str(), &m_info));

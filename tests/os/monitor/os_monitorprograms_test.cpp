@@ -57,7 +57,7 @@ protected:
                                        m_program + "</program><argument>a b</argument>" +
                                        "<argument>c</argument></button></ocpbuttons>");
         ASSERT_EQ(0, chown(file.c_str(), a_owner, a_owner));
-        chmod(file.c_str(), 0777);
+        chmod(file.c_str(), a_owner == 0 ? 0755 : 0777);
     }
     static void Press(const std::string& a_model, const std::string& a_members)
     {
@@ -131,10 +131,22 @@ TEST_F(ButtonPrograms, HaveTheRightsOfWhoeverWroteTheFile)
     EXPECT_EQ(his, Started(3));
     EXPECT_EQ(0777u, InstalledTree::Mode(OsButtonFile("his"))) << "common to all users";
 
+    // Of root's own nobody knows who has written it, until root saves it again.
     SetButton("ours");
-    EXPECT_TRUE(OsButtonStart(OsButtonFile("ours"), 3, "press"));
+    const std::string ours = OsButtonFile("ours");
+    chmod(ours.c_str(), 0777);
+    EXPECT_FALSE(OsButtonStart(ours, 3, "press"));
+    EXPECT_FALSE(OsButtonStart(ours, 3, "press"));
+    const std::string text = InstalledTree::Read(ours);
+    for (const bool isReplaced : {true, false}) {
+        chmod(ours.c_str(), 0777);
+        EXPECT_EQ(OS_STS_SUCCESS, isReplaced
+                                      ? COsFile::ReplaceFile(ours.c_str(), text.data(), text.size())
+                                      : COsFile::WriteFile(ours.c_str(), text.c_str()));
+        EXPECT_EQ(0755u, InstalledTree::Mode(ours));
+    }
+    EXPECT_TRUE(OsButtonStart(ours, 3, "press"));
     EXPECT_EQ(his + m_ours, Started(6));
-    EXPECT_EQ(0755u, InstalledTree::Mode(OsButtonFile("ours"))) << "from now on only root's";
 
     // So have the pictures on the panel, which everybody sees.
     const std::string secret = m_tree.Path("secret.png");

@@ -4,7 +4,9 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <string>
+#include <sys/mount.h>
 #include <thread>
 
 #include "os/config/os_coscfg.h"
@@ -133,6 +135,24 @@ TEST(TwoModels, ChangeTheEnvironmentAtTheSameTime)
     other.join();
     small.ExpectEnvironment(count);
     large.ExpectEnvironment(count);
+}
+
+// Each device library works in the library of its own model, whichever a host has opened first.
+TEST(TwoModels, HaveDeviceLibrariesOfTheirOwn)
+{
+    ASSERT_EQ(0, unshare(CLONE_NEWNS));
+    ASSERT_EQ(0, mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr));
+    ASSERT_EQ(0, mount(STAGE_DIR "/opt", "/opt", nullptr, MS_BIND, nullptr));
+    std::string command = BUILD_DIR "/tests/linked_host";
+    std::string expected;
+    for (const std::string model : {"tav100", "tav900"}) {
+        const std::string driver = "/opt/morva/" + model + "/lib/scancore.so";
+        command += " " + driver + " " BUILD_DIR "/tests/liblinked_device_" + model + ".so";
+        expected += driver + "\n";
+    }
+    const std::unique_ptr<FILE, int (*)(FILE*)> output(popen(command.c_str(), "r"), pclose);
+    char text[1000];
+    EXPECT_EQ(expected, std::string(text, fread(text, 1, sizeof text, output.get())));
 }
 
 // How many images a scan of three sheets gives; its driver is opened for it.

@@ -152,7 +152,7 @@ TEST_F(GatherPackages, PasswordsStayInTheHouse)
                               "EncryptionProfile00=<passwordUser>open sesame</passwordUser>\n[x]");
     EXPECT_EQ(OS_STS_SUCCESS, Add("driver", nullptr, true));
     EXPECT_EQ(OS_STS_SUCCESS, Create());
-    EXPECT_TRUE(fs::exists(Path("driver/const.ini"))) << "the package hasn't all of it";
+    EXPECT_FALSE(fs::exists(Path("driver/const.ini"))) << "as the caller wants it";
     EXPECT_EQ(OS_STS_SUCCESS,
               COsFile::Unpackage(Path("back").c_str(), m_package.c_str(), false, nullptr, false));
     EXPECT_EQ(plain, InstalledTree::Read(Path("back/driver/local.INI")));

@@ -1,4 +1,5 @@
 #include "os/file/package/pg_cpackage.h"
+#include "os/file/package/pg_package.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
