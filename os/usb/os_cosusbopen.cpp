@@ -44,6 +44,8 @@ EOSSTS COsUsbImpl::OpenScanner(OsUsbOpen* a_request, bool* a_hasEvents)
             return status;
         }
     }
+    m_opening++;
+    ForgetRests();
     const EOSSTS status = Open(a_request == nullptr);
     *a_hasEvents = m_pipes[OS_USBPIPE_INTERRUPT].endpoint != 0;
     return status;
@@ -66,8 +68,6 @@ EOSSTS COsUsbImpl::TakeRequest(OsUsbOpen* a_request)
     }
     m_request = *a_request;
     m_request.pvHandle = nullptr; // the caller's
-    m_opening++;
-    ForgetRests();
     ChoosePipes();
     return OS_STS_SUCCESS;
 }
