@@ -43,9 +43,8 @@ public:
     void Close()
     {
         m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERUIDESTROY);
-        const DrvScannerHold scanner =
-            std::exchange(m_hasScanner, false) ? m_driver.TakeFromScan() : nullptr;
-        if (IsKeepingScanner()) {
+        if (std::exchange(m_hasScanner, false)) {
+            const DrvScannerHold scanner = m_driver.TakeFromScan();
             m_device.ResourceEnd();
         }
     }
