@@ -176,13 +176,16 @@ void CDatabase::RestoreAll(DbMemory a_for)
     const OsGuard guard(g_dbLock);
     m_profiles->Restore(a_for);
     // What is listed anew in each language comes before the choice from it.
-    if (const DbSetting language = DbAt(DB_ID_LANGUAGE)) {
-        const int before = language.Number(DbOf::KEPT);
-        language->Restore(a_for);
-        if (language.Number(DbOf::KEPT) != before) {
-            g_dbTable.FixCurrentAll(language.Datum());
-        }
-    }
+    OsCatch(
+        [&] {
+            const DbSetting language = DbAt(DB_ID_LANGUAGE);
+            const int before = language.Number(DbOf::KEPT);
+            language->Restore(a_for);
+            if (language.Number(DbOf::KEPT) != before) {
+                g_dbTable.FixCurrentAll(language.Datum());
+            }
+        },
+        0);
     for (const OsPtr<CDbDatum>& datum : m_datums) {
         const DbLookup2* const lookup = datum->GetLookup();
         if (datum->IsSupported() && lookup != nullptr) {

@@ -150,12 +150,14 @@ static bool SetValue(const DbSetting& a_setting, const CSwordValue& a_value)
     return a_setting.Set(a_value.number) == DB_STS_SUCCESS;
 }
 
-// They say which part of a sheet is wanted, and count where images are cut to it.
+// They say which part of a sheet is wanted, and count where images are cut to it. The driver's own
+// words do what a <set> does, and no more.
 static constexpr EDBID s_frameIds[] = {DB_ID_FRAMEHEIGHT, DB_ID_FRAMEWIDTH, DB_ID_FRAMEXOFFSET,
                                        DB_ID_FRAMEYOFFSET};
 static bool IsOfFrame(const CSwordAttribute* a_attribute)
 {
-    return a_attribute != nullptr && std::ranges::count(s_frameIds, a_attribute->id) != 0;
+    return a_attribute != nullptr && a_attribute->lookup != nullptr &&
+           std::ranges::count(s_frameIds, a_attribute->id) != 0;
 }
 
 // The first value that the scanner takes counts, and then also for the other side.

@@ -19,11 +19,13 @@ template <class Char>
 size_t OsXmlFindEnd(std::basic_string_view<Char> a_text, std::basic_string_view<Char> a_tag)
 {
     size_t end = a_text.find(a_tag);
-    size_t open = a_text.substr(0, end).find(OsXmlSection<Char>::open);
-    while (end != a_text.npos && open != a_text.npos) {
-        const size_t close = a_text.find(OsXmlSection<Char>::close, open);
-        end = close == a_text.npos ? close : a_text.find(a_tag, std::max(close, end));
-        open = a_text.substr(0, end).find(OsXmlSection<Char>::open, close);
+    for (size_t at = 0; end != a_text.npos;) {
+        const size_t open = a_text.substr(0, end).find(OsXmlSection<Char>::open, at);
+        if (open == a_text.npos) {
+            break;
+        }
+        at = a_text.find(OsXmlSection<Char>::close, open);
+        end = at == a_text.npos ? at : a_text.find(a_tag, std::max(at, end));
     }
     return end;
 }
