@@ -82,7 +82,11 @@ TEST(Messages, OfAScannerThatIsAwayCanBeClosed)
     EXPECT_EQ(driver.Event(), "deviceoffline ");
     EXPECT_THAT(driver.program->HearUntil("<messagetype>deviceoffline"), HasSubstr("cancel"));
     driver.program->Say("<requestscancancel></requestscancancel>");
-    EXPECT_THAT(driver.program->HearUntil("<dialog"), HasSubstr("<dialogclear>"));
+    std::string heard;
+    do {
+        heard = driver.program->HearUntil("<dialog");
+    } while (heard.find("deviceoffline") != heard.npos); // it may be told twice
+    EXPECT_THAT(heard, HasSubstr("<dialogclear>"));
 }
 
 // The program comes later than what it has to tell; what is over by then isn't told any more.
