@@ -352,6 +352,25 @@ TEST(DeviceSession, AFailedSessionCanBeTriedAgain)
     EXPECT_EQ(session.device.Events().GetName(), event);
 }
 
+// Or nobody else could scan.
+TEST(DeviceSession, LeavesNoLockOnTheScanner)
+{
+    {
+        DeviceSession session({"on sessionbegin 1 answer fail"});
+        EXPECT_NE(session.Open(), DEV_STS_SUCCESS);
+        EXPECT_EQ(CountOf(session.Log(), " resourcelock "), 1);
+        EXPECT_EQ(CountOf(session.Log(), " resourceunlock "), 1);
+    }
+    DeviceSession session({"flatbed"}, "tav900");
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    EXPECT_EQ(CountOf(session.Log(), " tav900 locks=0 resourceunlock "), 2)
+        << "the library's own, too";
+    session.Control("on resourcelock 1 answer busy", "tav900flatbed");
+    const size_t before = session.Log().size();
+    EXPECT_EQ(session.device.ResourceLock(), DEV_STS_BUSY);
+    EXPECT_THAT(session.Log().substr(before), HasSubstr(" tav900 locks=0 resourceunlock "));
+}
+
 TEST(DeviceSession, BlankSidesAreLeftOut)
 {
     DeviceSession session({"sheet 2 blank rear"});

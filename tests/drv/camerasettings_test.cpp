@@ -36,6 +36,23 @@ TEST(CameraSettings, FollowAndAreRefusedWithAReason)
     EXPECT_EQ(images[0]["cameratype"], "rear");
 }
 
+TEST(CameraSettings, KeepTheOtherSideOff)
+{
+    RunningDriver driver({"sheets 1"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const std::string list = driver.Get("windowlist").text;
+    int count = 0;
+    for (OsXmlElements cameras(list, "windowitem"); cameras.Next(); ++count) {
+        EXPECT_TRUE(OsXmlElement(cameras.Content(), "windowtag")
+                        .starts_with(OsXmlElement(cameras.Content(), "cameratype")));
+    }
+    EXPECT_GT(count, 1);
+    driver.Do("<set><id>windowenabledlist</id><list><value>frontbitonal_00</value></list></set>");
+    EXPECT_EQ(driver.Get("sidesdifferent").Value(), "true");
+    EXPECT_EQ(driver.Set("contrast", "5").Status(), "success");
+    EXPECT_EQ(driver.Scan().size(), 2U) << "the front, and the end";
+}
+
 // What is set, and what the scanner is told of each image then.
 struct SetAndTold {
     const char* name;

@@ -10,7 +10,7 @@
 #include "dev/dev_callerfolder.h"
 #include "os/config/os_coscfg.h"
 #include "tests/support/other_model.h"
-#include "tests/support/running_driver.h"
+#include "tests/support/set_steps.h"
 
 static std::string Cameras(const std::vector<DriverReply>& a_replies)
 {
@@ -35,6 +35,10 @@ TEST(Flatbed, FollowsTheFeeder)
     force("0");
     EXPECT_EQ(Cameras(driver.Scan()), "front rear endofoutput ");
     force("1");
+    driver.Control("sheets 1");
+    ASSERT_EQ(driver.Set("imagecount", "2").Status(), "success");
+    EXPECT_EQ(Cameras(driver.Scan()), "front rear endofoutput ") << "these are enough";
+    ASSERT_EQ(driver.Set("imagecount", "0").Status(), "success");
     driver.Control("sheets 1");
     std::ignore =
         g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
@@ -65,6 +69,22 @@ INSTANTIATE_TEST_SUITE_P(Flatbed, SmallScanner, testing::Values(nullptr, ""),
                          [](const auto& a_info) {
                              return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
                          });
+
+// It has a width of its own.
+TEST(Flatbed, IsSetUpAsWhatItIs)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    SetSteps driver({"flatbed"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const char* const step :
+         {"papersource=flatbed", "imagecroppingmode=relative", "region 0 0 14400 3600"}) {
+        EXPECT_EQ(driver.Step(step), "success") << step;
+    }
+    EXPECT_THAT(driver.Told("imagewidth"), testing::HasSubstr(" 14028;"));
+    EXPECT_THAT(driver.Log(), testing::HasSubstr("<papersource>flatbed</papersource>"));
+}
 
 // It has room for a single image, and can't tell what follows before that is released.
 TEST_P(SmallScanner, MarksTheLastImageOfASheet)

@@ -10,6 +10,7 @@
 #include "dev/dev_callerfolder.h"
 #include "drv/driverentry.h"
 #include "os/config/os_coscfg.h"
+#include "tests/support/disk_faults.h"
 #include "tests/support/other_model.h"
 #include "tests/support/second_process.h"
 #include "tests/support/windowed_driver.h"
@@ -106,6 +107,34 @@ TEST(Scans, LeaveTheFilesOfOtherPrograms)
     other.Wait();
     driver.Do("<scanbegin/>");
     EXPECT_FALSE(std::filesystem::exists(file.parent_path()));
+}
+
+TEST(Scans, WaitWithAnEncryptedPageForRoomOnTheDisk)
+{
+    RunningDriver driver({"sheets 1"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    std::ignore =
+        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
+    driver.Do("<scanbegin/>");
+    Db().SetEncryptionProfile(s_encrypted);
+    EXPECT_TRUE(WaitUntil([&] { return driver.Log().find("endofoutput") != std::string::npos; }));
+    FillDisk(1000);
+    EXPECT_EQ(driver.Next().Status(), "busy");
+}
+
+TEST(Scans, CountTheirJams)
+{
+    RunningDriver driver({"sheets 3", "sheet 2 jam"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    driver.Scan();
+    std::string counts;
+    for (const auto& entry :
+         std::filesystem::recursive_directory_iterator(driver.Tree().Path("var"))) {
+        if (entry.path().filename() == "accumulators.xml") {
+            counts += InstalledTree::Read(entry.path());
+        }
+    }
+    EXPECT_THAT(counts, HasSubstr("<paperjamcount>1<"));
 }
 
 TEST(Scans, PrintNoNumberTwice)

@@ -22,12 +22,25 @@ TEST_P(SettingsOf, AreAllThereThatAreListed)
     ASSERT_EQ(driver.Open().Status(), "success");
     const std::string list = driver.Get("idlist").text;
     int count = 0;
+    int refused = 0;
     for (OsXmlElements ids(list, "id"); ids.Next(); ++count) {
         const std::string id(ids.Content());
-        const std::string status = driver.Get(id).Status();
+        const DriverReply now = driver.Get(id);
+        const std::string status = now.Status();
         EXPECT_TRUE(status == "success" || status == "notavailable") << id << ": " << status;
+        if (status == "success" && now["readonly"] == "true") {
+            const std::string set = driver.Set(id, now.Value()).Status();
+            EXPECT_NE(set, "success") << id;
+            refused += set == "readonly" ? 1 : 0;
+        }
     }
     EXPECT_GT(count, 100);
+    EXPECT_GT(refused, 0);
+
+    EXPECT_THAT(driver.Set("sheetheight", "13200").text, HasSubstr("<id>imagepreset</id>"))
+        << "only its list has changed";
+    driver.Control("on resourcelock 1 answer notowner");
+    EXPECT_EQ(driver.Set("contrast", "5").Status(), "notowner") << "somebody else has the scanner";
 }
 
 TEST(Settings, OfTheSheetReachEachOtherAndTheScanner)

@@ -230,7 +230,13 @@ TEST_F(Windows, AWholeCameraIsCopiedButForItsSwitch)
     for (const EDBBIN bin : {DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT}) {
         Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_200_DPI, bin);
     }
+    const int colors = DbAt(DB_ID_PIXELFLAVOR, DB_BIN_COLOR_FRONT, 0).Number();
+    Put(DB_ID_PIXELFLAVOR,
+        colors == DB_ID_PIXELFLAVOR_ENUM_TRUE ? DB_ID_PIXELFLAVOR_ENUM_FALSE
+                                              : DB_ID_PIXELFLAVOR_ENUM_TRUE,
+        DB_BIN_BITONAL_FRONT);
     db.CopyFromSrcBinToDstBin(DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT);
+    EXPECT_EQ(colors, DbAt(DB_ID_PIXELFLAVOR, DB_BIN_COLOR_FRONT, 0).Number());
     EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI,
               DbAt(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT, 0).Number());
     EXPECT_FALSE(DbIsCameraOn(0, DB_BIN_COLOR_FRONT));

@@ -56,6 +56,20 @@ std::string Status(const std::string& a_reply) { return XmlValues(a_reply, "stat
 
 } // namespace
 
+TEST(UiCommands, GiveTheRearTheFrontsSettingsOnceBothAreTheSame)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    Window window;
+    const auto contrast = [](EDBBIN a_bin) { return DbAt(DB_ID_CONTRAST, a_bin, 0).Number(); };
+    window.Set("sidesdifferent", "true");
+    window.Set("contrast", "7");
+    ASSERT_NE(contrast(DB_BIN_BITONAL_REAR), contrast(DB_BIN_BITONAL_FRONT));
+    window.Set("sidesdifferent", "false");
+    EXPECT_EQ(contrast(DB_BIN_BITONAL_REAR), contrast(DB_BIN_BITONAL_FRONT));
+}
+
 TEST(UiCommands, SetValuesAndTellWhatFollows)
 {
     if (!IsRunAs("tav900")) {

@@ -15,6 +15,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_monitorbuttonfile.h"
 #include "os/device/os_monitorbuttonprogram.h"
+#include "os/monitor/os_monitorbuttons.h"
 #include "tests/os/monitor/fake_model.h"
 #include "tests/support/running_services.h"
 #include "tests/support/wait_until.h"
@@ -60,6 +61,14 @@ protected:
     const std::string m_events = OsServiceFile("lists", "fake.events");
     COsMonitorCacheMgr m_caches;
 };
+
+// Its libraries are loaded from there, perhaps by root.
+TEST_F(MonitorCaches, AModelHasNoFolderElsewhere)
+{
+    const std::string device = "<device><usb></usb></device><folder>";
+    EXPECT_EQ("tav100", OsMonitorDevice(device + "tav100</folder>").folder);
+    EXPECT_EQ("", OsMonitorDevice(device + "../../tmp/x</folder>").folder);
+}
 
 TEST_F(MonitorCaches, ButtonsWorkAsLongAsTheScannerIsThere)
 {
