@@ -66,7 +66,7 @@ void RemoveThreadVariables(pid_t a_thread) OS_REQUIRES(s_lock)
 // Else the environment of a host that makes a thread for each scan would grow for ever.
 void ForgetEndedThreads() OS_REQUIRES(s_lock)
 {
-    std::erase_if(Threads(), [](pid_t a_thread) {
+    std::erase_if(Threads(), [](pid_t a_thread) OS_REQUIRES(s_lock) {
         const bool hasEnded = tgkill(getpid(), a_thread, 0) != 0;
         if (hasEnded) {
             RemoveThreadVariables(a_thread);
