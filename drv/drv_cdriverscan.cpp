@@ -125,7 +125,7 @@ void CDriver::ScanEnd()
 
 void CDriver::LetGoOfScanner()
 {
-    if (!m_gui.Is(DRV_GUIACTION_GETUIVISIBLE)) {
+    if (!m_gui.Is(DRV_GUIACTION_GETSHOWUI)) { // also while the window is on its way
         m_device.ResourceEnd();
     }
 }
