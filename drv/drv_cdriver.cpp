@@ -7,6 +7,7 @@
 #include "db/model/db_cdbversion.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevscan.h"
+#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxml.h"
 
@@ -22,8 +23,7 @@ CDriver::CDriver()
                 .rest = [this](int a_milliseconds) { return m_gui.Rest(a_milliseconds); },
                 .showMessage =
                     [this](EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text, int a_value) {
-                        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGER,
-                                     {a_dialog, a_message, a_text, a_value});
+                        m_gui.Tell({a_dialog, a_message, OsStrOr(a_text), a_value});
                     }}),
       m_gui(m_database, m_device, *this), m_assistant(m_database, m_device),
       m_flatbed(*this, m_device, m_database), m_fsm(m_gui),
@@ -152,7 +152,7 @@ void CDriver::EndSession()
 // Whatever one step lacks, the others follow.
 void CDriver::Close()
 {
-    OsCatch([this] { m_gui.Action(DRV_GUIACTION_STOP); }, 0);
+    OsCatch([this] { m_gui.Stop(); }, 0);
     OsCatch([this] { m_flatbed.End(); }, 0);
     OsCatch([this] { m_assistant.ScanEnd(); }, 0);
     OsCatch([this] { m_device.Scan().End(); }, 0);

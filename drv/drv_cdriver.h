@@ -58,7 +58,7 @@ public:
     EOSSTS ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart = false);
     EOSSTS ScanFromWindow(); // which the front end then fetches
     EDEVSTS GetOutput(DevOutput* a_output);
-    bool IsAskingUser() { return m_gui.Is(DRV_GUIACTION_TESTINFOBOX); }
+    bool IsAskingUser() { return m_gui.IsAsking(); }
     void ScanEnd();
     void FinishScan();                        // also lets go of the scanner
     void LetGoOfScanner();                    // but it stays the settings window's

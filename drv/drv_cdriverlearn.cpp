@@ -88,8 +88,7 @@ EDEVSTS CDriver::TakeImages(const std::function<void(const DevOutput& a_image)>&
     constexpr int pause = 50; // milliseconds
     for (;;) {
         DevOutput image;
-        const EDEVSTS status =
-            m_gui.Is(DRV_GUIACTION_REQUESTCANCELPRESSED) ? DEV_STS_CANCEL : GetOutput(&image);
+        const EDEVSTS status = m_gui.IsCanceled() ? DEV_STS_CANCEL : GetOutput(&image);
         if (status == DEV_STS_SUCCESS) {
             if (a_look) {
                 a_look(image);

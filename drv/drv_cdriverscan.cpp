@@ -60,22 +60,22 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
             m_flatbed.Allow();
         }
     }
-    m_gui.Action(DRV_GUIACTION_SETSTATE, {.value = DRV_GUISTATE_SCANNING});
+    m_gui.BeginScan();
 
     const EDEVSTS status = StartScan(a_isFlatbedRestart);
     if (status == DEV_STS_SUCCESS) {
         return OS_STS_SUCCESS;
     }
     Answer(CDev::GetLexiconStatus(status));
-    m_gui.Action(DRV_GUIACTION_SETSTATE, {.value = DRV_GUISTATE_IDLE});
+    m_gui.EndScan();
     ScanEnd();
     if (status != DEV_STS_CANCEL) {
         const std::string text = m_database.LabelGet("messageerror", "failed to start scan...");
-        m_gui.Action(DRV_GUIACTION_START);
-        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGER, {.dialog = DEV_DLG_MESSAGE,
-                                                    .message = DEV_MSG_ERROR,
-                                                    .text = text.c_str(),
-                                                    .buttons = DEV_BUTTONS_OK});
+        m_gui.Start();
+        m_gui.Tell({.dialog = DEV_DLG_MESSAGE,
+                    .message = DEV_MSG_ERROR,
+                    .text = text,
+                    .buttons = DEV_BUTTONS_OK});
     }
     return status == DEV_STS_CANCEL ? OS_STS_CANCELLED : OS_STS_FAILED;
 }
@@ -97,14 +97,14 @@ EDEVSTS CDriver::StartScan(bool a_isFlatbedRestart)
         OS_LOG_DEBUG("SetAttributes failed...%d", status);
         return status;
     }
-    if (!m_gui.Is(DRV_GUIACTION_REQUESTCANCELPRESSED)) {
+    if (!m_gui.IsCanceled()) {
         status = m_device.Scan().Begin();
     }
     if (status != DEV_STS_SUCCESS) {
         OS_LOG_DEBUG("ScanBegin failed...%d", status);
         return status;
     }
-    if (m_gui.Is(DRV_GUIACTION_REQUESTCANCELPRESSED)) {
+    if (m_gui.IsCanceled()) {
         OS_LOG_DEBUG("Cancel detected...");
         return DEV_STS_CANCEL;
     }
@@ -120,12 +120,12 @@ void CDriver::ScanEnd()
     m_device.Scan().End();
     std::ignore =
         DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Set(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE); // if it is one
-    m_gui.Action(DRV_GUIACTION_RESETFLAGS);
+    m_gui.ForgetScan();
 }
 
 void CDriver::LetGoOfScanner()
 {
-    if (!m_gui.Is(DRV_GUIACTION_GETUIVISIBLE)) {
+    if (!m_gui.IsShowWanted()) { // also while the window is on its way
         m_device.ResourceEnd();
     }
 }
@@ -136,9 +136,9 @@ void CDriver::FinishScan()
     if (m_fsm.GetCurrentState() == DRV_STATE_SCAN) {
         m_database.SetEncryptionProfile(""); // else the scan that wants it is still to come
     }
-    m_gui.Action(DRV_GUIACTION_UPDATEVALUES);
-    if (!m_gui.Is(DRV_GUIACTION_GETUIVISIBLE) || m_device.Events().IsOnline()) {
-        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERCLEAR, {.dialog = DEV_DLG_SCANNING});
+    m_gui.UpdateValues();
+    if (!m_gui.IsVisible() || m_device.Events().IsOnline()) {
+        m_gui.Clear(DEV_DLG_SCANNING);
     }
     LetGoOfScanner();
     m_device.Events().AllowImages(false);
@@ -277,10 +277,8 @@ bool CDriver::NeedRescanFromFlatbed()
 
 bool CDriver::IsTellingUser()
 {
-    if (CDatabase::TestDbState(DB_STATE_COLORLEARNING) ||
-        m_gui.Is(DRV_GUIACTION_ECDOCUSTOMLEARNPRESSED) ||
-        (!m_gui.Is(DRV_GUIACTION_GETSHOWUI) &&
-         DbAt(DB_ID_INDICATORS).Number() != DB_ID_INDICATORS_ENUM_TRUE)) {
+    if (CDatabase::TestDbState(DB_STATE_COLORLEARNING) || m_gui.IsLearningColor() ||
+        (!m_gui.IsShowWanted() && DbAt(DB_ID_INDICATORS).Number() != DB_ID_INDICATORS_ENUM_TRUE)) {
         return false;
     }
     const DbSetting mode = DbAt(DB_ID_INDICATORSMODE);
@@ -298,10 +296,10 @@ EDEVSTS CDriver::TellUser(EDEVSTS a_status, EDEVMSG a_message, const char* a_lab
     const std::string text =
         a_label == nullptr ? ""
                            : m_database.LabelGet(a_label, (std::string(a_label) + "...").c_str());
-    if (m_gui.Action(DRV_GUIACTION_MESSAGEMANAGER, {.dialog = DEV_DLG_SCANNING,
-                                                    .message = a_message,
-                                                    .text = text.c_str(),
-                                                    .buttons = DEV_BUTTONS_OK}) != 0) {
+    if (!m_gui.Tell({.dialog = DEV_DLG_SCANNING,
+                     .message = a_message,
+                     .text = text,
+                     .buttons = DEV_BUTTONS_OK})) {
         return a_status; // nobody sees it
     }
     m_untold = a_status;
@@ -311,10 +309,9 @@ EDEVSTS CDriver::TellUser(EDEVSTS a_status, EDEVMSG a_message, const char* a_lab
 // A fault that many images of a scan may have.
 EDEVSTS CDriver::TellUserOnce(EDEVSTS a_status, const char* a_error, const char* a_label)
 {
-    if (m_gui.Is(DRV_GUIACTION_GETMESSAGECOUNT)) {
+    if (m_gui.HasTold()) {
         return a_status;
     }
-    m_gui.Action(DRV_GUIACTION_SETMESSAGECOUNT);
     m_device.Messages().SetLastError(a_error);
     return TellUser(a_status, DEV_MSG_FAIL, a_label);
 }

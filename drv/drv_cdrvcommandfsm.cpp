@@ -88,6 +88,6 @@ void CDrvCommandFsm::ShowInLog(const DrvCommand& a_command, bool a_isPassed) con
     if (a_command.logState == 0 || (a_command.leadsTo != 0 && !a_isPassed) || g_poslog == nullptr) {
         return;
     }
-    const bool isWithWindow = a_command.name == "scanend" && m_gui.Is(DRV_GUIACTION_GETUIVISIBLE);
+    const bool isWithWindow = a_command.name == "scanend" && m_gui.IsVisible();
     g_poslog->SetDsState(isWithWindow ? 5 : a_command.logState);
 }

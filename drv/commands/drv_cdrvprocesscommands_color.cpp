@@ -17,7 +17,7 @@ public:
         if (status != DEV_STS_SUCCESS) {
             return Answer(status);
         }
-        m_gui.Action(DRV_GUIACTION_START); // where there is one, people see what goes on
+        m_gui.Start(); // where there is one, people see what goes on
         status = m_driver.AutoColorLearn();
         m_device.ResourceEnd();
         const bool isSaid = status == DEV_STS_SUCCESS || status == DEV_STS_NOTENOUGHCOLOR ||

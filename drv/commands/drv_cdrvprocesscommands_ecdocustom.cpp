@@ -41,8 +41,8 @@ public:
     EOSSTS ExitLearnVariability()
     {
         m_database.GetEcdoCustomSettings()->name = "(none)";
-        const bool isLearnt = m_gui.Is(DRV_GUIACTION_ECDOCUSTOMLEARN);
-        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERCLEAR, {.dialog = DEV_DLG_SCANNING});
+        const bool isLearnt = m_gui.LearnColor();
+        m_gui.Clear(DEV_DLG_SCANNING);
         return Answer(isLearnt ? "success" : "fail");
     }
 

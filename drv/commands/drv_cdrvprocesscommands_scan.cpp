@@ -24,7 +24,7 @@ public:
         if (m_driver.ScanBegin(DRV_SCANTYPE_SCAN) != OS_STS_SUCCESS) {
             m_driver.LetGoOfScanner();
             // Front ends may close the driver next, and with it what the user is reading.
-            m_gui.Action(DRV_GUIACTION_TESTINFOBOX, {.value = true});
+            m_gui.AwaitAnswer();
             return OS_STS_FAILED;
         }
         m_hasBegun = true;

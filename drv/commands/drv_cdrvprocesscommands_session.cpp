@@ -86,7 +86,7 @@ public:
     {
         m_gui.Allow();
         if (IsGuiWanted()) {
-            m_gui.Action(DRV_GUIACTION_START); // if there is one
+            m_gui.Start(); // if there is one
         }
         const EDEVSTS status = m_device.SessionBegin();
         if (status != DEV_STS_SUCCESS && status != DEV_STS_NOTCOMPLETE) {
@@ -105,7 +105,7 @@ public:
 
     EOSSTS ExitSessionend()
     {
-        m_gui.Action(DRV_GUIACTION_STOP);
+        m_gui.Stop();
         m_driver.EndSession();
         return Answer("reportsessionend", [this](COsXmlTask& a_reply) {
             const std::string profile = m_database.Profiles().ProfileItem(2);

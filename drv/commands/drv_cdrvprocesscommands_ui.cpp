@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include <optional>
+
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
 #include "drv/drv_cdriver.h"
@@ -20,10 +22,9 @@ public:
             OS_LOG_ERROR("Unrecognized uimode %s...", word.c_str());
             return Answer("fail");
         }
-        const int result = m_gui.Action(DRV_GUIACTION_ISGUIRUNNING);
-        if (result != 0) {
-            const bool hasProgram = result != CDrvGui::ms_noGui; // which found no display, say
-            OS_LOG(hasProgram ? OS_LOGFLAG_ERROR : OS_LOGFLAG_DEBUG, "We have no GUI...");
+        const std::optional<bool> isThere = m_gui.AwaitProgram();
+        if (!isThere.value_or(false)) {
+            OS_LOG(isThere.has_value() ? OS_LOGFLAG_ERROR : OS_LOGFLAG_DEBUG, "We have no GUI...");
             return Answer(DEV_STS_BADARG);
         }
         std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE); // if there is one
@@ -35,14 +36,13 @@ public:
             m_hasScanner = true;
         }
         m_database.RememberAll(DbMemory::WINDOW); // for whoever cancels
-        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERUICREATE,
-                     {.message = mode, .value = a_call.IsTrue("modal")});
+        m_gui.OpenWindow(mode, a_call.IsTrue("modal"));
         return Answer("success");
     }
 
     void Close()
     {
-        m_gui.Action(DRV_GUIACTION_MESSAGEMANAGERUIDESTROY);
+        m_gui.CloseWindow();
         if (std::exchange(m_hasScanner, false)) {
             const DrvScannerHold scanner = m_driver.TakeFromScan();
             m_device.ResourceEnd();

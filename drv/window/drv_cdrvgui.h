@@ -4,8 +4,10 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "dev/dev_types.h"
+#include "drv/window/drv_uimessages.h"
 #include "os/base/os_mutex.h"
 
 class CDatabase;
@@ -13,54 +15,42 @@ class CDev;
 class CDriver;
 class CDrvGuiImpl;
 
-// Numbers that are missing belong to what needs no action here.
-enum EDRVGUIACTION : int {
-    DRV_GUIACTION_ECDOCUSTOMLEARN = 3,
-    DRV_GUIACTION_ECDOCUSTOMLEARNPRESSED = 4,
-    DRV_GUIACTION_GETMESSAGECOUNT = 5,
-    DRV_GUIACTION_GETSHOWUI = 6,
-    DRV_GUIACTION_GETUIVISIBLE = 7,
-    DRV_GUIACTION_ISGUIRUNNING = 10,
-    DRV_GUIACTION_MESSAGEMANAGER = 12, // with buttons it is a question, for which nobody waits
-    DRV_GUIACTION_MESSAGEMANAGERCLEAR = 14,
-    DRV_GUIACTION_MESSAGEMANAGERUICREATE = 15, // the message is a mode; with a value it is modal
-    DRV_GUIACTION_MESSAGEMANAGERUIDESTROY = 16,
-    DRV_GUIACTION_REQUESTCANCELPRESSED = 18,
-    DRV_GUIACTION_RESETFLAGS = 19,
-    DRV_GUIACTION_SETMESSAGECOUNT = 20,
-    DRV_GUIACTION_SETSTATE = 24,
-    DRV_GUIACTION_START = 26,
-    DRV_GUIACTION_STOP = 27,
-    DRV_GUIACTION_TESTINFOBOX = 28, // whether somebody is being asked; with a value it waits first
-    DRV_GUIACTION_UPDATEVALUES = 29,
-};
-
-// For DRV_GUIACTION_SETSTATE.
-enum EGUISTATE : int { DRV_GUISTATE_IDLE = 1, DRV_GUISTATE_SCANNING = 2 };
-
-// What an action is about; most need nothing.
-struct CDrvGuiBase {
-    EDEVDLG dialog = DEV_DLG_UNDEFINED;
-    EDEVMSG message = DEV_MSG_UNDEFINED;
-    const char* text = nullptr;
-    int value = 0; // a state, a number, or whether something is on
-    EDEVBUTTONS buttons = DEV_BUTTONS_NONE;
-};
-
 // Any thread may call it; whoever stops or bounces it holds the driver's task lock.
 class CDrvGui {
 public:
-    static constexpr int ms_noGui = 49;
-
     CDrvGui(CDatabase& a_database, CDev& a_device, CDriver& a_driver);
     ~CDrvGui();
 
-    // A session begins: from now on, until DRV_GUIACTION_STOP, the program may be started.
+    // Its program: from Allow to Stop, which is a session, whoever needs it starts it.
     void Allow();
-    // 0 when it is done, ms_noGui when there is no program.
-    int Action(EDRVGUIACTION a_action, const CDrvGuiBase& a_base = {});
-    bool Is(EDRVGUIACTION a_question) { return Action(a_question) == 0; }
+    void Start(); // so that people see what goes on
+    void Stop() { End(false); }
     void Bounce(); // where the configuration wants it, the program is started afresh next time
+
+    // The settings. Nothing: there is no program; false: it has left, since it found no display.
+    std::optional<bool> AwaitProgram();
+    void OpenWindow(EDEVMSG a_mode, bool a_isModal);
+    void CloseWindow();
+    void UpdateValues();
+    bool IsVisible();
+    bool IsShowWanted(); // the front end wants people to see what happens
+
+    // What people are told. With buttons it is a question, for which nobody waits. False: nobody
+    // sees it.
+    bool Tell(const DrvUiMessage& a_message);
+    void Clear(EDEVDLG a_dialog);
+    bool IsAsking();
+    void AwaitAnswer(); // where a question is open
+
+    // A scan.
+    void BeginScan();
+    void EndScan(); // before it has begun
+    void ForgetScan();
+    bool IsCanceled();
+    bool HasTold();    // a fault that many images may have; from now on it has
+    bool LearnColor(); // one that shall drop out
+    bool IsLearningColor();
+
     // Ends the preview, what people are asked and what is learned, for a task that can't wait for
     // them; what can't be ended, such as new firmware on its way, is awaited. The caller has no
     // lock.
@@ -72,8 +62,9 @@ public:
 
 private:
     std::shared_ptr<CDrvGuiImpl> Find();
-    std::shared_ptr<CDrvGuiImpl> Start(bool a_isForMessage);
-    void Stop(bool a_isAllowedAgain);
+    std::shared_ptr<CDrvGuiImpl> Need();
+    std::shared_ptr<CDrvGuiImpl> Launch(bool a_isForMessage);
+    void End(bool a_isAllowedAgain);
 
     CDatabase& m_database;
     CDev& m_device;
