@@ -102,73 +102,41 @@ TEST_F(PdfImage, OpensForTheOwnerOfTheCertificate)
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
     MakeKey("reader");
     MakeKey("other");
-    ASSERT_EQ(
-        OS_STS_SUCCESS,
-        Create(picture, "<type>publicKey</type><publicKeyType>AES256</publicKeyType><publicKey>" +
-                            Path("reader.pem") + "</publicKey>"));
-    const std::string bytes = InstalledTree::Read(m_page);
-    const size_t message = bytes.find("/Recipients [ <") + 15;
-    ASSERT_LT(message, bytes.size());
-    InstalledTree::Write(Path("hex"), bytes.substr(message, bytes.find('>', message) - message));
-    const size_t image = bytes.find("\r\nstream\r\n") + 10;
-    const size_t end = bytes.find("\r\nendstream\r\n");
-    InstalledTree::Write(Path("image"), bytes.substr(image + 16, end - image - 16));
-    InstalledTree::Write(Path("vector"), bytes.substr(image, 16));
-    const std::string open = "cd " + Path("") +
-                             " && xxd -r -p hex > message && openssl cms -decrypt -inform DER "
-                             "-in message -inkey NAME.key -recip NAME.pem -out secret";
-    const auto as = [&](const std::string& a_name) {
-        std::string command = open;
-        for (size_t i = 0; (i = command.find("NAME")) != std::string::npos;) {
-            command.replace(i, 4, a_name);
-        }
-        return command;
-    };
-    RunProgram("! ( " + as("other") + " ) 2>/dev/null");
-    RunProgram(as("reader"));
-    RunProgram("cd " + Path("") +
-               " && KEY=$( (head -c 20 secret; cat message) | sha256sum | head -c 64)"
-               " && openssl enc -d -aes-256-cbc -K $KEY -iv $(xxd -p vector) -in image -out plain"
-               " && cmp plain " +
-               picture.file);
-}
-
-TEST_F(PdfImage, OpensForTheOwnerAlsoWithMetadataForAll)
-{
-    const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
-    Configure(OS_CFGTAG_FORCE_PDF_RASTER_ENCRYPT_METADATA, "0");
-    MakeKey("reader");
-    MakeKey("other");
-    ASSERT_EQ(
-        OS_STS_SUCCESS,
-        Create(picture, "<type>publicKey</type><publicKeyType>AES256</publicKeyType><publicKey>" +
-                            Path("reader.pem") + "</publicKey>"));
-    const std::string bytes = InstalledTree::Read(m_page);
-    const size_t message = bytes.find("/Recipients [ <") + 15;
-    ASSERT_LT(message, bytes.size());
-    InstalledTree::Write(Path("hex"), bytes.substr(message, bytes.find('>', message) - message));
-    const size_t image = bytes.find("\r\nstream\r\n") + 10;
-    const size_t end = bytes.find("\r\nendstream\r\n");
-    InstalledTree::Write(Path("image"), bytes.substr(image + 16, end - image - 16));
-    InstalledTree::Write(Path("vector"), bytes.substr(image, 16));
-    const std::string open = "cd " + Path("") +
-                             " && xxd -r -p hex > message && openssl cms -decrypt -inform DER "
-                             "-in message -inkey NAME.key -recip NAME.pem -out secret";
-    const auto as = [&](const std::string& a_name) {
-        std::string command = open;
-        for (size_t i = 0; (i = command.find("NAME")) != std::string::npos;) {
-            command.replace(i, 4, a_name);
-        }
-        return command;
-    };
-    RunProgram("! ( " + as("other") + " ) 2>/dev/null");
-    RunProgram(as("reader"));
-    RunProgram("cd " + Path("") +
-               " && KEY=$( (head -c 20 secret; cat message; printf '\\377\\377\\377\\377') | "
-               "sha256sum | head -c 64)"
-               " && openssl enc -d -aes-256-cbc -K $KEY -iv $(xxd -p vector) -in image -out plain"
-               " && cmp plain " +
-               picture.file);
+    for (const bool hidesMetadata : {true, false}) {
+        Configure(OS_CFGTAG_FORCE_PDF_RASTER_ENCRYPT_METADATA, hidesMetadata ? "1" : "0");
+        ASSERT_EQ(OS_STS_SUCCESS,
+                  Create(picture,
+                         "<type>publicKey</type><publicKeyType>AES256</publicKeyType><publicKey>" +
+                             Path("reader.pem") + "</publicKey>"));
+        const std::string bytes = InstalledTree::Read(m_page);
+        const size_t message = bytes.find("/Recipients [ <") + 15;
+        ASSERT_LT(message, bytes.size());
+        InstalledTree::Write(Path("hex"),
+                             bytes.substr(message, bytes.find('>', message) - message));
+        const size_t image = bytes.find("\r\nstream\r\n") + 10;
+        const size_t end = bytes.find("\r\nendstream\r\n");
+        InstalledTree::Write(Path("image"), bytes.substr(image + 16, end - image - 16));
+        InstalledTree::Write(Path("vector"), bytes.substr(image, 16));
+        const std::string open = "cd " + Path("") +
+                                 " && xxd -r -p hex > message && openssl cms -decrypt -inform DER "
+                                 "-in message -inkey NAME.key -recip NAME.pem -out secret";
+        const auto as = [&](const std::string& a_name) {
+            std::string command = open;
+            for (size_t i = 0; (i = command.find("NAME")) != std::string::npos;) {
+                command.replace(i, 4, a_name);
+            }
+            return command;
+        };
+        RunProgram("! ( " + as("other") + " ) 2>/dev/null");
+        RunProgram(as("reader"));
+        RunProgram(
+            "cd " + Path("") + " && KEY=$( (head -c 20 secret; cat message" +
+            (hidesMetadata ? "" : "; printf '\\377\\377\\377\\377'") +
+            ") | sha256sum | head -c 64)"
+            " && openssl enc -d -aes-256-cbc -K $KEY -iv $(xxd -p vector) -in image -out plain"
+            " && cmp plain " +
+            picture.file);
+    }
 }
 
 TEST_F(PdfImage, CarriesAValidSignature)
