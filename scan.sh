@@ -1,19 +1,30 @@
 #!/usr/bin/env bash
 # Scans a batch with a simulated scanner, and shows what arrives:
-#     ./scan.sh [FOLDER [SHEETS [SETTING=VALUE]...]]
-#     MODEL=tav900 ./scan.sh pages 10 imageresolutionx=300_dpi compressionmode=jpeg
-#     WINDOW=yes ./scan.sh                          # with a window for settings and a preview
+#     ./scan.sh [FOLDER [SHEETS]] [SETTING=VALUE]...
+#     ./scan.sh letters 10 windowenabledlist=frontbitonal_00,rearbitonal_00   # in black and white
+#     MODEL=tav900 ./scan.sh letters 10 imageresolutionx=300_dpi compressionmode=jpeg
+#     SIMULATOR="sheet 2 jam" ./scan.sh    # simulator/README.md lists what else can happen
+#     WINDOW=yes ./scan.sh                 # with a window for settings and a preview
 # It installs what is missing and builds first. Pages that are there stay, and the new ones come
-# behind them. tools/scan.cpp is the program behind it.
+# behind them. docs/settings.md lists the settings; tools/scan.cpp is the program behind it.
 set -euo pipefail
 cd "$(dirname "$0")"
 
-folder=${1:-pages} sheets=${2:-3}
-shift $(($# < 2 ? $# : 2))
+where=(pages 3) # the folder, and how many sheets
+for part in 0 1; do
+    if (($#)) && [[ $1 != *=* ]]; then
+        where[part]=$1
+        shift
+    fi
+done
+if [[ ${where[0]} == -* || ! ${where[1]} =~ ^[1-9][0-9]*$ ]]; then
+    sed -n '2,/^set/s/^# //p' scan.sh
+    exit 2
+fi
 
 tools/install.sh native
 cmake --preset native >/dev/null
 cmake --build --preset native --target scan stage
 stage=$PWD/build/native/stage
 TAV_OVERRIDEINI=$stage build/native/scan "$stage/opt/morva/${MODEL:-tav100}/lib/scancore.so" \
-    "$folder" "$sheets" "$@"
+    "${where[@]}" "$@"

@@ -105,9 +105,12 @@ struct DrvCommand {
     // in it. In parts, since commands share some.
     const char* elements[3] = {};
 
-    // For docs/commands.md: what it does, and what may stand in it.
+    // For docs/commands.md, whose examples a test runs: what it does, what may stand in it, and
+    // what has to come before it: the example of another command, "<create>", or a setting,
+    // "stampgraphic=on".
     const char* about = nullptr;
     const char* example = "";
+    const char* after = "";
 };
 
 constexpr bool DrvIsWhole(const DrvCommand& a_command)

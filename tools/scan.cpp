@@ -1,18 +1,23 @@
 // Scans a batch into a folder: all that a front end has to do, from the opening of a driver to its
 // end.
 //     scan LIBRARY FOLDER SHEETS [SETTING=VALUE]...
+// docs/settings.md lists the settings. At a jam it waits until somebody has seen to the sheet.
 // With WINDOW=yes in the environment, and a display, people choose the settings in a window, and
 // scan from there as often as they like.
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <clocale>
 #include <cstdint>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <iostream>
 #include <sstream>
 #include <stdexcept>
 #include <string>
@@ -52,13 +57,14 @@ static std::string Do(const std::string& a_command)
 {
     const std::string reply = Send(a_command);
     if (const std::string status = Element(reply, "status"); status != "success") {
-        throw std::runtime_error(a_command + ": " + status);
+        throw std::runtime_error(a_command.substr(0, a_command.find('>') + 1) + ": " + status);
     }
     return reply;
 }
 
 // An image comes as the bytes of its pixels; a header in front of them makes a file that every
-// program opens. JPEG images are files already.
+// program opens. JPEG images are files already. A page is there whole, or not at all: the caller
+// gives the image back, and then there is no other copy.
 static void Save(const std::string& a_image, int a_page, const fs::path& a_folder)
 {
     const auto number = [&](const char* a_name) -> uint32_t {
@@ -73,7 +79,9 @@ static void Save(const std::string& a_image, int a_page, const fs::path& a_folde
 
     char name[32];
     snprintf(name, sizeof name, "page%04d.%s", a_page, isJpeg ? "jpg" : "tif");
-    std::ofstream page(a_folder / name, std::ios::binary);
+    const fs::path part = a_folder / (std::string(name) + ".part");
+    errno = 0;
+    std::ofstream page(part, std::ios::binary);
     if (!isJpeg) {
         page << TiffHeader({.width = width * dpi / 1200,
                             .height = height * dpi / 1200,
@@ -87,16 +95,20 @@ static void Save(const std::string& a_image, int a_page, const fs::path& a_folde
     std::ifstream pixels;
     pixels.rdbuf()->pubsetbuf(piece.data(), piece.size());
     pixels.open(Element(a_image, "imagefilename"), std::ios::binary);
-    page << pixels.rdbuf();
-    if (!page.flush()) {
-        throw std::runtime_error("can't write " + (a_folder / name).string());
+    page << pixels.rdbuf(); // which fails only if it can't write anything
+    if (!page.flush() || pixels.peek() != EOF) {
+        const std::string reason = strerror(errno);
+        fs::remove(part);
+        throw std::runtime_error("can't write " + (a_folder / name).string() + ": " + reason);
     }
+    page.close();
+    fs::rename(part, a_folder / name);
     printf("%s  %-5s  %.1f x %.1f inches, %u dpi, %s\n", name,
            Element(a_image, "cameratype").c_str(), width / 1200.0, height / 1200.0, dpi,
            format.c_str());
 }
 
-// ---- The scan
+// ---- Pages
 
 // Pages of earlier batches stay: new ones come behind them.
 static int LastPage(const fs::path& a_folder)
@@ -135,8 +147,40 @@ static std::string FetchPages(
     return "cancel";
 }
 
-// A setting counts for all cameras: "imageresolutionx=300_dpi". Only the list of the images that
-// are wanted has several values: "windowenabledlist=frontbitonal_00,rearbitonal_00".
+// ---- Settings
+
+// What whoever typed them can mend himself.
+struct Refusal : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+static std::string WhyRefused(const std::string& a_id, const std::string& a_reply)
+{
+    const std::string status = Element(a_reply, "status");
+    const std::string range = Element(a_reply, "range");
+    std::string values;
+    if (const std::string range = Element(a_reply, "range"); !range.empty()) {
+        values = " " + Element(range, "rangemin") + " to " + Element(range, "rangemax");
+    }
+    std::stringstream list(Element(a_reply, "enum"));
+    for (std::string line; std::getline(list, line);) {
+        const std::string value = Element(line, "value");
+        values += value.empty() ? "" : " " + value;
+    }
+    if (status == "badvalue" && !values.empty()) {
+        return "it can be" + values;
+    }
+    if (status == "fail" &&
+        Send("<get><id>idlist</id></get>").find("<id>" + a_id + "</id>") == std::string::npos) {
+        return "the scanner has no such setting. docs/settings.md lists them";
+    }
+    return status + ". docs/settings.md tells what it can be, and what it needs";
+}
+
+// "imageresolutionx=300_dpi". It counts for one kind of image, in color or in black and white, and
+// for both sides while they have the same settings; docs/front-end.md says how others are reached.
+// Only the list of the images that are wanted has several values:
+// "windowenabledlist=frontbitonal_00,rearbitonal_00".
 static void Set(const std::string& a_setting)
 {
     std::stringstream setting(a_setting);
@@ -154,14 +198,34 @@ static void Set(const std::string& a_setting)
         std::getline(setting, value);
         command += "<valuecurrent>" + value + "</valuecurrent>";
     }
-    Do(command + "</set>");
+    const std::string reply = Send(command + "</set>");
+    if (Element(reply, "status") != "success") {
+        throw Refusal(a_setting + ": " + WhyRefused(id, reply));
+    }
+}
+
+// ---- The scan
+
+// Somebody has to see to a sheet, and puts it back. The next scan begins with it.
+static bool IsMendable(const std::string& a_status)
+{
+    return a_status == "paperjam" || a_status == "multifeed";
 }
 
 static int ScanBatch(const fs::path& a_folder)
 {
     int pages = 0;
     Do("<scanbegin></scanbegin>");
-    const std::string status = FetchPages(a_folder, &pages);
+    std::string status = FetchPages(a_folder, &pages);
+    for (std::string line; IsMendable(status);) {
+        printf("%s: put the sheet back, and press Enter\n", status.c_str());
+        if (!std::getline(std::cin, line)) {
+            break; // nobody is there
+        }
+        Do("<scanend></scanend>");
+        Do("<scanbegin></scanbegin>");
+        status = FetchPages(a_folder, &pages);
+    }
     if (status != "endofoutput") {
         throw std::runtime_error("the scan ended: " + status);
     }
@@ -192,12 +256,6 @@ struct Window {
     }
 };
 
-// The driver tells people what has gone wrong with a sheet, and they have seen to it.
-static bool IsMended(const std::string& a_status)
-{
-    return a_status == "paperjam" || a_status == "multifeed";
-}
-
 static int ScanFromWindow(const fs::path& a_folder)
 {
     int pages = 0;
@@ -214,7 +272,7 @@ static int ScanFromWindow(const fs::path& a_folder)
         if (status == "invalidstate") {
             continue; // that scan is over
         }
-        while (IsMended(status) && !isClosed()) {
+        while (IsMendable(status) && !isClosed()) { // the window has told people
             Do("<scanend></scanend>");
             status = Element(Send("<scanbegin></scanbegin>"), "status"); // people may cancel it
             status = status == "success" ? FetchPages(a_folder, &pages, isClosed) : status;
@@ -227,6 +285,14 @@ static int ScanFromWindow(const fs::path& a_folder)
     return pages;
 }
 
+// simulator/README.md lists what it can be told.
+static std::string SimulatorFlag(const std::string& a_line)
+{
+    const size_t blank = a_line.find(' ');
+    return "<simflag><id>" + a_line.substr(0, blank) + "</id><value>" + a_line.substr(blank + 1) +
+           "</value></simflag>";
+}
+
 static void Scan(const fs::path& a_folder, const std::string& a_sheets,
                  const std::vector<std::string>& a_settings)
 {
@@ -234,11 +300,15 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
     const bool isWindowWanted = IsWindowWanted();
     // The simulated scanner is told how much paper it has, and that somebody fills it again for the
     // next scan from the window; any other ignores that.
-    const std::string sheets = "<simflag><id>sheets</id><value>" + a_sheets + "</value></simflag>";
-    const std::string again =
-        "<simflag><id>on</id><value>scanend sheets " + a_sheets + "</value></simflag>";
-    Do("<interfaceopen><callername>scan</callername><simulate>" + sheets +
-       (isWindowWanted ? again : "") + "</simulate></interfaceopen>");
+    std::string flags = SimulatorFlag("sheets " + a_sheets);
+    if (isWindowWanted) {
+        flags += SimulatorFlag("on scanend sheets " + a_sheets);
+    }
+    if (const char* const wish = getenv("SIMULATOR")) { // "sheet 2 jam"
+        flags += SimulatorFlag(wish);
+    }
+    Do("<interfaceopen><callername>scan</callername><simulate>" + flags +
+       "</simulate></interfaceopen>");
     Do("<sessionbegin><language>auto</language>" +
        std::string(isWindowWanted ? "<ui>pellogui</ui>" : "") + "</sessionbegin>");
     Set("windowenabledlist=frontcolor_00,rearcolor_00");
@@ -251,12 +321,28 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
            pages * 60 / seconds.count());
 }
 
+// Where the driver writes what has gone wrong. An older log tells of something else.
+static std::string FreshLog(const fs::path& a_library, fs::file_time_type a_start)
+{
+    const char* const root = getenv("TAV_OVERRIDEINI");
+    const std::string model = fs::absolute(a_library).parent_path().parent_path().filename();
+    const fs::path log = fs::path(root == nullptr ? "/" : root) / "var/morva" / model /
+                         "isis/log/driver" / ("driver_" + model + ".log");
+    std::error_code isMissing;
+    return fs::last_write_time(log, isMissing) < a_start || isMissing ? "" : log.string();
+}
+
 int main(int a_argc, char** a_argv)
 {
-    if (a_argc < 4) {
+    const auto isSetting = [](const std::string& a_text) {
+        return a_text.find('=') != a_text.npos;
+    };
+    if (a_argc < 4 || a_argv[2][0] == '-' || atoi(a_argv[3]) < 1 ||
+        !std::all_of(a_argv + 4, a_argv + a_argc, isSetting)) {
         fprintf(stderr, "usage: scan LIBRARY FOLDER SHEETS [SETTING=VALUE]...\n");
         return 2;
     }
+    const auto start = fs::file_time_type::clock::now();
     void* const library = dlopen(a_argv[1], RTLD_NOW);
     void* const entry = library == nullptr ? nullptr : dlsym(library, "DriverEntry");
     if (entry == nullptr) {
@@ -265,19 +351,18 @@ int main(int a_argc, char** a_argv)
     }
     s_driverEntry = reinterpret_cast<decltype(s_driverEntry)>(entry);
     setlocale(LC_MESSAGES, ""); // its language is that of the window
-    int result = 0;
+    int result = 1;
     try {
         fs::create_directories(a_argv[2]);
         Scan(a_argv[2], a_argv[3], {a_argv + 4, a_argv + a_argc});
+        result = 0;
+    } catch (const Refusal& refusal) {
+        fprintf(stderr, "scan: %s\n", refusal.what());
     } catch (const std::exception& fault) {
-        // The library lies in ROOT/opt/morva/MODEL/lib, what it writes below ROOT/var.
-        const fs::path folder = fs::absolute(a_argv[1]).parent_path().parent_path();
-        const std::string model = folder.filename();
-        const fs::path root = folder.parent_path().parent_path().parent_path();
-        fprintf(stderr, "scan: %s\nThe reason stands in %s\n", fault.what(),
-                (root / "var/morva" / model / "isis/log/driver" / ("driver_" + model + ".log"))
-                    .c_str());
-        result = 1;
+        fprintf(stderr, "scan: %s\n", fault.what());
+        if (const std::string log = FreshLog(a_argv[1], start); !log.empty()) {
+            fprintf(stderr, "The driver's log may tell more: %s\n", log.c_str());
+        }
     }
     Send("<interfaceclose></interfaceclose>"); // ends whatever is still open
     return result;

@@ -30,6 +30,7 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "autocolorlearn",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvColorCommands::ExitAutocolorlearn>,
-     .about = "Learns from at least five sheets what counts as a page with color"},
+     .about = "Learns from at least five sheets what counts as a page with color",
+     .after = "autocolorcontent=custom"},
 };
 constexpr DrvCommandGroup g_drvColorCommands = DrvMakeGroup<DrvColorCommands, s_commands>("color");

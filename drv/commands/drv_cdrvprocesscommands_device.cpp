@@ -71,12 +71,15 @@ static constexpr DrvCommand s_commands[] = {
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvDeviceCommands::ChangeStamps<&CDbStamps::StampGraphicAdd>>,
      .about = "Adds a graphic to those that stamps can show, as a copy of the file",
-     .example = "<stampgraphicfilename>/home/me/seal.png</stampgraphicfilename>"},
+     .example = "<stampgraphicfilename>/tmp/seal.png</stampgraphicfilename>",
+     .after = "stampgraphic=on"},
     {.name = "stampgraphicdelete",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvDeviceCommands::ChangeStamps<&CDbStamps::StampGraphicDelete>>,
-     .about = "Removes such a graphic, and its copy",
-     .example = "<stampgraphicfilename>/home/me/seal.png</stampgraphicfilename>"},
+     .about = "Deletes such a copy. The setting `stampgraphicfilename` lists them",
+     .example = "<stampgraphicfilename>/var/morva/tav900/profiles/stamps/seal.png"
+                "</stampgraphicfilename>",
+     .after = "<stampgraphicadd>"},
 };
 constexpr DrvCommandGroup g_drvDeviceCommands =
     DrvMakeGroup<DrvDeviceCommands, s_commands>("device");

@@ -65,10 +65,11 @@ private:
     static inline const DrvCall s_end = {"ecdocustomend", ""};
 };
 
-#define DRV_FORWARDED(a_name, a_about)                                                             \
+#define DRV_FORWARDED(a_name, a_about, ...)                                                        \
     {                                                                                              \
         .name = a_name, .states = DRV_IN_ECDOCUSTOM,                                               \
-        .exit = DrvDo<&DrvEcdoCustomCommands::Forward>, .about = a_about                           \
+        .exit = DrvDo<&DrvEcdoCustomCommands::Forward>,                                            \
+        .about = a_about __VA_OPT__(, ) __VA_ARGS__                                                \
     }
 static constexpr DrvCommand s_commands[] = {
     {.name = "ecdocustombegin",
@@ -81,12 +82,16 @@ static constexpr DrvCommand s_commands[] = {
      .states = DRV_IN_INITIALIZED | DRV_IN_ECDOCUSTOM,
      .leadsAlwaysTo = DRV_STATE_INITIALIZED,
      .exit = DrvDo<&DrvEcdoCustomCommands::ExitEnd>,
-     .about = "Ends that"},
-    DRV_FORWARDED("ecdocustomdelete", "Deletes such a color"),
+     .about = "Ends that",
+     .after = "<ecdocustombegin>"},
+    DRV_FORWARDED("ecdocustomdelete", "Deletes such a color", .example = "<ecdo>pink note</ecdo>",
+                  .after = "<ecdocustomnew>"),
     DRV_FORWARDED("ecdocustomexport", "Writes them into a file"),
     DRV_FORWARDED("ecdocustomimport", "Reads them from such a file"),
-    DRV_FORWARDED("ecdocustomnew", "Begins a new color"),
-    DRV_FORWARDED("ecdocustomrename", "Gives one another name"),
+    DRV_FORWARDED("ecdocustomnew", "Begins a new color", .example = "<ecdo>pink note</ecdo>"),
+    DRV_FORWARDED("ecdocustomrename", "Gives one another name",
+                  .example = "<ecdo>pink note</ecdo><newecdo>rose</newecdo>",
+                  .after = "<ecdocustomnew>"),
     DRV_FORWARDED("ecdocustomreset", "Takes back what wasn't saved"),
     DRV_FORWARDED("ecdocustomsave", "Keeps the color under its name"),
     DRV_FORWARDED("ecdocustomsettingsmultiple", "Sets what several sheets have taught"),
@@ -96,7 +101,8 @@ static constexpr DrvCommand s_commands[] = {
      .states = DRV_IN_ALL,
      .isInterrupting = true,
      .exit = DrvDo<&DrvEcdoCustomCommands::ExitLearnVariability>,
-     .about = "Scans a sheet, to learn how much its color varies"},
+     .about = "Scans a sheet, to learn how much its color varies",
+     .after = "<uibegin>"},
 };
 #undef DRV_FORWARDED
 constexpr DrvCommandGroup g_drvEcdoCustomCommands =

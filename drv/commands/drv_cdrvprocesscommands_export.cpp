@@ -52,8 +52,10 @@ static constexpr DrvCommand s_commands[] = {
      .states = DRV_IN_INITIALIZED,
      .scanner = DrvScanner::OWN,
      .exit = DrvDo<&DrvExportCommand::ExitExport>,
-     .about = "Packs all profiles into a file, or with `qnlog` all that support wants to see",
-     .example = "<id>profilelist</id><filename>/tmp/profiles</filename>"},
+     .about = "Packs all profiles into a file, or with `qnlog` all that support wants to see. "
+              "`notavailable`: settings have changed, and belong to no profile",
+     .example = "<id>profilelist</id><filename>/tmp/profiles</filename>",
+     .after = "<reset>"},
 };
 constexpr DrvCommandGroup g_drvExportCommands =
     DrvMakeGroup<DrvExportCommand, s_commands>("export");

@@ -241,7 +241,8 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "get",
      .states = DRV_IN_SESSION,
      .exit = DrvDo<&DrvGetCommand::ExitGet>,
-     .about = "Tells a setting, and what can be chosen. `idlist` names all that the scanner has",
+     .about = "Tells a setting, and what can be chosen. `idlist` names all that the scanner has, "
+              "`eventlist` tells what has happened",
      .example = "<id>contrast</id>"},
 };
 constexpr DrvCommandGroup g_drvGetCommands = DrvMakeGroup<DrvGetCommand, s_commands>("get");

@@ -121,7 +121,9 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "imageend",
      .states = DRV_IN_INITIALIZED | DRV_IN_SCAN,
      .exit = DrvDo<&DrvScanCommands::ExitImageend>,
-     .about = "Gives an image back, whose file then goes. The scanner has room for a few only",
+     .about =
+         "Gives the oldest image back, whichever is named: its file goes. The scanner has room for "
+         "a few only",
      .example = "<imagefilename>/tmp/image1</imagefilename>"},
     {.name = "scanrequeststop",
      .states = DRV_IN_SCAN,

@@ -75,7 +75,8 @@ static constexpr DrvCommand s_commands[] = {
      .leave = DrvDo<&DrvServiceCommands::LeaveDownload>,
      .elements = {"<datafile/>"},
      .about = "Takes new firmware for the scanner",
-     .example = "<datafile>/tmp/firmware.bin</datafile>"},
+     .example = "<datafile><filename>/tmp/firmware.bin</filename><datasize>77</datasize>"
+                "</datafile>"},
     {.name = "downloadrun",
      .states = DRV_IN_DOWNLOAD,
      .exit = DrvDo<&DrvServiceCommands::ExitDownloadrun>,

@@ -22,7 +22,9 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "sortmgrsend",
      .states = DRV_IN_INITIALIZED,
      .enter = DrvDo<&DrvSortingCommands::EnterSortmgrsend>,
-     .about = "Edits the rules by which the scanner sorts sheets"},
+     .about = "Edits the rules by which the scanner sorts sheets",
+     .example = "<sortmgrset><sortpatchconfig><sortpatchenable>true</sortpatchenable>"
+                "</sortpatchconfig></sortmgrset>"},
 };
 constexpr DrvCommandGroup g_drvSortingCommands =
     DrvMakeGroup<DrvSortingCommands, s_commands>("sorting");

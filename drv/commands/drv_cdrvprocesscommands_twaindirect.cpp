@@ -52,8 +52,10 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "twaindirect",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvTwaindirectCommands::ExitTwaindirect>,
-     .about = "Sets up a scan as a TWAIN Direct task in JSON wants it, and answers what was taken",
-     .example = "<task>{...}</task>"},
+     .about =
+         "Sets up a scan as a TWAIN Direct task in JSON wants it. What was taken, or is wrong with "
+         "it, stands in the file that the reply names, in its first `<datasize>` bytes",
+     .example = R"(<task>{"actions":[{"action":"configure"}]}</task>)"},
 };
 constexpr DrvCommandGroup g_drvTwaindirectCommands =
     DrvMakeGroup<DrvTwaindirectCommands, s_commands>("twaindirect");

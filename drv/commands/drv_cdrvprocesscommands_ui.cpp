@@ -101,9 +101,11 @@ static constexpr DrvCommand s_commands[] = {
      .logState = 5,
      .exit = DrvDo<&DrvUiWindowCommands::ExitUibegin>,
      .leave = DrvDo<&DrvUiWindowCommands::Close>,
-     .about = "Opens the settings window, if `<sessionbegin>` has named its program as `<ui>`. The "
-              "event `uibutton` tells that people are done with it",
-     .example = "<modal>false</modal><uimode>setup</uimode>"},
+     .about =
+         "Opens the settings window, if `<sessionbegin>` has named its program as `<ui>`; with "
+         "the mode `setup` nobody can scan from it. The "
+         "event `uibutton` tells that people are done with it",
+     .example = "<modal>false</modal><uimode>scan</uimode>"},
     {.name = "uiend",
      .states = DRV_IN_INITIALIZED | DRV_IN_SCAN | DRV_IN_UI,
      .leadsAlwaysTo = DRV_STATE_INITIALIZED,

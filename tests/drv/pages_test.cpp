@@ -2,23 +2,34 @@
 // tables that the driver walks. tools/pages.sh writes them anew.
 
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
+#include <functional>
 #include <gtest/gtest.h>
+#include <map>
+#include <set>
+#include <sstream>
 
+#include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbtable.h"
 #include "drv/drv_cdrvdispatch.h"
 #include "os/base/text/os_strgive.h"
-#include "tests/support/loaded_database.h"
+#include "tests/support/other_model.h"
+#include "tests/support/windowed_driver.h"
 
 namespace {
 
-std::string Commands()
+std::string PngHead()
 {
-    static constexpr const char* s_states[] = {
-        "",          "closed",     "opened",   "session",        "scan",
-        "calibrate", "diagnostic", "download", "color learning", "window",
-    };
-    static_assert(std::size(s_states) == DRV_STATE_LAST);
+    std::string head = "\x89PNG\r\n\x1A\n";
+    head.resize(32); // without a size
+    return head;
+}
+
+// ---- Commands
+
+std::vector<const DrvCommand*> AllCommands()
+{
     std::vector<const DrvCommand*> commands;
     for (const DrvCommandGroup* const group : CDrvDispatch::Groups()) {
         for (const DrvCommand& command : group->commands) {
@@ -27,108 +38,324 @@ std::string Commands()
             }
         }
     }
-    std::string page =
-        "# The commands of `DriverEntry`\n\nMade by `tools/pages.sh`. [How to write a "
-        "front end](front-end.md) tells the rest.\n\n| Command | Does | Allowed "
-        "in |\n|---|---|---|\n";
-    for (const DrvCommand* const command : commands) {
-        const std::string name(command->name);
-        EXPECT_NE(nullptr, command->about) << "say in the row of <" << name << "> what it does";
-        page += "| `<" + name + ">" + command->example + "</" + name + ">` | " +
-                OsStrOr(command->about) + " | ";
-        if ((command->states & DRV_IN_SESSION) == DRV_IN_SESSION) {
-            page += command->states == DRV_IN_ALL       ? "any state |\n"
-                    : command->states == DRV_IN_SESSION ? "any state of a session |\n"
-                                                        : "any state but closed |\n";
-            continue;
+    return commands;
+}
+
+std::string ExampleOf(const DrvCommand& a_command)
+{
+    const std::string name(a_command.name);
+    return "<" + name + ">" + a_command.example + "</" + name + ">";
+}
+
+std::string StatesOf(const DrvCommand& a_command)
+{
+    static constexpr const char* s_states[] = {
+        "",          "closed",     "opened",   "session",        "scan",
+        "calibrate", "diagnostic", "download", "color learning", "window",
+    };
+    static_assert(std::size(s_states) == DRV_STATE_LAST);
+    if ((a_command.states & DRV_IN_SESSION) == DRV_IN_SESSION) {
+        return a_command.states == DRV_IN_ALL       ? "any state"
+               : a_command.states == DRV_IN_SESSION ? "any state of a session"
+                                                    : "any state but closed";
+    }
+    std::string states;
+    for (int state = DRV_STATE_CLOSED; state < DRV_STATE_LAST; ++state) {
+        if ((a_command.states >> state & 1) != 0) {
+            states += (states.empty() ? "" : ", ") + std::string(s_states[state]);
         }
-        std::string states;
+    }
+    return states;
+}
+
+std::string Commands()
+{
+    std::string page = "| Command | Does | Allowed in |\n|---|---|---|\n";
+    for (const DrvCommand* const command : AllCommands()) {
+        EXPECT_NE(nullptr, command->about)
+            << "say in the row of <" << command->name << "> what it does";
+        page += "| `" + ExampleOf(*command) + "` | " + OsStrOr(command->about) + " | " +
+                StatesOf(*command) +
+                (*command->after == '\0' ? "" : ", after `" + std::string(command->after) + "`") +
+                " |\n";
+    }
+    return page;
+}
+
+// Does the examples of the page, each in the states that it names. The table says how to get there.
+class CommandExamples : public WindowedDriver {
+public:
+    CommandExamples() : WindowedDriver({})
+    {
+        EXPECT_TRUE(KeepServices()); // it is closed, and opened again
+        InstalledTree::Write(Tree().Path("tmp/firmware.bin"), std::string(77, 'x'));
+        InstalledTree::Write(Tree().Path("tmp/seal.png"), PngHead());
+    }
+
+    void DoAll(const DrvCommand& a_command)
+    {
+        SCOPED_TRACE(a_command.name);
+        const bool isForMany = (a_command.states & DRV_IN_SESSION) == DRV_IN_SESSION;
         for (int state = DRV_STATE_CLOSED; state < DRV_STATE_LAST; ++state) {
-            if ((command->states >> state & 1) != 0) {
-                states += (states.empty() ? "" : ", ") + std::string(s_states[state]);
+            if (isForMany ? state == DRV_STATE_INITIALIZED : IsAllowed(a_command, state)) {
+                Reach(state);
+                DoAfterOthers(a_command);
             }
         }
-        page += states + " |\n";
     }
-    return page;
-}
 
-const CDbDatum* AnyOf(EDBID a_id)
-{
-    const CDbDatum* found = nullptr;
-    for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST && found == nullptr; ++bin) {
-        found = g_dbTable.Get(0, a_id, bin);
+private:
+    static bool IsAllowed(const DrvCommand& a_command, int a_state)
+    {
+        return (a_command.states >> a_state & 1) != 0;
     }
-    return found;
-}
+    static const DrvCommand& Find(const std::function<bool(const DrvCommand&)>& a_isIt)
+    {
+        const std::vector<const DrvCommand*> commands = AllCommands();
+        return **std::ranges::find_if(commands, a_isIt, [](const auto* a_each) { return *a_each; });
+    }
+    static const DrvCommand& Find(std::string_view a_name)
+    {
+        return Find([&](const DrvCommand& a_command) { return a_command.name == a_name; });
+    }
 
-// What can be written for it, and an example.
-std::pair<std::string, std::string> ValuesOf(const DbLookup2& a_record)
-{
-    constexpr size_t most = 6;
-    std::string words;
-    std::string example;
-    size_t count = 0;
-    for (const DbLookupEnum& value : a_record.values) {
-        if (*value.lexicon != '\0' && ++count <= most) {
-            words += (words.empty() ? "`" : ", `") + std::string(value.lexicon) + "`";
-            example = count <= 2 ? value.lexicon : example;
+    void Reach(int a_state)
+    {
+        if (m_state > a_state || (m_state > DRV_STATE_INITIALIZED && m_state != a_state)) {
+            DoExample(Find(a_state == DRV_STATE_CLOSED ? "interfaceclose" : "sessionend"));
+        }
+        while (m_state != a_state) {
+            const int next = m_state < DRV_STATE_INITIALIZED ? m_state + 1 : a_state;
+            DoExample(Find([&](const DrvCommand& a_command) { return a_command.leadsTo == next; }));
         }
     }
-    if (count > 0) {
-        return {words + (count > most ? ", ... (" + std::to_string(count) + ")" : ""), example};
+
+    void DoAfterOthers(const DrvCommand& a_command, bool a_mayFail = false)
+    {
+        const std::string after = a_command.after;
+        if (after.starts_with('<')) {
+            const DrvCommand& other = Find(std::string_view(after).substr(1, after.size() - 2));
+            if (&other != m_last && IsAllowed(other, m_state)) {
+                DoAfterOthers(other, true); // it may be done already
+            }
+        } else if (const size_t sign = after.find('='); sign != after.npos) {
+            EXPECT_EQ(Set(after.substr(0, sign), after.substr(sign + 1)).Status(), "success");
+        }
+        DoExample(a_command, a_mayFail);
     }
-    const CDbDatum* const datum = AnyOf(a_record.id);
-    const bool isText = datum == nullptr || datum->GetDataType() != DB_DATATYPE_LONG;
-    return isText ? std::pair("a text", "text") : std::pair("a number", "10");
+
+    void DoExample(const DrvCommand& a_command, bool a_mayFail = false)
+    {
+        const int leadsTo = a_command.leadsTo | a_command.leadsAlwaysTo; // it has one of them
+        std::string example = ExampleOf(a_command);
+        if (const size_t path = example.find(">/"); path != example.npos) {
+            example.insert(path + 1, Tree().Root());
+        }
+        if (a_command.name == "sessionbegin") {
+            example.insert(example.rfind('<'), "<ui>*</ui>");
+            program.emplace();
+        }
+        if (leadsTo == DRV_STATE_OPENED || leadsTo == DRV_STATE_CLOSED) {
+            program->Leave(); // else it is waited for
+        }
+        Control("sheets 9");
+        for (int sheet = 1; sheet <= 9; ++sheet) {
+            Control("sheet " + std::to_string(sheet) + " autocoloramount 40");
+        }
+        std::string status = "success";
+        if (a_command.name == "uibegin") {
+            OpenWindow(example);
+        } else {
+            WaitUntil([&] {
+                status = Do(example).Status();
+                return status != "noimageready" && status != "busy"; // those ask again
+            });
+        }
+        EXPECT_TRUE(status == "success" || a_mayFail) << example << ": " << status;
+        m_state = leadsTo == 0 ? m_state : leadsTo;
+        m_last = &a_command;
+    }
+
+    int m_state = DRV_STATE_INITIALIZED;
+    const DrvCommand* m_last = nullptr;
+};
+
+// ---- Settings
+
+// What stands between the backticks of a page, "contrast=20".
+std::vector<std::string> CodeIn(std::string_view a_text)
+{
+    std::vector<std::string> code;
+    for (size_t from = a_text.find('`'); from != a_text.npos; from = a_text.find('`', from)) {
+        const size_t end = std::min(a_text.find('`', from + 1), a_text.size() - 1);
+        code.emplace_back(a_text.substr(from + 1, end - from - 1));
+        from = end + 1;
+    }
+    return code;
 }
 
-std::string Settings(CDatabase& a_database)
-{
-    std::vector<const DbLookup2*> records;
-    for (const DbLookup2& record : a_database.GetDbLookup()->Records()) {
-        if (*record.driverLexicon != '\0') {
-            records.push_back(&record);
-        }
+// The example of a setting and what it needs stay as somebody has written them into the page, since
+// he knows what people want. Whether they work, and all else, is asked anew.
+struct SettingRow {
+    std::string value;
+    std::string needs;
+};
+
+class SettingExamples : public RunningDriver {
+public:
+    SettingExamples()
+    {
+        EXPECT_EQ(Open().Status(), "success");
+        InstalledTree::Write(Tree().Path("var/morva/tav900/profiles/stamps/seal.png"), PngHead());
+        InstalledTree::Write(Tree().Path("tmp/alarm.wav"), "RIFF");
     }
-    std::ranges::sort(records, {}, [](const DbLookup2* a_record) {
-        return std::string_view(a_record->driverLexicon);
-    });
-    std::string page =
-        "# The settings of scanners\n\nMade by `tools/pages.sh`. A scanner has some of them: "
-        "`<get><id>idlist</id></get>` names them, and `<get>` of one tells what can be chosen "
-        "now. `contrast=20` stands for `<set><id>contrast</id><valuecurrent>20</valuecurrent>"
-        "</set>`.\n\n| Example | Is called | Values |\n|---|---|---|\n";
-    for (const DbLookup2* const record : records) {
-        const auto [values, example] = ValuesOf(*record);
-        std::string label = record->label;
+
+    // From the settings as the scanner comes. Gives what has been refused.
+    std::string Try(const std::string& a_images, const std::vector<std::string>& a_settings)
+    {
+        Do("<reset></reset>");
+        std::string refused =
+            Step("windowenabledlist=front" + a_images + "_00,rear" + a_images + "_00");
+        for (const std::string& setting : a_settings) {
+            refused += Step(setting);
+        }
+        return refused;
+    }
+
+    std::string Row(const DbLookup2& a_record, SettingRow a_row)
+    {
+        Set("language", "en_usa"); // a reset leaves it as it is
+        std::string label = a_record.label;
         std::erase(label, '&'); // marks the key of a window's field
         label.resize(label.find_last_not_of(": ") + 1);
-        page += "| `" + std::string(record->driverLexicon) + "=" + example + "` | " + label +
-                " | " + values + " |\n";
-    }
-    return page;
-}
-
-class Pages : public testing::Test, public LoadedDatabase {
-protected:
-    Pages() : LoadedDatabase("tav900") {}
-
-    static void Check(const char* a_name, const std::string& a_page)
-    {
-        const std::string file = std::string(SOURCE_DIR "/docs/") + a_name;
-        if (std::getenv("SCANCORE_WRITE_PAGES") != nullptr) {
-            InstalledTree::Write(file, a_page);
+        const std::string example = a_record.driverLexicon + ("=" + a_row.value);
+        std::vector<std::string> steps = CodeIn(a_row.needs);
+        steps.push_back(example);
+        for (const char* const images : {"bitonal", "color"}) {
+            if (!a_row.needs.starts_with(images[0] == 'b' ? "color" : "black and white")) {
+                const std::string refused = Try(images, steps);
+                EXPECT_EQ(!refused.empty(), a_row.needs == "can only be read")
+                    << "write into docs/settings.md what `" << example << "` needs: " << refused;
+            }
         }
-        EXPECT_TRUE(InstalledTree::Read(file) == a_page)
-            << a_name << " is out of date: run tools/pages.sh, and commit what it changes";
+        return "| `" + example + "` | " + a_row.needs + " | " + label + " | " + ValuesOf(a_record) +
+               " |\n";
+    }
+
+private:
+    // "imageresolutionx=300_dpi"; several values for the list of images. Gives what is refused.
+    std::string Step(const std::string& a_setting)
+    {
+        const size_t sign = a_setting.find('=');
+        std::string value = a_setting.substr(sign + 1);
+        if (value.starts_with('/')) {
+            value.insert(0, Tree().Root());
+        }
+        std::string element = "valuecurrent";
+        if (a_setting.starts_with("windowenabledlist=")) {
+            element = "list";
+            for (size_t comma = value.find(','); comma != value.npos;
+                 comma = value.find(',', comma + 1)) {
+                value.replace(comma, 1, "</value><value>");
+            }
+            value = "<value>" + value + "</value>";
+        }
+        const std::string status = Do("<set><id>" + a_setting.substr(0, sign) + "</id><" + element +
+                                      ">" + value + "</" + element + "></set>")
+                                       .Status();
+        return status == "success" ? "" : a_setting + " is " + status + ". ";
+    }
+
+    // What can be chosen now.
+    std::string ValuesOf(const DbLookup2& a_record)
+    {
+        static constexpr std::pair<EDBID, const char*> s_units[] = {
+#include "db_units.inc"
+        };
+        const DriverReply reply = Get(a_record.driverLexicon);
+        if (const DriverReply range = {reply["range"]}; !range.text.empty()) {
+            const auto* const unit = std::ranges::find(
+                s_units, a_record.id, [](const auto& a_unit) { return a_unit.first; });
+            const std::string step = range["rangestep"];
+            return range["rangemin"] + " to " + range["rangemax"] +
+                   (unit == std::end(s_units) ? "" : ", in " + std::string(unit->second)) +
+                   (step == "1" ? "" : ", in steps of " + step);
+        }
+        std::string values;
+        const std::string list = reply["enum"];
+        for (OsXmlElements items(list, "value"); items.Next();) {
+            std::string value(items.Content());
+            if (value.starts_with(Tree().Root())) {
+                value.erase(0, Tree().Root().size());
+            }
+            values += (values.empty() ? "`" : ", `") + value + "`";
+        }
+        return values.empty() ? "a text" : values;
     }
 };
 
-TEST_F(Pages, TellWhatTheTablesSay)
+std::string Settings(const std::string& a_page)
 {
-    Check("commands.md", Commands());
-    Check("settings.md", Settings(db));
+    std::map<std::string, SettingRow> rows;
+    std::istringstream lines(a_page);
+    for (std::string line; std::getline(lines, line);) {
+        const std::vector<std::string> code = CodeIn(line.substr(0, line.find(" | ")));
+        const size_t needs = line.find(" | ") + 3;
+        if (code.size() == 1 && code[0].find('=') != code[0].npos) {
+            rows[code[0].substr(0, code[0].find('='))] = {
+                code[0].substr(code[0].find('=') + 1),
+                line.substr(needs, line.find(" | ", needs) - needs)};
+        }
+    }
+    SettingExamples examples;
+    const std::string ids = examples.Get("idlist").text;
+    std::set<std::string, std::less<>> names;
+    for (OsXmlElements items(ids, "id"); items.Next();) {
+        names.emplace(items.Content());
+    }
+    std::string page = "| Example | Needs | Is called | Values |\n|---|---|---|---|\n";
+    for (const std::string& name : names) {
+        page += examples.Row(*g_dbTable.database->LookupDriverLexicon(name.c_str()), rows[name]);
+    }
+    return page;
+}
+
+// ---- The pages
+
+// What is made of tables is the last table of its page; what stands above it is written by hand.
+void Check(const char* a_name, const std::function<std::string(const std::string& a_page)>& a_make)
+{
+    const std::string file = std::string(SOURCE_DIR "/docs/") + a_name;
+    const std::string before = InstalledTree::Read(file);
+    const std::string page = before.substr(0, before.rfind("\n\n") + 2) + a_make(before);
+    if (std::getenv("SCANCORE_WRITE_PAGES") != nullptr) {
+        InstalledTree::Write(file, page);
+    }
+    EXPECT_TRUE(InstalledTree::Read(file) == page)
+        << a_name << " is out of date: run tools/pages.sh, and commit what it changes";
+}
+
+TEST(Pages, TellAllCommands)
+{
+    Check("commands.md", [](const std::string&) { return Commands(); });
+}
+
+TEST(Pages, TellAllSettings)
+{
+    if (IsRunAs("tav900")) {
+        Check("settings.md", Settings);
+    }
+}
+
+TEST(Pages, ShowCommandsThatWork)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    CommandExamples examples;
+    for (const DrvCommand* const command : AllCommands()) {
+        examples.DoAll(*command);
+    }
 }
 
 } // namespace

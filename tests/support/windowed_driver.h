@@ -33,12 +33,11 @@ public:
         EXPECT_EQ(Do("<sessionbegin><language>en_usa</language><ui>*</ui></sessionbegin>").Status(),
                   "success");
     }
-    void OpenWindow()
+    void OpenWindow(const std::string& a_command =
+                        "<uibegin><modal>false</modal><uimode>scan</uimode></uibegin>")
     {
         EXPECT_EQ(Set("uiprogress", "true").Status(), "success");
-        auto opened = std::async(std::launch::async, [this] {
-            return Do("<uibegin><modal>false</modal><uimode>scan</uimode></uibegin>").Status();
-        });
+        auto opened = std::async(std::launch::async, [&] { return Do(a_command).Status(); });
         ASSERT_TRUE(program->Connect());
         program->Say("<uiready></uiready>");
         EXPECT_EQ(opened.get(), "success");

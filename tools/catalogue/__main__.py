@@ -20,6 +20,7 @@ def main(data: Path, out: Path) -> None:
         "db_def.h": writers.header(catalogue),
         "db_registry.inc": writers.registry(catalogue),
         "db_sent.inc": writers.sent(catalogue),
+        "db_units.inc": writers.units(catalogue),
         "lookup.dbc": writers.lookup(catalogue),
         "database.dbc": writers.database(catalogue),
         "labels.dbc": writers.labels(labels, translations.read()),

@@ -69,6 +69,7 @@ class Capability:
     label: str
     values: tuple[Value, ...]
     settings: tuple[Setting, ...]
+    unit: str = ""  # what a range counts, if its label doesn't say so
     after: str = ""  # the capability that it follows in the registry, if its id doesn't say so
 
 

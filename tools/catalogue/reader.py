@@ -26,6 +26,7 @@ RECORD = SHARED | SETTING | {
     "label": str,
     "values": str | list,
     "only": list,
+    "unit": str,
     "after": str,
     "cameras": str,
     "bitonal": dict,
@@ -41,6 +42,7 @@ KINDS = {
     "min": "range",
     "max": "range",
     "step": "range",
+    "unit": "range",
     "length": "string",
 }
 
@@ -119,6 +121,7 @@ def _capability(name: str, record: dict, lists: dict) -> Capability:
         label=record.get("label", ""),
         values=values,
         settings=_settings(record, kind, values),
+        unit=record.get("unit", ""),
         after=record.get("after", ""),
     )
 

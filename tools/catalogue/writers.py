@@ -65,6 +65,13 @@ def sent(catalogue: Catalogue) -> str:
     return comment + "".join(f"DB_ID_{each.name},\n" for each in catalogue.capabilities if each.sent)
 
 
+def units(catalogue: Catalogue) -> str:
+    """db_units.inc: what numbers count, for the pages."""
+    comment = "// What numbers count. Made from data/ by the build.\n"
+    rows = [f'{{DB_ID_{each.name}, "{each.unit}"}},\n' for each in catalogue.capabilities if each.unit]
+    return comment + "".join(rows)
+
+
 def lookup(catalogue: Catalogue) -> str:
     """lookup.dbc: the words and numbers of the capabilities and their values."""
     return _element("lookup_dbc", [_lookup_item(each) for each in catalogue.capabilities])
