@@ -125,7 +125,7 @@ void CDriver::ScanEnd()
 
 void CDriver::LetGoOfScanner()
 {
-    if (!m_gui.Is(DRV_GUIACTION_GETUIVISIBLE)) {
+    if (!m_gui.Is(DRV_GUIACTION_GETSHOWUI)) {
         m_device.ResourceEnd();
     }
 }
