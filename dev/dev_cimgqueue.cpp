@@ -10,7 +10,8 @@ EDEVSTS CImgQueue::Push(const DevRecord& a_record)
 {
     const OsGuard guard(m_lock);
     if (m_count == m_records.size() && !m_isLimited) {
-        std::ranges::rotate(m_records, m_records.begin() + static_cast<std::ptrdiff_t>(m_first));
+        const auto first = m_records.begin() + static_cast<std::ptrdiff_t>(m_first);
+        std::rotate(m_records.begin(), first, m_records.end());
         m_first = 0;
         m_records.resize(2 * m_count);
     }
