@@ -157,6 +157,8 @@ public:
             return SetProfileItem();
         }
         m_database.NotifyResetAll();
+        m_database.SetLastPrinterError(nullptr);
+        m_database.SetLastImageAddressError(nullptr);
         const std::string_view status = Apply();
         if (status == "success" && m_set.type != (DRV_SET_ID | DRV_SET_DATAFILE)) {
             return AnswerReports("success", [this](CDrvReports& a_reports) {
@@ -167,6 +169,15 @@ public:
         }
         if (status == "badvalue" && (m_set.type & DRV_SET_VALUE) != 0) {
             return AnswerReports("badvalue", [this](CDrvReports& a_reports) {
+                for (const std::string& reason :
+                     {m_database.GetLastPrinterError(), m_database.GetLastImageAddressError()}) {
+                    if (!reason.empty()) {
+                        COsXmlTask& reply = *m_database.GetXmlTask();
+                        reply.StartCommand("reportrefusal", 1);
+                        reply.AddArgumentCheck("reason", reason.c_str());
+                        reply.FinalizeCommand("reportrefusal");
+                    }
+                }
                 DbSetting datum;
                 a_reports.Find(m_set.id.c_str(), &datum);
                 return !datum || a_reports.AddCapability(datum);

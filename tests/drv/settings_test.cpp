@@ -63,6 +63,9 @@ TEST(Settings, OfTheSheetReachEachOtherAndTheScanner)
               "success");
     EXPECT_EQ(driver.Set("printerwritesequencemessage1", "<![CDATA[<a> & b]]>").Status(),
               "success");
+    EXPECT_THAT(driver.Set("printerwritesequencemessage1", std::string(200, 'x'))["reason"],
+                HasSubstr("too long to be printed"));
+    EXPECT_EQ(driver.Set("contrast", "999")["reason"], "") << "which says nothing of printing";
     EXPECT_EQ(driver.Scan().size(), 3u) << "two sheets of one side, and the end";
     const std::string log = driver.Log();
     for (const char* told :
