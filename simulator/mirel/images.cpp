@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <unistd.h>
 #include <utility>
@@ -32,9 +33,8 @@ static int Value(std::string_view a_report, std::string_view a_name)
 // a file of its own.
 static std::string NextFile(Component* a_component, std::string_view a_file)
 {
-    const size_t dot = a_file.rfind('.');
     const std::string file = a_component->folder + "/" + std::to_string(++a_component->images) +
-                             std::string(dot == a_file.npos ? "" : a_file.substr(dot));
+                             std::filesystem::path(a_file).extension().string();
     a_component->files.insert(file);
     return file;
 }

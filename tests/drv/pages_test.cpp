@@ -26,6 +26,18 @@ std::string PngHead()
     return head;
 }
 
+// What stands between the backticks of a page, "contrast=20".
+std::vector<std::string> CodeIn(std::string_view a_text)
+{
+    std::vector<std::string> code;
+    for (size_t from = a_text.find('`'); from != a_text.npos; from = a_text.find('`', from)) {
+        const size_t end = std::min(a_text.find('`', from + 1), a_text.size() - 1);
+        code.emplace_back(a_text.substr(from + 1, end - from - 1));
+        from = end + 1;
+    }
+    return code;
+}
+
 // ---- Commands
 
 std::vector<const DrvCommand*> AllCommands()
@@ -104,6 +116,24 @@ public:
         }
     }
 
+    // Of a page that is written by hand.
+    void DoAll(const std::string& a_page)
+    {
+        for (const std::string& example : CodeIn(a_page)) {
+            const std::vector<const DrvCommand*> commands = AllCommands();
+            const auto command = std::ranges::find_if(commands, [&](const DrvCommand* a_each) {
+                const std::string name(a_each->name);
+                return example.starts_with("<" + name + "><") &&
+                       example.ends_with("</" + name + ">");
+            });
+            if (command != commands.end()) {
+                Reach(DRV_STATE_INITIALIZED);
+                Control("button 1"); // an event
+                Run(**command, example);
+            }
+        }
+    }
+
 private:
     static bool IsAllowed(const DrvCommand& a_command, int a_state)
     {
@@ -141,18 +171,18 @@ private:
         } else if (const size_t sign = after.find('='); sign != after.npos) {
             EXPECT_EQ(Set(after.substr(0, sign), after.substr(sign + 1)).Status(), "success");
         }
-        DoExample(a_command, a_mayFail);
+        Run(a_command, ExampleOf(a_command), a_mayFail);
     }
 
-    void DoExample(const DrvCommand& a_command, bool a_mayFail = false)
+    void DoExample(const DrvCommand& a_command) { Run(a_command, ExampleOf(a_command)); }
+    void Run(const DrvCommand& a_command, std::string a_example, bool a_mayFail = false)
     {
         const int leadsTo = a_command.leadsTo | a_command.leadsAlwaysTo; // it has one of them
-        std::string example = ExampleOf(a_command);
-        if (const size_t path = example.find(">/"); path != example.npos) {
-            example.insert(path + 1, Tree().Root());
+        if (const size_t path = a_example.find(">/"); path != a_example.npos) {
+            a_example.insert(path + 1, Tree().Root());
         }
         if (a_command.name == "sessionbegin") {
-            example.insert(example.rfind('<'), "<ui>*</ui>");
+            a_example.insert(a_example.rfind('<'), "<ui>*</ui>");
             program.emplace();
         }
         if (leadsTo == DRV_STATE_OPENED || leadsTo == DRV_STATE_CLOSED) {
@@ -164,14 +194,16 @@ private:
         }
         std::string status = "success";
         if (a_command.name == "uibegin") {
-            OpenWindow(example);
+            OpenWindow(a_example);
         } else {
+            const std::string later =
+                a_example.find("eventlist") == a_example.npos ? "busy noimageready" : "fail";
             WaitUntil([&] {
-                status = Do(example).Status();
-                return status != "noimageready" && status != "busy"; // those ask again
+                status = Do(a_example).Status();
+                return later.find(status) == later.npos; // those ask again
             });
         }
-        EXPECT_TRUE(status == "success" || a_mayFail) << example << ": " << status;
+        EXPECT_TRUE(status == "success" || a_mayFail) << a_example << ": " << status;
         m_state = leadsTo == 0 ? m_state : leadsTo;
         m_last = &a_command;
     }
@@ -181,18 +213,6 @@ private:
 };
 
 // ---- Settings
-
-// What stands between the backticks of a page, "contrast=20".
-std::vector<std::string> CodeIn(std::string_view a_text)
-{
-    std::vector<std::string> code;
-    for (size_t from = a_text.find('`'); from != a_text.npos; from = a_text.find('`', from)) {
-        const size_t end = std::min(a_text.find('`', from + 1), a_text.size() - 1);
-        code.emplace_back(a_text.substr(from + 1, end - from - 1));
-        from = end + 1;
-    }
-    return code;
-}
 
 // The example of a setting and what it needs stay as somebody has written them into the page, since
 // he knows what people want. Whether they work, and all else, is asked anew.
@@ -296,18 +316,21 @@ private:
 
 std::string Settings(const std::string& a_page)
 {
+    SettingExamples examples;
     std::map<std::string, SettingRow> rows;
     std::istringstream lines(a_page);
     for (std::string line; std::getline(lines, line);) {
-        const std::vector<std::string> code = CodeIn(line.substr(0, line.find(" | ")));
-        const size_t needs = line.find(" | ") + 3;
+        const size_t second = std::min(line.find(" | "), line.size());
+        const std::vector<std::string> code = CodeIn(line.substr(0, second));
+        const std::string cell = line.substr(second, line.find(" |", second + 3) - second);
         if (code.size() == 1 && code[0].find('=') != code[0].npos) {
-            rows[code[0].substr(0, code[0].find('='))] = {
-                code[0].substr(code[0].find('=') + 1),
-                line.substr(needs, line.find(" | ", needs) - needs)};
+            const size_t sign = code[0].find('=');
+            rows[code[0].substr(0, sign)] = {code[0].substr(sign + 1), cell.substr(3)};
+        } else if (const std::vector<std::string> wish = CodeIn(cell); !wish.empty()) {
+            const bool isColor = cell.find("in black and white") == cell.npos;
+            EXPECT_EQ(examples.Try(isColor ? "color" : "bitonal", wish), "") << line;
         }
     }
-    SettingExamples examples;
     const std::string ids = examples.Get("idlist").text;
     std::set<std::string, std::less<>> names;
     for (OsXmlElements items(ids, "id"); items.Next();) {
@@ -345,6 +368,11 @@ TEST(Pages, TellAllSettings)
     if (IsRunAs("tav900")) {
         Check("settings.md", Settings);
     }
+}
+
+TEST(Pages, TellFrontEndsWhatWorks)
+{
+    CommandExamples().DoAll(InstalledTree::Read(SOURCE_DIR "/docs/front-end.md"));
 }
 
 TEST(Pages, ShowCommandsThatWork)

@@ -1,16 +1,27 @@
 #!/usr/bin/env bash
-# The program in docs/front-end.md scans as it stands there: first_front_end.sh STAGE CXX [FLAG]...
+# The programs in the pages work as they stand there: first_front_end.sh STAGE CXX [FLAG]...
+# docs/front-end.md has a front end, docs/device-library.md a device library.
 set -euo pipefail
-page=$(dirname "$0")/../../docs/front-end.md
+pages=$(dirname "$0")/../../docs
 root=$(mktemp -d)
 trap 'rm -rf "$root"' EXIT
 mkdir "$root/tmp"
-ln -s "$1/opt" "$root/opt"
+cp -rL "$1/opt" "$root/opt"
 export TAV_OVERRIDEINI=$root HOME=$root TMPDIR=$root/tmp TERM=dumb
 shift
 
-sed -n '/^```cpp$/,/^```$/{//!p}' "$page" >"$root/first.cpp"
+# Other places than /tmp, which belongs to everybody.
+program_in() { sed -n '/^```cpp$/,/^```$/{//!p}' "$pages/$1" | sed "s#/tmp/#$root/tmp/#"; }
+scan() { # gives the number of fronts
+    "$root/first" "$root/opt/morva/tav100/lib/scancore.so" | tee "$root/output" >&2
+    [[ $(tail -1 "$root/output") == endofoutput ]]
+    grep -c "^front: $root" "$root/output"
+}
+
+program_in front-end.md >"$root/first.cpp"
 "$@" -std=c++20 "$root/first.cpp" -o "$root/first" -ldl
-"$root/first" "$root/opt/morva/tav100/lib/scancore.so" >"$root/output"
-cat "$root/output"
-[[ $(grep -c "^front: $root" "$root/output") == 3 && $(tail -1 "$root/output") == endofoutput ]]
+[[ $(scan) == 3 ]]
+
+program_in device-library.md >"$root/device.cpp"
+"$@" -std=c++20 -fPIC -shared "$root/device.cpp" -o "$root/opt/morva/tav100/lib/device.so"
+[[ $(scan) == 1 ]]

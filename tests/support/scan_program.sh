@@ -1,0 +1,33 @@
+#!/usr/bin/env bash
+# The example of a front end keeps whole pages only, and says what is wrong: scan_program.sh BUILD
+set -euo pipefail
+if [[ ${IS_ALONE:-} != yes ]]; then
+    IS_ALONE=yes exec unshare -m "$0" "$@" # its small disk is nobody else's
+fi
+root=$(mktemp -d)
+trap 'umount "$root/pages"; rm -rf "$root"' EXIT
+mkdir "$root/tmp" "$root/pages"
+mount -t tmpfs -o size=30m tmpfs "$root/pages"
+ln -s "$1/stage/opt" "$root/opt"
+export TAV_OVERRIDEINI=$root HOME=$root TMPDIR=$root/tmp TERM=dumb
+
+# Its status, a text that it has to say, and what it is told.
+expect() {
+    local status=0 wanted=$1 text=$2
+    shift 2
+    "$build/scan" "$root/opt/morva/tav100/lib/scancore.so" "$root/pages" "$@" &>"$root/output" || status=$?
+    if [[ $status != "$wanted" ]] || ! grep -q -- "$text" "$root/output"; then
+        printf '%s ended with %s, and without "%s":\n' "$*" "$status" "$text"
+        cat "$root/output"
+        exit 1
+    fi
+}
+build=$1
+expect 1 "page0003.tif: No space left on device" 3 inputdocument=onesidedfront
+[[ $(ls "$root/pages") == $'page0001.tif\npage0002.tif' ]]
+rm "$root"/pages/*
+expect 1 "it can be 100_dpi .* 300_dpi" 1 imageresolutionx=300
+expect 1 "no such setting" 1 duplex=off
+expect 2 usage 1 300_dpi
+SIMULATOR="sheet 2 jam" expect 0 "^6 pages" 3 compressionmode=jpeg <<<"the sheet is back"
+SIMULATOR="sheet 2 jam" expect 1 "the scan ended: paperjam" 3 compressionmode=jpeg </dev/null
