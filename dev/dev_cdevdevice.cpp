@@ -252,11 +252,9 @@ EDEVSTS CDevDevice::Do(EDBID_FIRMWARE a_part, const char* a_command, const Eleme
                     std::string_view(a_command) == "interfaceopen", a_log);
 }
 
-EDEVSTS CDevDevice::Do(EDBID_FIRMWARE a_part, const char* a_command, const char* a_element,
-                       const std::string& a_value)
+CDevDevice::Elements CDevDevice::With(const char* a_element, const std::string& a_value)
 {
-    return Do(a_part, a_command,
-              [&](COsXmlTask& a_task) { a_task.AddArgumentCheck(a_element, a_value.c_str()); });
+    return [=](COsXmlTask& a_task) { a_task.AddArgumentCheck(a_element, a_value.c_str()); };
 }
 
 EDEVSTS CDevDevice::Begin(EDBID_FIRMWARE a_part, const Task& a_begin, const Task& a_end)
@@ -306,7 +304,7 @@ EDEVSTS CDevDevice::BeginAll(const Task& a_begin, const Task& a_end)
     if (status == DEV_STS_SUCCESS && IsLoaded(DB_ID_FIRMWARE_ENUM_FLATBED)) {
         status = Begin(DB_ID_FIRMWARE_ENUM_FLATBED, a_begin, a_end);
         if (status != DEV_STS_SUCCESS && hasFeeder) {
-            std::ignore = Do(DB_ID_FIRMWARE_ENUM_ADF, a_end.command, a_end.elements); // it counts
+            std::ignore = Do(DB_ID_FIRMWARE_ENUM_ADF, a_end.command, a_end.elements); // the same
         }
     }
     return status;
@@ -383,6 +381,8 @@ void CDevDevice::ResourceEnd()
 {
     OS_LOG_DEBUG("ResourceEnd...");
     if (m_resource != DevHeld::NO) {
-        m_resource = ToAllBackwards("resourceend") ? DevHeld::NO : DevHeld::UNSURE;
+        const DevDoubt doubt;
+        std::ignore = ToAllBackwards("resourceend");
+        m_resource = doubt.HasBeen() ? DevHeld::UNSURE : DevHeld::NO;
     }
 }

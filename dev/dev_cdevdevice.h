@@ -63,7 +63,11 @@ public:
                DeviceLog* a_log = nullptr);
     // With one element, whose value may be any text.
     EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const char* a_element,
-               const std::string& a_value);
+               const std::string& a_value)
+    {
+        return Do(a_part, a_command, With(a_element, a_value));
+    }
+    static Elements With(const char* a_element, const std::string& a_value);
     // A task that begins something, and the one that ends it: who may have begun although he
     // doesn't say so is told the end, too.
     struct Task {

@@ -15,12 +15,8 @@
 
 EDEVSTS CDevDevice::SetupBegin(EDBID_FIRMWARE a_part, bool a_isForScan)
 {
-    const auto with = [](const char* a_element, bool a_value) {
-        return
-            [=](COsXmlTask& a_task) { a_task.AddArgument(a_element, a_value ? "true" : "false"); };
-    };
-    return Begin(a_part, {"setupbegin", with("setupscan", a_isForScan)},
-                 {"setupend", with("cancel", true)});
+    return Begin(a_part, {"setupbegin", With("setupscan", a_isForScan ? "true" : "false")},
+                 {"setupend", With("cancel", "true")});
 }
 
 EDEVSTS CDevDevice::SetupEnd(EDBID_FIRMWARE a_part, bool a_isCancelled)

@@ -142,8 +142,6 @@ void CDevMirel::Unload(EDBID_FIRMWARE a_part)
         return;
     }
     SessionEnd(a_part);
-    component.resource = DevHeld::NO;
-    component.isScanning = false;
     if (std::exchange(component.isOpen, false)) {
         std::ignore = Do(a_part, "interfaceclose"); // it goes in any case
     }

@@ -128,9 +128,13 @@ EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_part)
     return DEV_STS_SUCCESS;
 }
 
+// With all that has begun in it.
 void CDevMirel::SessionEnd(EDBID_FIRMWARE a_part)
 {
-    if (std::exchange(m_components[a_part].hasSession, false)) {
+    Component& component = m_components[a_part];
+    component.isScanning = false;
+    component.resource = DevHeld::NO;
+    if (std::exchange(component.hasSession, false)) {
         std::ignore = Do(a_part, "sessionend"); // it is over in any case
     }
 }

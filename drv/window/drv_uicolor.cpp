@@ -132,13 +132,13 @@ private:
 
 static constexpr DrvUiHandler s_forward = DrvUiDo<&DrvUiColorCommands::Forward>;
 static constexpr DrvUiCommand s_commands[] = {
-    {"autocolorlearn", DrvUiDo<&DrvUiColorCommands::LearnContent>},
-    {"ecdocustombegin", DrvUiDo<&DrvUiColorCommands::Begin>},
+    {"autocolorlearn", DrvUiBegin<&DrvUiColorCommands::LearnContent>},
+    {"ecdocustombegin", DrvUiBegin<&DrvUiColorCommands::Begin>},
     {"ecdocustomdelete", s_forward},
     {"ecdocustomend", DrvUiDo<&DrvUiColorCommands::End>},
     {"ecdocustomexport", s_forward},
     {"ecdocustomimport", s_forward},
-    {"ecdocustomlearnvariability", DrvUiDo<&DrvUiColorCommands::LearnVariability>},
+    {"ecdocustomlearnvariability", DrvUiBegin<&DrvUiColorCommands::LearnVariability>},
     {"ecdocustomnew", s_forward},
     {"ecdocustomrename", s_forward},
     {"ecdocustomreset", s_forward},

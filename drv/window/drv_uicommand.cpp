@@ -25,6 +25,15 @@ std::string DrvUiDeviceNews(bool a_isOnline, const std::string& a_entries)
            "\t</notifydevicestatus>\n";
 }
 
+bool CDrvUiCommands::IsTooLate(const DrvUiCall& a_call)
+{
+    const bool isOpen = m_gui.isShowWanted;
+    if (!isOpen) {
+        Answer(a_call, false);
+    }
+    return !isOpen;
+}
+
 void CDrvUiCommands::Answer(const DrvUiCall& a_call, EDRVSTS a_status, const std::string& a_reports)
 {
     m_gui.Reply(a_call.id, DrvUiStatus(a_status) + a_reports);

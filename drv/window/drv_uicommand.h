@@ -66,6 +66,7 @@ public:
 
     // The window closes, or its program has gone, be it in the middle of something.
     virtual void Leave() {}
+    bool IsTooLate(const DrvUiCall& a_call); // the window has closed: it is answered
 
 protected:
     // A reply: its status, and what else it reports.
@@ -96,6 +97,15 @@ template <auto t_member>
 void DrvUiDo(CDrvUiCommands& a_group, const DrvUiCall& a_call)
 {
     (static_cast<decltype(DrvUiClassOf(t_member))&>(a_group).*t_member)(a_call);
+}
+
+// For what would go on without the window: people may have asked for it just before it closed.
+template <auto t_member>
+void DrvUiBegin(CDrvUiCommands& a_group, const DrvUiCall& a_call)
+{
+    if (!a_group.IsTooLate(a_call)) {
+        DrvUiDo<t_member>(a_group, a_call);
+    }
 }
 
 struct DrvUiCommand {

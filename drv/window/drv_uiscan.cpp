@@ -120,10 +120,10 @@ private:
 };
 
 static constexpr DrvUiCommand s_commands[] = {
-    {"requestpreview", DrvUiDo<&DrvUiScanCommands::Preview>},
+    {"requestpreview", DrvUiBegin<&DrvUiScanCommands::Preview>},
     {"imageend", DrvUiDo<&DrvUiScanCommands::EndPreview>},
     {"requestpreviewcancel", DrvUiDo<&DrvUiScanCommands::CancelPreview>},
-    {"requestscan", DrvUiDo<&DrvUiScanCommands::Scan>},
+    {"requestscan", DrvUiBegin<&DrvUiScanCommands::Scan>},
     {"requestscancancel", DrvUiDo<&DrvUiScanCommands::Cancel>, true},
     {"requestok", DrvUiDo<&DrvUiScanCommands::TakeSettings>},
     {"requestcancel", DrvUiDo<&DrvUiScanCommands::LeaveSettings>},

@@ -154,16 +154,16 @@ private:
 };
 
 static constexpr DrvUiCommand s_commands[] = {
-    {"calibratebegin", DrvUiDo<&DrvUiServiceCommands::BeginCalibration>},
+    {"calibratebegin", DrvUiBegin<&DrvUiServiceCommands::BeginCalibration>},
     {"calibrateend", DrvUiDo<&DrvUiServiceCommands::EndCalibration>, false,
      DrvUiDo<&DrvUiServiceCommands::CancelCalibration>},
     {"calibratereset", DrvUiDo<&DrvUiServiceCommands::ResetCalibration>},
     {"calibraterun", DrvUiDo<&DrvUiServiceCommands::RunCalibration>},
     {"clearlog", DrvUiDo<&DrvUiServiceCommands::ClearLog>},
-    {"diagnosticbegin", DrvUiDo<&DrvUiServiceCommands::BeginDiagnostics>},
+    {"diagnosticbegin", DrvUiBegin<&DrvUiServiceCommands::BeginDiagnostics>},
     {"diagnosticend", DrvUiDo<&DrvUiServiceCommands::EndDiagnostics>},
     {"diagnosticrun", DrvUiDo<&DrvUiServiceCommands::RunDiagnostic>},
-    {"downloadbegin", DrvUiDo<&DrvUiServiceCommands::BeginDownload>},
+    {"downloadbegin", DrvUiBegin<&DrvUiServiceCommands::BeginDownload>},
     {"downloadend", DrvUiDo<&DrvUiServiceCommands::EndDownload>},
     {"downloadrun", DrvUiDo<&DrvUiServiceCommands::RunDownload>},
     {"getlogdirectory", DrvUiDo<&DrvUiServiceCommands::GetLogFolder>},

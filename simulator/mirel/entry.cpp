@@ -84,6 +84,7 @@ static constexpr Row s_rows[] = {
     {"setinput", SetInput},
     {"getoutput", GetOutput},
     {"imageend", ImageEnd},
+    {"scanbegin", ScanEnd}, // of the last one
     {"scanend", ScanEnd},
     {"simulatorcontrol", Control},
     {"querysupport", nullptr,

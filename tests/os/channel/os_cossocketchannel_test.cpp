@@ -191,11 +191,14 @@ TEST_P(Channel, TakesWhatAClientLeftThatHasGone)
 TEST_P(Channel, AcceptEndsWithTheChild)
 {
     Create(GetParam());
+    COsThread hasty;
+    ASSERT_EQ(OS_STS_SUCCESS, hasty.Spawn(0, "/bin/true", "/bin/true", nullptr));
+    ASSERT_EQ(OS_STS_SUCCESS, hasty.SpawnWait(10'000));
+    EXPECT_EQ(OS_STS_PEERDIED, server.Accept(10'000, &hasty, nullptr));
     COsThread child;
     ASSERT_EQ(OS_STS_SUCCESS, child.Spawn(0, "/bin/sleep", "/bin/sleep", "0.3", nullptr));
     EXPECT_EQ(OS_STS_PEERDIED, server.Accept(COsSocket::ms_forever, &child, nullptr));
     EXPECT_EQ(OS_STS_PEERDIED, server.Accept(COsSocket::ms_forever, &child, nullptr));
-    EXPECT_EQ(OS_STS_PEERDIED, server.Accept(10'000, &child, nullptr));
 }
 
 TEST_P(Channel, EndsTheWaitsOfItsOwnSideOnly)
