@@ -112,6 +112,7 @@ EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_folder, bo
         const std::string other = path + "wia";
         if (file.SharedLibraryLoad(other.c_str()) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("WIA LoadLibrary <%s>, could not find or load DLL file...", other.c_str());
+            OS_LOG_ERROR("the scanner's library can't be loaded...<%s.so>", path.c_str());
             return DEV_STS_FAIL;
         }
     }

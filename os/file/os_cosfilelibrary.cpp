@@ -159,7 +159,11 @@ EOSSTS COsFileImpl::LoadLibrary(const char* a_name, EOSFILEOPEN a_mode, const ch
     if (a_mode == OS_FILEOPEN_CREATE) {
         const char* const reason = dlerror();
         OS_LOG_DEBUG("dlopen failed...<%s>", path.c_str());
-        OS_LOG_DEBUG("<%s>", OsStrOr(reason));
+        if (OsIsThere(path)) { // others may lie elsewhere, or be for another computer
+            OS_LOG_ERROR("<%s>", OsStrOr(reason));
+        } else {
+            OS_LOG_DEBUG("<%s>", OsStrOr(reason));
+        }
     }
     errno = 0;
     return OS_STS_FAILED;

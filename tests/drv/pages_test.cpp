@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <gtest/gtest.h>
 #include <map>
@@ -12,6 +13,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbtable.h"
+#include "drv/driverentry.h"
 #include "drv/drv_cdrvdispatch.h"
 #include "os/base/text/os_strgive.h"
 #include "tests/support/other_model.h"
@@ -24,6 +26,15 @@ std::string PngHead()
     std::string head = "\x89PNG\r\n\x1A\n";
     head.resize(32); // without a size
     return head;
+}
+
+// Pages speak of a whole computer, tests have a folder.
+std::string Below(const std::string& a_root, std::string a_example)
+{
+    if (const size_t path = a_example.find(">/"); path != a_example.npos) {
+        a_example.insert(path + 1, a_root);
+    }
+    return a_example;
 }
 
 // What stands between the backticks of a page, "contrast=20".
@@ -178,9 +189,7 @@ private:
     void Run(const DrvCommand& a_command, std::string a_example, bool a_mayFail = false)
     {
         const int leadsTo = a_command.leadsTo | a_command.leadsAlwaysTo; // it has one of them
-        if (const size_t path = a_example.find(">/"); path != a_example.npos) {
-            a_example.insert(path + 1, Tree().Root());
-        }
+        a_example = Below(Tree().Root(), a_example);
         if (a_command.name == "sessionbegin") {
             a_example.insert(a_example.rfind('<'), "<ui>*</ui>");
             program.emplace();
@@ -373,6 +382,25 @@ TEST(Pages, TellAllSettings)
 TEST(Pages, TellFrontEndsWhatWorks)
 {
     CommandExamples().DoAll(InstalledTree::Read(SOURCE_DIR "/docs/front-end.md"));
+}
+
+TEST(Pages, TellWhoLooksAfterScannersWhatWorks)
+{
+    RunningDriver driver({"config serialnumber A1"});
+    ASSERT_TRUE(RunningDriver::KeepServices());
+    ASSERT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+    driver.Do("<interfaceclose/>");
+    std::filesystem::create_directory(driver.Tree().Path("tmp/logs"));
+    std::istringstream lines(InstalledTree::Read(SOURCE_DIR "/docs/data.md"));
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with("| `") && !line.starts_with("| `<interfaceclose>")) { // the last
+            const std::string example = Below(driver.Tree().Root(), CodeIn(line).front());
+            const std::string reply = OsStrOr(DataEntry(("<task>" + example + "</task>").c_str()));
+            EXPECT_EQ(OsXmlElement(reply, "status"), example.starts_with("<set>") ? "" : "success")
+                << example;
+        }
+    }
 }
 
 TEST(Pages, ShowCommandsThatWork)

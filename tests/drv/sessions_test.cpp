@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <dlfcn.h>
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -244,6 +245,24 @@ TEST(RefusedCommands, TellTheLogWhy)
         const size_t before = InstalledTree::Read(log).size();
         EXPECT_EQ(driver.Do("<set>" + set + "</set>").Status(), "fail") << set;
         EXPECT_THAT(InstalledTree::Read(log).substr(before), HasSubstr(reason)) << set;
+    }
+}
+
+TEST(RefusedCommands, TellTheLogWhyTheScannersLibraryIsOfNoUse)
+{
+    RunningDriver driver;
+    ASSERT_TRUE(RunningDriver::KeepServices());
+    const std::string library = driver.Tree().Path("opt/morva/tav100/lib/device.so");
+    std::filesystem::remove(driver.Tree().Path("opt")); // a link
+    for (const auto& [content, reason] : {std::pair("", "can't be loaded...<" + library + ">"),
+                                          std::pair("rubbish", "<" + library + ": ")}) {
+        if (*content != '\0') {
+            InstalledTree::Write(library, content);
+        }
+        EXPECT_EQ(driver.Open().Status(), "fail");
+        EXPECT_THAT(InstalledTree::Read(
+                        driver.Tree().Path("var/morva/tav100/isis/log/driver/driver_tav100.log")),
+                    HasSubstr(reason));
     }
 }
 
