@@ -71,7 +71,7 @@ static void WriteFlatbed(COsXmlTask* a_task, CDatabase& a_database)
 EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
 {
     SessionEnd(a_part);
-    std::ignore = DbAt(DB_ID_FIRMWARE).Set(a_part);
+    DbAt(DB_ID_FIRMWARE).Try(a_part);
     const bool isMonitored = m_database.Config().Exists("monitorbuttonevents") &&
                              m_database.GetSimulation()->simulation != "true";
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
@@ -158,7 +158,7 @@ EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
     if (!isFlatbed && HasFlatbed()) {
         WaitForFlatbed(m_events);
     }
-    std::ignore = DbAt(DB_ID_FIRMWARE).Set(a_part);
+    DbAt(DB_ID_FIRMWARE).Try(a_part);
     m_events.SetConnected(a_part, true);
 
     struct Step {

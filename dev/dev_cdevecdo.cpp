@@ -8,7 +8,7 @@
 static void SetChosen(EDBID a_id, int a_value)
 {
     if (a_value != 0) { // nobody has chosen anything
-        std::ignore = DbAt(a_id).Set(a_value);
+        DbAt(a_id).Try(a_value);
     }
 }
 
@@ -20,19 +20,19 @@ void CDev::EcdoCustomBegin()
     wanted.windowBin = m_database.GetWindowBin();
     CDatabase::SetDbState(DB_STATE_ECDOLEARNING);
     CDatabase::ClearDbState(DB_STATE_FLATBEDSCAN);
-    std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE);
+    DbAt(DB_ID_PREVIEWMODE).Try(DB_ID_PREVIEWMODE_ENUM_FALSE);
     {
         const DpFromScanner exchange;                    // which keeps its own
         std::ignore = m_database.Profiles().Reset(true); // what it can't reset, it logs
     }
-    std::ignore = DbAt(DB_ID_COMPRESSION).Set(DB_ID_COMPRESSION_ENUM_GROUP4);
-    std::ignore = DbAt(DB_ID_INPUTDOCUMENT).Set(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
+    DbAt(DB_ID_COMPRESSION).Try(DB_ID_COMPRESSION_ENUM_GROUP4);
+    DbAt(DB_ID_INPUTDOCUMENT).Try(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
     const int color = DbWindowBin(DB_ID_WINDOW_ENUM_BASE, DB_BIN_COLOR_FRONT);
     std::ignore = m_database.SetCameras({color});
-    std::ignore = DbAt(DB_ID_WINDOWBIN).Set(color);
+    DbAt(DB_ID_WINDOWBIN).Try(color);
     m_database.FixImagesDifferent(false);
 
-    std::ignore = DbAt(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_ADF);
+    DbAt(DB_ID_FIRMWARE).Try(DB_ID_FIRMWARE_ENUM_ADF);
     SetChosen(DB_ID_IMAGEFORMAT, wanted.imageFormat);
     SetChosen(DB_ID_DOCUMENTTYPE, wanted.documentType);
     SetChosen(DB_ID_MEDIATYPE, wanted.mediaType);
@@ -48,9 +48,9 @@ void CDev::EcdoCustomEnd()
 {
     const DbEcdoCustomSettings& wanted = *m_database.GetEcdoCustomSettings();
     m_database.ReloadEcdo();
-    std::ignore = DbAt(DB_ID_FIRMWARE).Set(wanted.firmware);
+    DbAt(DB_ID_FIRMWARE).Try(wanted.firmware);
     std::ignore = m_database.Profiles().Reset(false);
-    std::ignore = DbAt(DB_ID_WINDOWBIN).Set(wanted.windowBin);
+    DbAt(DB_ID_WINDOWBIN).Try(wanted.windowBin);
     CDatabase::ClearDbState(DB_STATE_ECDOLEARNING);
-    std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE);
+    DbAt(DB_ID_PREVIEWMODE).Try(DB_ID_PREVIEWMODE_ENUM_FALSE);
 }

@@ -236,7 +236,7 @@ void CDev::SessionBounce()
     ResourceEnd(); // with its session the scanner forgets who has it
     const DbSetting part = DbAt(DB_ID_FIRMWARE);
     if (part && part.Offers(s_feeder)) {
-        std::ignore = part.Set(s_feeder);
+        part.Try(s_feeder);
         std::ignore = m_device->Do(s_feeder, "sessionbounce"); // what follows will tell
     }
 }

@@ -38,7 +38,7 @@ bool StoreWord(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
 bool StoreStamps(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
 {
     if (a_reply.database.IsIdSupported(a_row.id)) {
-        std::ignore = DbAt(a_row.id).Set(DpNumber(a_content));
+        DbAt(a_row.id).Try(DpNumber(a_content));
     }
     return true;
 }

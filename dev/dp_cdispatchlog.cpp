@@ -65,7 +65,7 @@ static bool StoreTest(CDispatch& a_reply, const std::string& a_type, const std::
         OS_LOG_ERROR("pdblookupenum is NULL %s", a_value.c_str());
         return false;
     }
-    std::ignore = test.Set(value->value);
+    test.Try(value->value);
     return true;
 }
 

@@ -15,7 +15,7 @@ namespace {
 bool StoreNumber(CDispatch&, const DpRow& a_row, const char* a_content)
 {
     if (const DbSetting setting = DbAt(a_row.id)) {
-        std::ignore = setting.Set(DpNumber(a_content));
+        setting.Try(DpNumber(a_content));
     }
     return true;
 }
@@ -42,7 +42,7 @@ bool StoreWord(CDispatch&, const DpRow& a_row, const char* a_content)
     }
     const DbLookupEnum* const value = setting.Word(a_content);
     if (value != nullptr) {
-        std::ignore = setting.Set(value->value);
+        setting.Try(value->value);
     }
     return true;
 }

@@ -19,11 +19,11 @@ public:
     explicit Learning(CDev& a_device) : m_device(a_device), m_logState(g_poslog->GetDsState())
     {
         m_device.Events().SkipOthers(true);
-        std::ignore = DbAt(DB_ID_ACDLEARNMODE).Set(DB_ID_ACDLEARNMODE_ENUM_TRUE); // it is there
+        DbAt(DB_ID_ACDLEARNMODE).Try(DB_ID_ACDLEARNMODE_ENUM_TRUE);
     }
     ~Learning()
     {
-        std::ignore = DbAt(DB_ID_ACDLEARNMODE).Set(DB_ID_ACDLEARNMODE_ENUM_FALSE);
+        DbAt(DB_ID_ACDLEARNMODE).Try(DB_ID_ACDLEARNMODE_ENUM_FALSE);
         g_poslog->SetDsState(m_logState);
         m_device.Events().SkipOthers(false);
     }

@@ -50,10 +50,8 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
     }
     m_flatbed.End();
     m_device.Scan().End();
-    std::ignore =
-        DbAt(DB_ID_PREVIEWMODE)
-            .Set(isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE
-                           : DB_ID_PREVIEWMODE_ENUM_FALSE); // perhaps the model has no preview
+    DbAt(DB_ID_PREVIEWMODE)
+        .Try(isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE : DB_ID_PREVIEWMODE_ENUM_FALSE);
     if (a_kind == DRV_SCANTYPE_SCAN) {
         m_assistant.ScanBegin();
         if (!CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) { // which is over with the feeder's
@@ -118,8 +116,7 @@ void CDriver::ScanEnd()
     m_flatbed.End();
     m_assistant.ScanEnd();
     m_device.Scan().End();
-    std::ignore =
-        DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Set(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE); // if it is one
+    DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Try(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE);
     m_gui.ForgetScan();
 }
 

@@ -360,8 +360,7 @@ const char* CDrvSetter::SetWindowEnabledList()
     if (DbAt(DB_ID_SIDESDIFFERENT).Number() == DB_ID_SIDESDIFFERENT_ENUM_FALSE &&
         (differ(DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR) ||
          differ(DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR))) {
-        std::ignore = DbAt(DB_ID_SIDESDIFFERENT)
-                          .Set(DB_ID_SIDESDIFFERENT_ENUM_TRUE); // as the cameras already do
+        DbAt(DB_ID_SIDESDIFFERENT).Try(DB_ID_SIDESDIFFERENT_ENUM_TRUE); // as the cameras already do
     }
     return "success";
 }

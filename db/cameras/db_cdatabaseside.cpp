@@ -55,8 +55,8 @@ void CDatabase::FixImagesDifferent(bool a_isWithoutCopy)
         differ->GetCurrentLong() == DB_ID_IMAGESDIFFERENT_ENUM_TRUE) {
         m_isCopyingImages = true;
     }
-    std::ignore = differ.Set(isNeeded ? DB_ID_IMAGESDIFFERENT_ENUM_TRUE
-                                      : DB_ID_IMAGESDIFFERENT_ENUM_FALSE); // it offers both
+    differ.Try(isNeeded ? DB_ID_IMAGESDIFFERENT_ENUM_TRUE
+                        : DB_ID_IMAGESDIFFERENT_ENUM_FALSE); // it offers both
 }
 
 // Edges can be filled on models that list a way to do so, beside "none".

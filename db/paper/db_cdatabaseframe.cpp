@@ -431,7 +431,6 @@ void CDatabase::ValidateSleeveDocument()
         return;
     }
     OS_LOG_DEBUG("Sleeve cannot be 'FOLDED' when %s", reason);
-    std::ignore = sleeve.Set(sleeve.Offers(DB_ID_SLEEVEDOCUMENT_ENUM_NONE)
-                                 ? int(DB_ID_SLEEVEDOCUMENT_ENUM_NONE)
-                                 : sleeve->GetDefaultLong());
+    sleeve.Try(sleeve.Offers(DB_ID_SLEEVEDOCUMENT_ENUM_NONE) ? int(DB_ID_SLEEVEDOCUMENT_ENUM_NONE)
+                                                             : sleeve->GetDefaultLong());
 }

@@ -220,7 +220,7 @@ static void Refresh(const std::string& a_selected)
     g_dbTable.FixCurrentAll(datum.Datum());
     const DbLookupEnum* const value = CDbLookup::FindLexiconEnum(datum->GetLookup(), a_selected);
     if (!a_selected.empty() && value != nullptr) {
-        std::ignore = datum.Set(value->value);
+        datum.Try(value->value);
     }
     Db().NotifySet(DB_NOTIFY_PROFILES, datum.Datum());
 }

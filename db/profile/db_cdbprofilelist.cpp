@@ -185,7 +185,7 @@ static void Finish()
     Db().FixImagesDifferent(true);
     const DbSetting height = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
     if (height && height.Number() > height.Limits().max) {
-        std::ignore = height.Set(height.Limits().max);
+        height.Try(height.Limits().max);
     }
 }
 

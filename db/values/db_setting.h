@@ -4,6 +4,7 @@
 
 #include <span>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "db/values/db_cdbrange.h"
@@ -48,6 +49,12 @@ public:
     // is no failure.
     EDBSTS Set(int a_value) const;
     EDBSTS Set(const std::string& a_text) const;
+    // The same where it is well when the model lacks the setting, or offers other values.
+    template <class Value>
+    void Try(const Value& a_value) const
+    {
+        std::ignore = Set(a_value);
+    }
     EDBSTS SetList(const std::vector<int>& a_values) const;
     EDBSTS SetLimits(int a_value, const DbLimits& a_limits) const;
     EDBSTS Reset() const;

@@ -23,7 +23,7 @@ public:
                                        : DB_ID_CALIBRATEKEEPIMAGE_ENUM_FALSE);
         }
         if (a_call.texts.contains("calibrationdirectory")) {
-            std::ignore = DbAt(DB_ID_CALIBRATIONDIRECTORY).Set(a_call.Text("calibrationdirectory"));
+            DbAt(DB_ID_CALIBRATIONDIRECTORY).Try(a_call.Text("calibrationdirectory"));
         }
         EDEVSTS status = m_device.ResourceBegin(true);
         if (status != DEV_STS_SUCCESS) {

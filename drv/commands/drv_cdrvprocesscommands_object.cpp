@@ -149,8 +149,8 @@ private:
                 status = format.Set(a_image.format);
             }
             if (status != DB_STS_SUCCESS) {
-                std::ignore = a_camera.Set(DB_ID_CAMERAENABLE_ENUM_FALSE); // as a moment ago
-                std::ignore = current.Set(before);
+                a_camera.Try(DB_ID_CAMERAENABLE_ENUM_FALSE);
+                current.Try(before);
             }
         }
         return Answer(status);

@@ -62,8 +62,7 @@ public:
     OS_XML_HANDLER(DrvSessionCommands, TakeLanguage)
     {
         const int language = g_poslocale->GetLanguageId(a_callback->content);
-        std::ignore =
-            DbAt(DB_ID_LANGUAGE).Set(language == 0 ? DB_ID_LANGUAGE_ENUM_EN_USA : language);
+        DbAt(DB_ID_LANGUAGE).Try(language == 0 ? DB_ID_LANGUAGE_ENUM_EN_USA : language);
         return OS_STS_SUCCESS;
     }
 

@@ -27,7 +27,7 @@ public:
             OS_LOG(isThere.has_value() ? OS_LOGFLAG_ERROR : OS_LOGFLAG_DEBUG, "We have no GUI...");
             return Answer(DEV_STS_BADARG);
         }
-        std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE); // if there is one
+        DbAt(DB_ID_PREVIEWMODE).Try(DB_ID_PREVIEWMODE_ENUM_FALSE);
         if (IsKeepingScanner()) {
             const EDEVSTS status = m_device.ResourceBegin(true);
             if (status != DEV_STS_SUCCESS) {

@@ -113,7 +113,7 @@ private:
     // What this scanner can't do is left as it is.
     static void Set(EDBID a_id, int a_value, int a_bin = g_dbCurrent)
     {
-        std::ignore = DbAt(a_id, a_bin, DB_ID_WINDOW_ENUM_BASE).Set(a_value);
+        DbAt(a_id, a_bin, DB_ID_WINDOW_ENUM_BASE).Try(a_value);
     }
 
     // The sheet's sides first: cameras follow them, and those of the other side couldn't go.
@@ -172,8 +172,7 @@ static void Apply(CDatabase& a_database, CSwordAttribute& a_attribute, bool a_is
     const DbSetting enabled = switchId == DB_ID_UNDEFINED ? DbSetting() : DbAt(switchId);
     const int before = enabled.Number();
     if (enabled) {
-        std::ignore =
-            enabled.Set(DB_ID_MULTIFEEDLENGTHENABLED_ENUM_TRUE); // else it's refused below
+        enabled.Try(DB_ID_MULTIFEEDLENGTHENABLED_ENUM_TRUE); // else it's refused below
     }
     for (CSwordValue& value : a_attribute.children) {
         if (value.status == a_attribute.status && SetValue(setting, value)) {
@@ -186,7 +185,7 @@ static void Apply(CDatabase& a_database, CSwordAttribute& a_attribute, bool a_is
         }
     }
     if (enabled) {
-        std::ignore = enabled.Set(before); // it was there a moment ago
+        enabled.Try(before);
     }
 }
 
@@ -281,8 +280,8 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
     for (const EDBBIN color : {DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
         if (DbIsAutoColor(color) && a_database.GetCameraEnable(color) &&
             a_database.GetCameraEnable(DbSameSide(color))) {
-            std::ignore = DbAt(DB_ID_CAMERAENABLE, color, DB_ID_WINDOW_ENUM_BASE)
-                              .Set(DB_ID_CAMERAENABLE_ENUM_FALSE); // the other one is on
+            DbAt(DB_ID_CAMERAENABLE, color, DB_ID_WINDOW_ENUM_BASE)
+                .Try(DB_ID_CAMERAENABLE_ENUM_FALSE); // the other one is on
         }
     }
     OS_LOG_DEBUG("td>>> task profile: %s",

@@ -158,10 +158,7 @@ void CDrvUiPreview::End()
     }
 }
 
-void CDrvUiPreview::LeaveMode()
-{
-    std::ignore = DbAt(DB_ID_PREVIEWMODE).Set(DB_ID_PREVIEWMODE_ENUM_FALSE); // if there is one
-}
+void CDrvUiPreview::LeaveMode() { DbAt(DB_ID_PREVIEWMODE).Try(DB_ID_PREVIEWMODE_ENUM_FALSE); }
 
 void CDrvUiPreview::Cancel() { m_gui.wishes.isCancel = true; }
 
@@ -183,14 +180,14 @@ void CDrvUiPreview::Renew()
              .buttons = DEV_BUTTONS_YESNO});
         if (answer == DB_INFOBUTTON_NO) {
             LeaveMode();
-            std::ignore = DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Set(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE);
+            DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Try(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE);
             Clear();
         }
         if (answer != DB_INFOBUTTON_OK) {
             return;
         }
         CDatabase::SetDbState(DB_STATE_PREVIEWRESCAN);
-        std::ignore = DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Set(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE);
+        DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Try(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE);
     }
     if (now.isScan) {
         Scan(0);

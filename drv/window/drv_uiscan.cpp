@@ -21,7 +21,7 @@ public:
         const OsXmlNode isOfPaper = a_call.command["previewimageacquire"];
         const bool keepsMode = isOfPaper && isOfPaper.Content() == "false";
         if (isOfPaper && !keepsMode) {
-            std::ignore = DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Set(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE);
+            DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Try(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE);
         }
         if (const OsXmlNode color = a_call.command["ecdo"]) { // for which people look
             m_database.GetEcdoCustomSettings()->name = color.Text();

@@ -169,12 +169,12 @@ private:
         const int mode = cropping.Number();
         const bool isInTheWay = cropping && !CDatabase::IsCroppingBoxAllow(mode);
         if (isInTheWay) {
-            std::ignore = cropping.Set(DB_ID_CROPPINGMODE_ENUM_TRANSPORT); // else the frame says it
+            cropping.Try(DB_ID_CROPPINGMODE_ENUM_TRANSPORT); // else the frame says it
         }
         const bool isDone = IsValidFrameWith(a_setting, a_value.Number()) &&
                             a_value.Store(m_database, m_device, a_setting);
         if (!isDone && isInTheWay) {
-            std::ignore = cropping.Set(mode); // as a moment ago
+            cropping.Try(mode);
         }
         return isDone;
     }

@@ -51,7 +51,7 @@ private:
     static void Set(EDBID a_id, int a_value)
     {
         if (const DbSetting setting = DbAt(a_id)) {
-            std::ignore = setting.Set(a_value); // what can't be set has no choice
+            setting.Try(a_value); // what can't be set has no choice
         }
     }
     static void CropFixed() { Set(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT); }
