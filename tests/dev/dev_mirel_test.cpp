@@ -50,6 +50,17 @@ public:
         return status;
     }
 
+    // A package of logs is made, for which the component is asked.
+    void AwaitLogRequest()
+    {
+        std::string report;
+        ASSERT_EQ(device.LogPackage().Progress(
+                      "begin", {.file = Tree().Path("logs.qnl"), .isOfScanner = true}, &report),
+                  DEV_STS_SUCCESS);
+        ASSERT_TRUE(
+            WaitUntil([&] { return Log().find("getdebuglog waits") != std::string::npos; }));
+    }
+
     // What the component was told, in order.
     std::vector<std::string> Tasks() const
     {
@@ -198,12 +209,7 @@ TEST_P(EachCall, OneAtWorkIsNotLost)
 {
     MirelSession session("on getdebuglog delay 300", GetParam());
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    std::string report;
-    ASSERT_EQ(session.device.LogPackage().Progress(
-                  "begin", {.file = session.Tree().Path("logs.qnl"), .isOfScanner = true}, &report),
-              DEV_STS_SUCCESS);
-    ASSERT_TRUE(
-        WaitUntil([&] { return session.Log().find("getdebuglog waits") != std::string::npos; }));
+    session.AwaitLogRequest();
     EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
     EXPECT_EQ(CountOf(session.Log(), "-mirel images=0 sessionbegin "), 1);
 }
@@ -229,12 +235,7 @@ TEST_P(EachCall, OneThatHangsOverItsLogIsLeftBehind)
 {
     MirelSession session("on getdebuglog 1 hang", GetParam());
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    std::string report;
-    ASSERT_EQ(session.device.LogPackage().Progress(
-                  "begin", {.file = session.Tree().Path("logs.qnl"), .isOfScanner = true}, &report),
-              DEV_STS_SUCCESS);
-    ASSERT_TRUE(
-        WaitUntil([&] { return session.Log().find("getdebuglog waits") != std::string::npos; }));
+    session.AwaitLogRequest();
     session.device.SessionEnd();
     session.device.InterfaceClose();
     EXPECT_THAT(session.Log(), HasSubstr(" interfaceclose "));

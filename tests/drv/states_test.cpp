@@ -1,14 +1,27 @@
 // What the driver takes in each of its states, and that neither nonsense nor faults keep it in one.
 
+#include <array>
+#include <atomic>
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <optional>
 #include <set>
 #include <sstream>
+#include <thread>
+#include <unistd.h>
 
 #include "drv/driverentry.h"
+#include "os/document/os_xmlelement.h"
+#include "tests/simulator/mirel_script.h"
 #include "tests/support/damage.h"
+#include "tests/support/other_model.h"
+#include "tests/support/played_program.h"
 #include "tests/support/running_driver.h"
+#include "tests/support/second_process.h"
+#include "tests/support/wait_until.h"
 
+namespace fs = std::filesystem;
 using testing::HasSubstr;
 
 static std::set<std::string> Words(const std::string& a_text)
@@ -244,3 +257,248 @@ TEST(LostReplies, CostOneCommand)
     const std::string log = driver.Log();
     EXPECT_THAT(log.substr(log.rfind("locks=")), testing::StartsWith("locks=0"));
 }
+
+// Somebody who does anything at any time, in the front end and in its window, with a scanner, an
+// imaging component and a window that fail, lose replies and go. For a longer walk, each time
+// another one:
+//     SCANCORE_ROUNDS=5000 GTEST_RANDOM_SEED=7 scancore_tests --gtest_filter='*AnyFault*'
+struct Installation {
+    const char* name;
+    const char* model;
+    bool isHosted; // the imaging component
+};
+
+// In which people do this and that while it is open, until it goes or freezes.
+SECOND_PROCESS(RestlessWindow)
+{
+    // No cancel: it may come after the window's end, and hit the next scan.
+    static constexpr const char* s_clicks[] = {
+        "requestscan",  "requestpreview",  "requestpreviewcancel", "imageend",
+        "requestok",    "requestcancel",   "getregistered",        "calibratebegin",
+        "calibrateend", "diagnosticbegin", "diagnosticend",        "ecdocustombegin",
+        "ecdocustomend"};
+    std::minstd_rand random(static_cast<unsigned>(getpid()));
+    PlayedProgram program(true);
+    if (!program.Connect()) {
+        return 1;
+    }
+    program.Say("<uiready></uiready>");
+    std::atomic<bool> isOpen = false;
+    std::thread([&] {
+        std::string task = program.Hear();
+        for (; !task.empty() && task.find("<uiexit>") == task.npos; task = program.Hear()) {
+            if (task.find("<uicreate>") != task.npos) {
+                program.Say("<uivisible></uivisible>");
+                isOpen = true;
+            }
+            isOpen = isOpen && task.find("<uidestroy>") == task.npos;
+            if (task.find("<buttons>") != task.npos) {
+                program.Say("<dialogcleared><dialogtype>" + OsXmlElement(task, "dialogtype") +
+                            "</dialogtype><button>ok</button></dialogcleared>");
+            }
+        }
+        _exit(0);
+    }).detach();
+    while (true) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(random() % 10));
+        const std::string click = s_clicks[random() % std::size(s_clicks)];
+        if (isOpen) {
+            program.Say("<" + click + "></" + click + ">");
+            if (random() % 40 == 0) {
+                _exit(1);
+            }
+        }
+    }
+}
+
+class AnyFault : public testing::TestWithParam<Installation> {
+protected:
+    int Number(int a_most)
+    {
+        return 1 + static_cast<int>(m_random() % static_cast<unsigned>(a_most));
+    }
+    template <size_t t_count>
+    const char* Pick(const char* const (&a_choices)[t_count])
+    {
+        return a_choices[m_random() % t_count];
+    }
+    std::string Fault();
+    std::string ScriptOfComponent(const std::string& a_faults) const;
+    void Break();
+    void Heal();
+    void Do(const std::string& a_command);
+
+    std::minstd_rand m_random{
+        static_cast<unsigned>(1 + testing::UnitTest::GetInstance()->random_seed())};
+    std::optional<RunningDriver> m_driver;
+    std::string m_story; // of the round
+};
+
+std::string AnyFault::Fault()
+{
+    static constexpr const char* s_tasks[] = {
+        "resourcelock",   "resourceunlock",  "resourcebegin",    "resourceend",
+        "setupbegin",     "createcamera",    "windowadd",        "setwindoworder",
+        "setconfig",      "setupend",        "scanbegin",        "getoutput",
+        "imageend",       "scanrequeststop", "scanend",          "getconfig",
+        "calibratebegin", "calibraterun",    "calibrateend",     "diagnosticbegin",
+        "diagnosticend",  "downloadbegin",   "downloadend",      "ecdocustombegin",
+        "ecdocustomend",  "sessionbegin",    "sessionend",       "sessionbounce",
+        "querysupport",   "getecdo",         "registercallback", "getversion",
+    };
+    static constexpr const char* s_answers[] = {
+        "fail",      "busy",     "notowner",     "paperjam", "multifeed",
+        "coveropen", "nomemory", "disconnected", "success",  "endofoutput"};
+    const std::string number = std::to_string(Number(50));
+    const std::string line = std::array<std::string, 6>{"answer " + std::string(Pick(s_answers)),
+                                                        "mute",
+                                                        "spoil " + number,
+                                                        "delay " + number,
+                                                        "blink " + number,
+                                                        "taken " + number}[m_random() % 6];
+    return std::string("on ") + Pick(s_tasks) + " " + std::to_string(Number(4)) + " " + line;
+}
+
+// In a program of its own it reads its faults with each scan.
+std::string AnyFault::ScriptOfComponent(const std::string& a_faults) const
+{
+    return "forget\non setupbegin script " + m_driver->Tree().Path("faults.txt") + "\n" + a_faults;
+}
+
+void AnyFault::Break()
+{
+    static constexpr const char* s_tasks[] = {
+        "setwindoworder", "setupend", "scanbegin",   "setinput", "getoutput",
+        "imageend",       "scanend",  "resourceend", "setinput", "getoutput"};
+    const bool isOfComponent = Number(3) == 1;
+    std::string fault = Fault();
+    if (!isOfComponent) {
+        m_driver->Control(fault);
+    } else if (!GetParam().isHosted) {
+        m_driver->Control(fault, "mirel.so");
+    } else {
+        fault = std::string("on ") + Pick(s_tasks) + " " + std::to_string(Number(4)) +
+                std::array{" die", " answer fail", " delay 20"}[m_random() % 3];
+        InstalledTree::Write(m_driver->Tree().Path("faults.txt"), ScriptOfComponent(fault));
+    }
+    m_story += (isOfComponent ? "component: " : "scanner: ") + fault + "\n";
+}
+
+void AnyFault::Do(const std::string& a_command)
+{
+    const DriverReply reply = m_driver->Do(a_command);
+    m_story += a_command + " " + reply.Status() + "\n";
+}
+
+// And the front end ends whatever it has begun.
+void AnyFault::Heal()
+{
+    InstalledTree::Write(m_driver->Tree().Path("faults.txt"), ScriptOfComponent(""));
+    m_driver->Control("forget", GetParam().isHosted ? "device.so" : "mirel.so");
+    m_driver->Control("forget\ntaken 0\nonline");
+    const auto state = [this] { return m_driver->Get("papersource").Status(); };
+    EXPECT_TRUE(WaitUntil([&] { return state() != "disconnected"; })) << m_story;
+    for (const char* const end : {"<uiend/>", "<scanend/>", "<calibrateend/>", "<diagnosticend/>",
+                                  "<downloadend/>", "<ecdocustomend/>"}) {
+        Do(end);
+    }
+    if (state() == "invalidstate") {
+        Do("<sessionbegin/>");
+    } else if (state() != "success") {
+        EXPECT_EQ(m_driver->Open().Status(), "success") << m_story;
+    }
+}
+
+TEST_P(AnyFault, CostsNoLaterScan)
+{
+    static constexpr const char* s_commands[] = {
+        "<scanbegin/>",
+        "<scanbegin/>",
+        "<scanbegin/>",
+        "<scanbegin/>",
+        "<getoutput/>",
+        "<getoutput/>",
+        "<getoutput/>",
+        "<getoutput/>",
+        "<getoutput/>",
+        "<imageend/>",
+        "<imageend/>",
+        "<scanrequeststop/>",
+        "<scanend/>",
+        "<scanend/>",
+        "<calibratebegin/>",
+        "<calibraterun/>",
+        "<calibratestatus/>",
+        "<calibrateend/>",
+        "<diagnosticbegin/>",
+        "<diagnosticrun><diagnostictype>diaglampfront</diagnostictype></diagnosticrun>",
+        "<diagnosticend/>",
+        "<downloadbegin><datafile><filename>/dev/null</filename><datasize>1</datasize></datafile>"
+        "</downloadbegin>",
+        "<downloadrun/>",
+        "<downloadend/>",
+        "<ecdocustombegin/>",
+        "<getecdocustom/>",
+        "<ecdocustomend/>",
+        "<setupbegin/>",
+        "<setupend/>",
+        "<uibegin><uimode>scan</uimode></uibegin>",
+        "<uibegin><uimode>scan</uimode></uibegin>",
+        "<uiend/>",
+        "<resourcebegin/>",
+        "<resourceend/>",
+        "<resourcelock/>",
+        "<resourceunlock/>",
+        "<get><id>papersource</id></get>",
+        "<get><id>eventlist</id></get>",
+        "<get><id>meterpagecount</id></get>",
+        "<set><id>contrast</id><valuecurrent>5</valuecurrent></set>",
+        "<getconsumablemeters/>",
+        "<export><id>qnlogprogress</id><action>begin</action><filename>/dev/null</filename>"
+        "</export>",
+        "<interfaceclose/>",
+        "<sessionbounce/>",
+        "<sessionend/>",
+        "<sessionbegin/>",
+        "<sessionbegin/>",
+        "<sessionbegin/>",
+    };
+    if (!IsRunAs(GetParam().model)) {
+        return;
+    }
+    const char* const wish = std::getenv("SCANCORE_ROUNDS");
+    const int rounds = wish == nullptr ? 10 : std::atoi(wish);
+    m_driver.emplace(std::vector<std::string>{"flatbed", "pace 1"}, "");
+    InstalledTree::Write(m_driver->Tree().Path("faults.txt"), ScriptOfComponent(""));
+    ScriptMirel(m_driver->Tree(), m_driver->Tree().Path("simulator.log"), ScriptOfComponent(""));
+    if (!GetParam().isHosted) {
+        InstalledTree::Write(m_driver->Tree().Path(std::string("var/morva/") + GetParam().model +
+                                                   "/driver/const.ini"),
+                             s_mirelInProcess);
+    }
+    const std::string window = m_driver->Tree().Path("window");
+    InstalledTree::Write(window, "#!/bin/sh\nexec " + fs::read_symlink("/proc/self/exe").string() +
+                                     " --role RestlessWindow\n");
+    fs::permissions(window, fs::perms::owner_all);
+    setenv("TAV_FORCEPELLOGUI", window.c_str(), 1);
+    ASSERT_TRUE(RunningDriver::KeepServices());
+    ASSERT_EQ(m_driver->Open().Status(), "success");
+    for (int round = 0; round < rounds; ++round) {
+        m_story = "round " + std::to_string(round) + "\n";
+        m_driver->Control("sheets 50"); // whoever finds none waits for ten seconds
+        for (int left = Number(15); left > 0; --left) {
+            if (Number(3) == 1) {
+                Break();
+            }
+            Do(Pick(s_commands));
+        }
+        Heal();
+        ASSERT_TRUE(IsScanWhole(*m_driver)) << m_story << m_driver->Log();
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Each, AnyFault,
+                         testing::Values(Installation{"Hosted", "tav100", true},
+                                         Installation{"InProcess", "tav100", false},
+                                         Installation{"BesideAFlatbed", "tav900", false}),
+                         [](const auto& a_info) { return std::string(a_info.param.name); });
