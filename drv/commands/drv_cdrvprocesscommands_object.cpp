@@ -270,7 +270,8 @@ static constexpr DrvCommand s_commands[] = {
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvObjectCommands::ExitReset>,
      .about =
-         "Takes the settings back to those of the profile; without the `<id>` to the scanner's own",
+         "Takes the settings back to those of the profile; without the `<id>` to the scanner's "
+         "own. `language`, `imagecount`, `paperondemand` and those of messages stay",
      .example = "<id>profile</id>"},
     {.name = "rename",
      .states = DRV_IN_ALL,
