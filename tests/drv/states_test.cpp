@@ -311,48 +311,6 @@ SECOND_PROCESS(RestlessWindow)
     }
 }
 
-// In which people do this and that while it is open, until it goes or freezes.
-SECOND_PROCESS(RestlessWindow)
-{
-    // No cancel: it may come after the window's end, and hit the next scan.
-    static constexpr const char* s_clicks[] = {
-        "requestscan",  "requestpreview",  "requestpreviewcancel", "imageend",
-        "requestok",    "requestcancel",   "getregistered",        "calibratebegin",
-        "calibrateend", "diagnosticbegin", "diagnosticend",        "ecdocustombegin",
-        "ecdocustomend"};
-    std::minstd_rand random(static_cast<unsigned>(getpid()));
-    PlayedProgram program(true);
-    if (!program.Connect()) {
-        return 1;
-    }
-    program.Say("<uiready></uiready>");
-    std::atomic<bool> isOpen = false;
-    std::thread([&] {
-        for (std::string task = program.Hear(); !task.empty(); task = program.Hear()) {
-            if (task.find("<uicreate>") != task.npos) {
-                program.Say("<uivisible></uivisible>");
-                isOpen = true;
-            }
-            isOpen = isOpen && task.find("<uidestroy>") == task.npos;
-            if (task.find("<buttons>") != task.npos) {
-                program.Say("<dialogcleared><dialogtype>" + OsXmlElement(task, "dialogtype") +
-                            "</dialogtype><button>ok</button></dialogcleared>");
-            }
-        }
-        _exit(0);
-    }).detach();
-    while (true) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(random() % 10));
-        const std::string click = s_clicks[random() % std::size(s_clicks)];
-        if (isOpen) {
-            program.Say("<" + click + "></" + click + ">");
-            if (random() % 40 == 0) {
-                _exit(1);
-            }
-        }
-    }
-}
-
 class AnyFault : public testing::TestWithParam<Installation> {
 protected:
     int Number(int a_most)
