@@ -1,5 +1,5 @@
-// The pages that list commands and settings, for people who write front ends, are made of the
-// tables that the driver walks. tools/pages.sh writes them anew.
+// What the pages show works: their examples are done here. Those that list commands and settings
+// are made of the tables that the driver walks; tools/pages.sh writes them anew.
 
 #include <algorithm>
 #include <bit>
