@@ -343,6 +343,7 @@ EDEVSTS DevLogPackage::Pack()
     BeginStep(PACK, 0);
     Package package;
     EOSSTS status = COsFile::PackageBegin(&package, m_order.isWithImages, OnProgress, this);
+    package.exclusions[0] = {package.ms_everyLevel, "tmp"}; // earlier packages lie there, too
     if (status == OS_STS_SUCCESS) {
         status = AddFolders(&package);
     }

@@ -2,8 +2,11 @@
 
 #include "drv/driverentry.h"
 
+#include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
+#include <link.h>
 #include <shared_mutex>
 
 #include "dev/data/dev_cdevdata.h"
@@ -21,17 +24,13 @@ static constexpr auto s_fail = COsXmlTask::ReportStatusFail;
 
 // Tasks share it; whoever makes or ends the driver has it alone. So the driver outlives a query for
 // events that another thread has begun.
-static std::shared_mutex s_driverLock;
+static std::shared_timed_mutex s_driverLock;
 // A host may end in the middle of a task: so the end of the process isn't that of the driver.
-static union DriverPlace {
-    DriverPlace() : driver() {}
-    ~DriverPlace() {}
-    OsPtr<CDriver> driver;
-} s_place;
-static OsPtr<CDriver>& s_driver = s_place.driver;
+static OsLasting<OsPtr<CDriver>> s_place;
+static OsPtr<CDriver>& s_driver = *s_place;
 static unsigned s_drivers = 0; // how many there have been
 
-static Replies s_replies;
+static Replies<DriverEntry> s_replies;
 
 static void MakeDriver(const char* a_task)
 {
@@ -63,15 +62,21 @@ static void EndDriver()
     DrvOsServicesStop();
 }
 
-// A host may end with an open driver, even in the middle of a task.
-static void EndAtExit()
+static void EndAtExit();
+
+// Behind the own ends of the libraries that are loaded by now, such as the scanner's, and so called
+// before them.
+static void RegisterEnd()
 {
-    const std::unique_lock alone(s_driverLock, std::try_to_lock);
-    if (!alone) {
-        CDevDevice::ShutDoors(); // the device libraries end next
-    } else if (s_driver != nullptr) {
-        s_driver.reset();
-        DrvOsServicesStop();
+    static std::atomic<unsigned long long> s_registered = 0;
+    unsigned long long loads = 0; // in the life of this process
+    const auto look = [](dl_phdr_info* a_library, size_t, void* a_loads) {
+        *static_cast<unsigned long long*>(a_loads) = a_library->dlpi_adds;
+        return 1;
+    };
+    dl_iterate_phdr(look, &loads);
+    if (s_registered.exchange(loads) != loads) {
+        std::atexit(EndAtExit);
     }
 }
 
@@ -92,9 +97,7 @@ const char* DriverEntry(const char* a_task)
         const bool isLast = s_driver->DriverEntry(a_given, command, &reply);
         const char* const kept = s_replies.Keep(reply);
         if (!isLast) {
-            // Behind the device library's own ends, and so called before them.
-            static const int s_registered = std::atexit(EndAtExit);
-            std::ignore = s_registered;
+            RegisterEnd();
             return kept;
         }
         shared.unlock();
@@ -107,8 +110,11 @@ const char* DriverEntry(const char* a_task)
 
 // The driver's, while it has a scanner open, else one of our own.
 static OsMutex s_dataLock; // around each task
-static OsPtr<CDevData> s_ownData OS_GUARDED_BY(s_dataLock);
+static OsLasting<OsPtr<CDevData>> s_ownPlace;
+static OsPtr<CDevData>& s_ownData OS_GUARDED_BY(s_dataLock) = *s_ownPlace;
 static unsigned s_borrowedFrom OS_GUARDED_BY(s_dataLock) = 0; // the driver's number
+
+static Replies<DataEntry> s_dataReplies;
 
 static bool OpenData(const char* a_task) OS_REQUIRES(s_dataLock)
 {
@@ -126,25 +132,22 @@ static bool OpenData(const char* a_task) OS_REQUIRES(s_dataLock)
     return s_ownData != nullptr;
 }
 
-static const char* CloseData(const char* a_reply) OS_REQUIRES(s_dataLock)
+static void CloseData() OS_REQUIRES(s_dataLock)
 {
-    static std::string s_reply;
-    s_reply = a_reply;
     s_ownData.reset();
     s_borrowedFrom = 0;
     DrvOsServicesStop();
-    return s_reply.c_str();
 }
 
 const char* DataEntry(const char* a_task)
 {
     errno = 0;
     return DrvAnswer(a_task, s_fail(), [](const char* a_given) -> const char* {
-        const OsGuard guard(s_dataLock);
         const std::shared_lock shared(s_driverLock); // keeps what is borrowed
+        const OsGuard guard(s_dataLock);
         if (s_borrowedFrom != 0 && (s_driver == nullptr || s_borrowedFrom != s_drivers)) {
             OS_LOG_SEVERE("DriverEntry was closed before DataEntry");
-            CloseData("");
+            CloseData();
             return nullptr;
         }
         if (s_ownData == nullptr && s_borrowedFrom == 0) {
@@ -155,11 +158,37 @@ const char* DataEntry(const char* a_task)
             if (!OpenData(a_given)) {
                 return nullptr;
             }
+            RegisterEnd();
         }
         CDev* const device = s_driver == nullptr ? nullptr : &s_driver->GetDevice();
         CDevData* const data = s_ownData == nullptr ? device->GetDevData() : s_ownData.get();
         const char* reply = nullptr;
-        return data->DataEntry(a_given, &reply, device) ? CloseData(OsStrOr(reply, s_success()))
-                                                        : reply;
+        const bool isLast = data->DataEntry(a_given, &reply, device);
+        const char* const kept = s_dataReplies.Keep(reply);
+        if (!isLast) {
+            return kept;
+        }
+        CloseData();
+        return kept == reply ? s_success() : kept; // no copy: for want of memory
     });
+}
+
+// ---- The end of the process
+
+// A host may end with an open driver, even in the middle of a task, which gets the time to end.
+static void EndAtExit()
+{
+    constexpr std::chrono::seconds patience(3);
+    const std::unique_lock alone(s_driverLock, patience);
+    if (!alone) {
+        return CDevDevice::ShutDoors(); // the device libraries end next
+    }
+    const OsGuard guard(s_dataLock);
+    if (s_ownData != nullptr || s_borrowedFrom != 0) {
+        CloseData();
+    }
+    if (s_driver != nullptr) {
+        s_driver.reset();
+        DrvOsServicesStop();
+    }
 }

@@ -6,6 +6,7 @@
 
 #include "drv/driverentry.h"
 #include "drv/drv_entry.h"
+#include "drv/drv_replies.h"
 #include "drv/drv_services.h"
 #include "os/base/os_mutex.h"
 #include "os/base/text/os_strgive.h"
@@ -77,7 +78,9 @@ bool CDrvDeviceEvent::DeviceEvent(const char* a_task, const char** a_reply)
 }
 
 static OsMutex s_lock; // the library does one task at a time
-static OsPtr<CDrvDeviceEvent> s_events OS_GUARDED_BY(s_lock);
+static OsLasting<OsPtr<CDrvDeviceEvent>> s_place;
+static OsPtr<CDrvDeviceEvent>& s_events OS_GUARDED_BY(s_lock) = *s_place;
+static Replies<DeviceEvent> s_replies;
 
 static bool Open(const char* a_task) OS_REQUIRES(s_lock)
 {
@@ -92,13 +95,10 @@ static bool Open(const char* a_task) OS_REQUIRES(s_lock)
     return s_events != nullptr;
 }
 
-static const char* Close(const char* a_reply) OS_REQUIRES(s_lock)
+static void Close() OS_REQUIRES(s_lock)
 {
-    static std::string s_reply;
-    s_reply = a_reply;
     s_events.reset();
     DrvOsServicesStop();
-    return s_reply.c_str();
 }
 
 const char* DeviceEvent(const char* a_task)
@@ -115,7 +115,12 @@ const char* DeviceEvent(const char* a_task)
                 return otherwise;
             }
             const char* reply = nullptr;
-            return s_events->DeviceEvent(a_given, &reply) ? Close(OsStrOr(reply, otherwise))
-                                                          : reply;
+            const bool isLast = s_events->DeviceEvent(a_given, &reply);
+            const char* const kept = s_replies.Keep(reply);
+            if (!isLast) {
+                return kept;
+            }
+            Close();
+            return kept == reply ? otherwise : kept; // no copy: for want of memory
         });
 }

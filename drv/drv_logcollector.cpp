@@ -4,6 +4,7 @@
 
 #include "drv/driverentry.h"
 #include "drv/drv_entry.h"
+#include "drv/drv_replies.h"
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_mutex.h"
 #include "os/channel/os_coslogcollector.h"
@@ -16,7 +17,7 @@
 static OsMutex s_lock; // around each task
 static OsPtr<COsLogCollector> s_collector OS_GUARDED_BY(s_lock);
 static bool s_isOpen OS_GUARDED_BY(s_lock) = false;
-static std::string s_files OS_GUARDED_BY(s_lock); // the reply that lists who uses them
+static Replies<LogCollector> s_replies;
 
 static const char* CheckFiles() OS_REQUIRES(s_lock)
 {
@@ -46,8 +47,8 @@ static const char* CheckFiles() OS_REQUIRES(s_lock)
     }
     reply.FinalizeTask();
     OsMemGiveHeap(OS_SOURCE, __LINE__, users); // also where no services run
-    s_files = reply.GetTaskBuffer();
-    return s_files.c_str();
+    const char* const kept = s_replies.Keep(reply.GetTaskBuffer());
+    return kept == reply.GetTaskBuffer() ? nullptr : kept; // no copy: for want of memory
 }
 
 static bool Open() OS_REQUIRES(s_lock)

@@ -1,5 +1,5 @@
-// The last reply of each thread. The thread reads it until its next call, also when another one
-// ends the driver meanwhile.
+// The last reply of an exported function to each thread. The thread reads it until its next call,
+// also when another one ends meanwhile what has answered.
 
 #pragma once
 
@@ -8,20 +8,25 @@
 #include <utility>
 #include <vector>
 
+#include "os/base/os_leavebehind.h"
 #include "os/base/os_mutex.h"
 #include "os/base/os_object.h"
 #include "os/base/os_threadid.h"
 
+template <const char* (*t_function)(const char*)>
 class Replies {
 public:
     // At the end of the process other threads may still read theirs.
     ~Replies()
     {
-        for (Reply& reply : m_replies) {
+        Kept& kept = *ms_kept;
+        const OsGuard guard(kept.lock);
+        for (Reply& reply : kept.replies) {
             if (reply.first != OsThreadId() && OsIsThreadRunning(reply.first)) {
                 std::ignore = reply.second.release();
             }
         }
+        std::vector<Reply>().swap(kept.replies);
     }
 
     // A copy; a_reply itself where there is no memory for one.
@@ -43,16 +48,21 @@ public:
 
 private:
     using Reply = std::pair<uint64_t, std::unique_ptr<std::string>>; // by the thread
+    struct Kept {
+        OsMutex lock;
+        std::vector<Reply> replies OS_GUARDED_BY(lock);
+    };
 
-    std::string* Add()
+    static std::string* Add()
     {
-        const OsGuard guard(m_lock);
-        std::erase_if(m_replies, [](const Reply& a_reply) {
+        Kept& kept = *ms_kept;
+        const OsGuard guard(kept.lock);
+        std::erase_if(kept.replies, [](const Reply& a_reply) {
             return a_reply.first == OsThreadId() || !OsIsThreadRunning(a_reply.first);
         });
-        return m_replies.emplace_back(OsThreadId(), std::make_unique<std::string>()).second.get();
+        return kept.replies.emplace_back(OsThreadId(), std::make_unique<std::string>())
+            .second.get();
     }
 
-    OsMutex m_lock;
-    std::vector<Reply> m_replies;
+    static inline OsLasting<Kept> ms_kept;
 };

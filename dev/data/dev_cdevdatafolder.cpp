@@ -44,7 +44,7 @@ static bool IsFolderName(const std::string& a_serialNumber)
     return true;
 }
 
-EOSSTS DevDataFolder::Open(const std::string& a_modelFolder, const std::string& a_serialNumber)
+EOSSTS DevDataFolder::Find(const std::string& a_modelFolder, const std::string& a_serialNumber)
 {
     constexpr std::chrono::seconds longest(10);
     constexpr int step = 10;
@@ -68,7 +68,15 @@ EOSSTS DevDataFolder::Open(const std::string& a_modelFolder, const std::string& 
     }
     if (!a_serialNumber.empty()) {
         m_path = Path(a_serialNumber);
-        std::ignore = COsFile::Create(m_path.c_str()); // else what opens a file there says so
     }
     return OS_STS_SUCCESS;
+}
+
+EOSSTS DevDataFolder::Open(const std::string& a_modelFolder, const std::string& a_serialNumber)
+{
+    const EOSSTS status = Find(a_modelFolder, a_serialNumber);
+    if (status == OS_STS_SUCCESS) {
+        std::ignore = COsFile::Create(m_path.c_str()); // else what opens a file there says so
+    }
+    return status;
 }

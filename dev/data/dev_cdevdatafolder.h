@@ -24,6 +24,9 @@ class DevDataFolder {
 public:
     // Waits for up to 10 seconds. Without a serial number it is the folder above all of them.
     EOSSTS Open(const std::string& a_modelFolder, const std::string& a_serialNumber);
+    // The same for who only looks: a scanner of that number may never have been here, and its
+    // folder isn't made.
+    EOSSTS Find(const std::string& a_modelFolder, const std::string& a_serialNumber);
     const std::string& Path() const { return m_path; }
     std::string Path(const std::string& a_name) const { return m_path + "/" + a_name; }
 

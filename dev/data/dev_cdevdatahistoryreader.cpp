@@ -123,25 +123,31 @@ private:
 };
 
 // A file can end anywhere, where a disk was full or a program killed: what is complete counts.
+// Where that is nothing, nobody knows whether there were scans.
 EOSSTS Reader::Read(std::string_view a_history)
 {
     Write("<history>\n");
+    bool isRead = a_history.empty();
     bool hasScan = false;
-    for (Input input(a_history); !input.IsAtEnd();) {
+    Input input(a_history);
+    while (!input.IsAtEnd() && !input.IsCut()) {
         const char item = input.Take(1).front();
         const bool isEnd = item == DEV_HISTORY_SAMESETTINGS ||
                            (item >= DEV_HISTORY_SETTINGS && item <= DEV_HISTORY_SETTINGS + 2);
         if (!ReadItem(item, &input)) {
             return OS_STS_FAILED;
         }
-        if (input.IsCut()) {
-            OS_LOG_ERROR("Overflow...<%s>", m_path.c_str());
-            break;
-        }
-        if (isEnd) {
+        if (isEnd && !input.IsCut()) {
+            isRead |= !m_scan.empty();
             EndScan(m_settings);
             hasScan |= m_isTold;
         }
+    }
+    if (input.IsCut() || !isRead) {
+        OS_LOG_ERROR("Overflow...<%s>", m_path.c_str());
+    }
+    if (!isRead) {
+        return OS_STS_FAILED;
     }
     Write("</history>");
     Flush();

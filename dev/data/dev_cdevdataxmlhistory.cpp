@@ -82,13 +82,13 @@ static std::string FindHistory(const DevDataFolder& a_folder, const std::string&
 }
 
 // Null when the scanner's folder is ours, else the status.
-static const char* OpenFolder(const std::string& a_serialNumber, DevDataFolder* a_folder)
+static const char* FindFolder(const std::string& a_serialNumber, DevDataFolder* a_folder)
 {
     if (a_serialNumber.empty()) {
         OS_LOG_ERROR("History serial number is missing");
         return "fail";
     }
-    switch (a_folder->Open(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), a_serialNumber)) {
+    switch (a_folder->Find(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), a_serialNumber)) {
     case OS_STS_SUCCESS:
         return nullptr;
     case OS_STS_BADARGUMENT:
@@ -122,7 +122,7 @@ CDevDataXml::Answer CDevDataXml::ManageGet(const OsXmlNode& a_call)
         return "fail";
     }
     DevDataFolder folder;
-    if (const char* const status = OpenFolder(number, &folder)) {
+    if (const char* const status = FindFolder(number, &folder)) {
         return status;
     }
     switch (DevReadHistory(FindHistory(folder, number), report, time.empty() ? nullptr : &after)) {
@@ -142,7 +142,7 @@ CDevDataXml::Answer CDevDataXml::ManageClear(const OsXmlNode& a_call)
     if (a_call["id"].Content() != "historyforserialnumber") {
         return "fail";
     }
-    if (const char* const status = OpenFolder(number, &folder)) {
+    if (const char* const status = FindFolder(number, &folder)) {
         return status;
     }
     const std::string path = FindHistory(folder, number);

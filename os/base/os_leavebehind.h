@@ -21,3 +21,19 @@ void OsLeaveBehind(std::unique_ptr<T, Delete> a_object)
         left->before = s_last.exchange(left);
     }
 }
+
+// For a static object that threads of the host may still use while the process ends: it isn't
+// destroyed.
+template <class T>
+union OsLasting {
+    OsLasting() : m_object() {}
+    ~OsLasting() {}
+    OsLasting(const OsLasting&) = delete;
+    OsLasting& operator=(const OsLasting&) = delete;
+
+    T& operator*() { return m_object; }
+    T* operator->() { return &m_object; }
+
+private:
+    T m_object;
+};

@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <thread>
+#include <unistd.h>
 
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbtable.h"
@@ -18,6 +19,7 @@
 #include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
 
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
@@ -288,40 +290,52 @@ TEST(DriverEntry, ObeysWithoutAScannerOnlyWhatEndsSomething)
     EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
 }
 
-// Each thread reads its last reply until it calls again.
+// Each thread reads its last reply of each function until it calls that again.
 TEST(DriverEntry, RepliesOutliveTheDriver)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_THAT(DataEntry("<task><interfaceopen/></task>"), HasSubstr("success"));
     std::atomic<bool> hasReply = false;
     std::atomic<bool> isClosed = false;
     std::thread other([&] {
-        const char* const reply = DriverEntry("<task><get><id>eventlist</id></get></task>");
-        const std::string before = reply;
-        EXPECT_NE(before, "");
+        const char* const replies[] = {
+            DriverEntry("<task><get><id>eventlist</id></get></task>"),
+            DataEntry("<task><debuginquiry/></task>"),
+        };
+        const std::vector<std::string> before(std::begin(replies), std::end(replies));
         hasReply = true;
         EXPECT_TRUE(WaitUntil([&] { return isClosed.load(); }));
-        EXPECT_EQ(before, reply);
+        EXPECT_THAT(before, ElementsAre(replies[0], replies[1]));
+        EXPECT_THAT(before, Each(HasSubstr("<status>")));
     });
     EXPECT_TRUE(WaitUntil([&] { return hasReply.load(); }));
     EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
     EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+    EXPECT_THAT(DataEntry("<task><interfaceclose/></task>"), HasSubstr("status"));
     isClosed = true;
     other.join();
 }
 
-// Another thread of it is in the middle of tasks all the time.
+// Another thread of it is in the middle of tasks all the time: of a setting, or of the task for
+// DataEntry that is given.
 SECOND_PROCESS(HostThatExits)
 {
     auto* const driver = new RunningDriver; // open to the end
     std::puts(driver->Tree().Root().c_str());
-    if (driver->Open().Status() != "success") {
+    const bool isOpen =
+        a_args.empty() ? driver->Open().Status() == "success" : RunningDriver::KeepServices();
+    if (!isOpen) {
         return 1;
     }
     std::atomic<int> tasks = 0;
-    std::thread([&tasks, driver] {
+    std::thread([&tasks, &a_args, driver] {
         for (;; ++tasks) {
-            driver->Set("contrast", tasks % 2 == 0 ? "10" : "20");
+            if (a_args.empty()) {
+                driver->Set("contrast", tasks % 2 == 0 ? "10" : "20");
+            } else {
+                DataEntry(a_args[0].c_str());
+            }
         }
     }).detach();
     WaitUntil([&tasks] { return tasks > 3; });
@@ -330,12 +344,42 @@ SECOND_PROCESS(HostThatExits)
 
 TEST(DriverEntry, AHostMayExitInTheMiddleOfATask)
 {
-    for (int i = 0; i < 20; ++i) {
-        SecondProcess host("HostThatExits");
+    const std::vector<std::string> hosts[] = {
+        {},
+        {"<task><export><id>qnlog</id></export></task>"},
+        {"<task><debugget/></task>"},
+    };
+    for (int i = 0; i < 30; ++i) {
+        SecondProcess host("HostThatExits", hosts[i % std::size(hosts)]);
         const std::string tree = host.ReadLine();
-        EXPECT_EQ(0, host.Wait());
+        EXPECT_EQ(0, host.Wait()) << i;
         std::filesystem::remove_all(tree);
     }
+}
+
+// The scanner's library was loaded twice then, and its own end comes before that of what was there
+// between.
+SECOND_PROCESS(HostWhoseScannerWasBusy)
+{
+    const std::string script = "/tmp/" + std::to_string(getpid()) + ".script";
+    InstalledTree::Write(script, "on resourcelock answer busy\n");
+    auto* const driver = new RunningDriver({"script " + script}); // open to the end
+    std::puts(driver->Tree().Root().c_str());
+    const std::string first = driver->Open().Status();
+    InstalledTree::Write(script, "pace 0\n");
+    const std::string second = driver->Do("<sessionbegin/>").Status();
+    std::filesystem::remove(script);
+    std::exit(first == "busy" && second == "success" ? 0 : 1);
+}
+
+TEST(DriverEntry, AHostMayExitInItsSecondSession)
+{
+    SecondProcess host("HostWhoseScannerWasBusy");
+    const std::string tree = host.ReadLine();
+    EXPECT_EQ(0, host.Wait());
+    const std::string log = InstalledTree::Read(tree + "/simulator.log");
+    EXPECT_THAT(log.substr(log.rfind("sessionbegin")), HasSubstr("interfaceclose"));
+    std::filesystem::remove_all(tree);
 }
 
 // A page that has to be encrypted is no longer there for others once the driver has taken it: what

@@ -173,10 +173,24 @@ TEST_F(DeviceHistory, CutAnywhereGivesAllScansBeforeTheCut)
         InstalledTree::Write(file, whole.substr(0, cut));
         const size_t scans = Images().size();
         EXPECT_LE(before, scans) << cut;
-        EXPECT_EQ(m_status, scans == 0 ? "nodata" : "success") << cut;
+        EXPECT_EQ(m_status, cut == 0 ? "nodata" : scans == 0 ? "fail" : "success") << cut;
         before = scans;
     }
     EXPECT_EQ(before, 3U);
+}
+
+// Whoever mistypes its number makes no scanner.
+TEST_F(DeviceHistory, OfAScannerThatNobodyHasIsEmpty)
+{
+    const fs::path data = m_session.Tree().Path("var/morva/tav100/data");
+    m_number = "TYPO";
+    EXPECT_EQ(Report(), "<history>\n</history>");
+    EXPECT_EQ(m_status, "nodata");
+    EXPECT_EQ(Do("<manageclear><id>historyforserialnumber</id><serialnumber>TYPO</serialnumber>"
+                 "</manageclear>"),
+              "success");
+    EXPECT_TRUE(fs::exists(data));
+    EXPECT_FALSE(fs::exists(data / "TYPO"));
 }
 
 TEST_F(DeviceHistory, AWriterThatFailsCostsItsOwnScanOnly)
@@ -215,6 +229,7 @@ TEST_F(DeviceHistory, AFolderOfHistoriesBecomesReports)
     fs::create_directories(folder / "a.hst/b");
     fs::copy_file(File(), folder / "a.hst/b/ONE.HST");
     fs::copy_file(File(), folder / "two.hst.old");
+    InstalledTree::Write(folder / "none.hst", "To whom it may concern: this is something else.");
     const std::string source =
         "<export><id>historytoxml</id><source>" + folder.string() + "</source>";
     EXPECT_EQ(Do(source + "</export>"), "success");
@@ -227,6 +242,7 @@ TEST_F(DeviceHistory, AFolderOfHistoriesBecomesReports)
     EXPECT_TRUE(fs::exists(reports / "ONE.000000.xml"));
     EXPECT_TRUE(fs::exists(reports / "ONE.000001.xml"));
     EXPECT_FALSE(fs::exists(folder / "two.hst.xml"));
+    EXPECT_FALSE(fs::exists(folder / "none.xml"));
 }
 
 TEST_F(DeviceHistory, OddTasksEndInAStatus)

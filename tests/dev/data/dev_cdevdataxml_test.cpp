@@ -10,6 +10,7 @@
 #include "drv/driverentry.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfile.h"
 #include "tests/support/damage.h"
 #include "tests/support/running_driver.h"
 #include "tests/support/wait_until.h"
@@ -291,6 +292,19 @@ TEST_F(DataTasks, CarryProfilesAndLogsWithoutADriver)
                 AllOf(HasSubstr("Unable to get log"), Not(HasSubstr("a_lDocumentLength")),
                       Not(HasSubstr("cfg>>> getstr"))))
         << "there is no scanner to ask, which is no fault of ours";
+    const std::string first = (*this)["filename"];
+    EXPECT_EQ(Do("<export><id>qnlog</id></export>"), "success");
+    const std::string folder = m_driver.Tree().Path("unpacked");
+    ASSERT_EQ(
+        COsFile::Unpackage(folder.c_str(), (*this)["filename"].c_str(), false, nullptr, false),
+        OS_STS_SUCCESS);
+    bool isWhole = false;
+    for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+        isWhole |= entry.path().filename() == "text.log";
+        EXPECT_NE(entry.path().filename(), fs::path(first).filename())
+            << "each package would hold all earlier ones";
+    }
+    EXPECT_TRUE(isWhole);
 
     EXPECT_EQ(Do("<export><id>qnlogprogress</id><action>begin</action></export>"), "success");
     EXPECT_TRUE(WaitUntil([&] {
