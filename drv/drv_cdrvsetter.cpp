@@ -51,7 +51,7 @@ CDrvSetter::CDrvSetter(CDatabase& a_database, const DrvSetRecord& a_record)
 }
 
 // The capability that is set. While the sides are the same that is the front's, and the rear
-// follows it.
+// follows it. Of cameras the one that is meant counts: the other may be the last that is on.
 DbSetting CDrvSetter::FindTarget(EDBID a_id, DbSetting* a_linkedSide)
 {
     DbSetting setting;
@@ -61,7 +61,7 @@ DbSetting CDrvSetter::FindTarget(EDBID a_id, DbSetting* a_linkedSide)
     m_isBinned = bool(setting);
     setting = m_isBinned ? setting : DbAt(a_id);
     *a_linkedSide = m_database.GetLinkedSide(setting);
-    if (*a_linkedSide && DbIsRearBin(setting->GetBin())) {
+    if (*a_linkedSide && DbIsRearBin(setting->GetBin()) && a_id != DB_ID_CAMERAENABLE) {
         std::swap(setting, *a_linkedSide);
     }
     return setting;

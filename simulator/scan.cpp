@@ -37,12 +37,16 @@ void Scan::End()
     ++m_scan;
 }
 
-// All pages have some color, but for blank ones.
+// All pages have some color, but for blank ones. An image is there in its window's other kind, or
+// it comes as it is.
 bool Scan::IsOtherKind(const Window& a_window) const
 {
     const bool isBlank = m_sheet.blankSides.contains(a_window.camera);
+    const auto number = [](const Window& a_each) { // "window_02" of "window_025"
+        return std::string_view(a_each.id).substr(0, a_each.id.size() - !a_each.id.empty());
+    };
     const auto isPartner = [&](const Window& a_other) {
-        return a_other.camera == a_window.camera &&
+        return a_other.camera == a_window.camera && number(a_other) == number(a_window) &&
                (a_other.format == "bw") != (a_window.format == "bw");
     };
     return a_window.isFindingColor && isBlank != (a_window.format == "bw") &&

@@ -76,13 +76,19 @@ static void CopyDropout(CDatabase& a_database, CDbDatum& a_target, CDbDatum& a_s
     g_dbTable.FixCurrentAll(&a_target);
 }
 
-// The limits of a window's datum are its twin's: the window takes only the value.
+// The limits of a window's datum are its twin's: the window takes only the value. What is there
+// already changes nothing else.
 static EDBSTS CopyRange(CDbDatum& a_target, CDbDatum& a_source)
 {
     const int value = a_source.GetCurrentLong();
-    const auto& source = static_cast<const CDbRange&>(a_source.Twin());
-    return &a_target.Twin() == &a_target ? DbSetting(&a_target).SetLimits(value, source.GetLimits())
-                                         : DbSetting(&a_target).Set(value);
+    const DbLimits& limits = static_cast<const CDbRange&>(a_source.Twin()).GetLimits();
+    if (&a_target.Twin() != &a_target) {
+        return DbSetting(&a_target).Set(value);
+    }
+    auto& target = static_cast<CDbRange&>(a_target);
+    return target.GetCurrentLong() == value && target.GetLimits() == limits
+               ? target.SetCurrent(value, limits.min, limits.max, limits.step)
+               : DbSetting(&a_target).SetLimits(value, limits);
 }
 
 static EDBSTS CopyText(CDbDatum& a_target, CDbDatum& a_source)

@@ -17,6 +17,16 @@ static constexpr DbStep s_given = {
     }),
     DB_ACCESS_READWRITEDISABLED};
 
+// The paper size that a camera's frame has in a window, or "none".
+static int SizeOfFrame(int a_window, int a_bin)
+{
+    const auto read = [&](EDBID a_id) { return DbAt(a_id, a_bin, a_window).Number(); };
+    return read(DB_ID_IMAGESKEWANGLE) != 0
+               ? int{DB_ID_WINDOWSIZE_ENUM_NONE}
+               : Db().ConvertWindowSizeFromFrame(read(DB_ID_FRAMEXOFFSET), read(DB_ID_FRAMEYOFFSET),
+                                                 read(DB_ID_FRAMEWIDTH), read(DB_ID_FRAMEHEIGHT));
+}
+
 class CDbFrameSide final : public CDbRuled<CDbRange> {
 public:
     using CDbRuled::CDbRuled;
@@ -109,13 +119,14 @@ private:
         }
     }
 
-    // The frame is the window's paper size, or else the sheet's; long paper has one for all.
+    // The frame keeps its paper size, or else has the sheet's; long paper has one for all.
+    // WINDOWSIZE may be that of another window.
     void FollowCropping(const CDbDatum& a_changed)
     {
         if (!CDatabase::IsCroppingBoxAllow(Cropping())) {
             return;
         }
-        const int own = DbAt(DB_ID_WINDOWSIZE, a_changed.GetBin(), 0).Number();
+        const int own = SizeOfFrame(0, a_changed.GetBin());
         const int all = DbAt(DB_ID_SUPPORTEDSIZES).Number();
         if (own > DB_ID_WINDOWSIZE_ENUM_NONE) {
             Put(SizeOf(own));
@@ -238,16 +249,6 @@ private:
     {
         AddCurrentItem(a_size);
         Put(a_size);
-    }
-
-    static int SizeOfFrame(int a_window, int a_bin)
-    {
-        const auto read = [&](EDBID a_id) { return DbAt(a_id, a_bin, a_window).Number(); };
-        return read(DB_ID_IMAGESKEWANGLE) != 0
-                   ? int{DB_ID_WINDOWSIZE_ENUM_NONE}
-                   : Db().ConvertWindowSizeFromFrame(
-                         read(DB_ID_FRAMEXOFFSET), read(DB_ID_FRAMEYOFFSET), read(DB_ID_FRAMEWIDTH),
-                         read(DB_ID_FRAMEHEIGHT));
     }
 };
 DB_CLASS(WINDOWSIZE,

@@ -43,7 +43,7 @@ public:
         case DB_ID_CAMERAENABLE:
             if (value == DB_ID_CAMERAENABLE_ENUM_FALSE && !TestDbState(DB_STATE_PROFILE) &&
                 DbWindowBin(a_changed.GetWindow(), a_changed.GetBin()) == GetCurrentLong()) {
-                ChooseAnother();
+                std::ignore = Db().SetCurrentWindowBin(); // it logs
             }
             break;
         case DB_ID_INPUTDOCUMENT:
@@ -82,20 +82,12 @@ public:
     }
 
 private:
-    // To the side that is scanned, and there to a camera that is on; even numbers are front
-    // cameras.
+    // To the side that is scanned; even numbers are front cameras.
     void Turn(bool a_isToRear)
     {
         const int current = GetCurrentLong();
-        const int turned = a_isToRear ? current | 1 : current & ~1;
-        if (turned != current) {
-            Put(turned);
-            if (!DbIsCameraUsed(DbWindowOf(turned), DbBinOf(turned))) {
-                ChooseAnother();
-            }
-        }
+        Put(a_isToRear ? current | 1 : current & ~1);
     }
-    static void ChooseAnother() { std::ignore = Db().SetCurrentWindowBin(); } // it logs
 
     void FollowSleeve(int a_sleeve)
     {

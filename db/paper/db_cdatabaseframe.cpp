@@ -171,8 +171,9 @@ int DbFitOnSheet(const CDbDatum& a_side, int a_longest)
     const int height = read(DB_ID_FRAMEHEIGHT);
     const int extent = CDbFrame::GetMaxHeight(read(DB_ID_FRAMEXOFFSET), y, read(DB_ID_FRAMEWIDTH),
                                               height, read(DB_ID_IMAGESKEWANGLE));
-    return a_side.GetId() == DB_ID_FRAMEYOFFSET ? std::min(y, std::max(a_longest - extent, 0))
-                                                : height - std::max(extent - a_longest, 0);
+    return a_side.GetId() == DB_ID_FRAMEYOFFSET
+               ? std::min(y, std::max(a_longest - extent, 0))
+               : std::min(height - std::max(extent - a_longest, 0), a_longest);
 }
 
 void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnlyNarrowed)
@@ -189,13 +190,12 @@ void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnl
     }
     longest = std::min(longest, range.GetDefaultLimits().max);
 
-    int value = std::min(range.GetCurrentLong(), longest);
-    if (range.GetId() == DB_ID_FRAMEHEIGHT || range.GetId() == DB_ID_FRAMEYOFFSET) {
-        value = DbFitOnSheet(range, longest);
-    }
+    const bool isFrame = range.GetId() == DB_ID_FRAMEHEIGHT || range.GetId() == DB_ID_FRAMEYOFFSET;
+    const int value =
+        isFrame ? DbFitOnSheet(range, longest) : std::min(range.GetCurrentLong(), longest);
     // It says when the sheet is shorter than anything that the range allows.
-    std::ignore = range.SetCurrent(std::max(std::min(value, longest), range.GetMin()),
-                                   range.GetMin(), longest, range.GetLimits().step);
+    std::ignore = range.SetCurrent(std::max(value, range.GetMin()), range.GetMin(), longest,
+                                   range.GetLimits().step);
 }
 
 // On a flatbed paper lies in the corner, in a feeder in the middle: so the frame of a paper size

@@ -74,11 +74,12 @@ EDBSTS DrvUiValue::Set(const DbSetting& a_setting) const
                                  : CDrvSetter::SetList(a_setting, m_selection, m_number);
 }
 
-// While the sides are the same, the rear follows the front.
+// While the sides are the same, the rear follows the front. Of cameras the one that is meant
+// counts: the other may be the last that is on.
 bool DrvUiValue::Store(CDatabase& a_database, CDev& a_device, DbSetting a_setting) const
 {
     DbSetting otherSide = a_database.GetLinkedSide(a_setting);
-    if (otherSide && DbIsRearBin(a_setting->GetBin())) {
+    if (otherSide && DbIsRearBin(a_setting->GetBin()) && a_setting->GetId() != DB_ID_CAMERAENABLE) {
         std::swap(a_setting, otherSide);
     }
     const EDBID id = a_setting->GetId();
