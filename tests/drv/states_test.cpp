@@ -284,6 +284,7 @@ SECOND_PROCESS(RestlessWindow)
     }
     program.Say("<uiready></uiready>");
     std::atomic<bool> isOpen = false;
+    std::atomic<bool> isFrozen = random() % 10 == 0; // when it is to leave
     std::thread([&] {
         std::string task = program.Hear();
         for (; !task.empty() && task.find("<uiexit>") == task.npos; task = program.Hear()) {
@@ -296,6 +297,9 @@ SECOND_PROCESS(RestlessWindow)
                 program.Say("<dialogcleared><dialogtype>" + OsXmlElement(task, "dialogtype") +
                             "</dialogtype><button>ok</button></dialogcleared>");
             }
+        }
+        while (isFrozen) {
+            pause();
         }
         _exit(0);
     }).detach();
