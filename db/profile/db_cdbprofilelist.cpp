@@ -3,7 +3,6 @@
 #include "db/profile/db_cdbprofilelist.h"
 
 #include <algorithm>
-#include <array>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
@@ -453,18 +452,16 @@ std::string CDbProfileList::ReportDataFile(const char* a_group)
         group = &g_dbProfileAll;
     }
     const std::string text = DbWriteProfile(*group, *m_current);
-    std::array<char, g_osPathSize> path = {};
-    if (text.empty() ||
-        COsFile::GetTempName(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), path.data(), "rdf",
-                             path.size()) != OS_STS_SUCCESS ||
-        COsFile::ReplaceFile(path.data(), text.data(), text.size()) != OS_STS_SUCCESS) {
+    const std::string path = OsNameNewFile(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), "rdf");
+    if (text.empty() || path.empty() ||
+        COsFile::ReplaceFile(path.c_str(), text.data(), text.size()) != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("Write failed...");
         return {};
     }
     COsXmlTask report(nullptr, 0);
     report.StartNonTask("reportdatafile", 1);
     report.AddArgument("id", name.c_str());
-    report.AddArgumentCheck("filename", path.data());
+    report.AddArgumentCheck("filename", path.c_str());
     report.AddArgument("datasize", text.size());
     return Finished(report, "reportdatafile");
 }

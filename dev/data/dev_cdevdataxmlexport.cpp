@@ -10,7 +10,7 @@
 #include "dev/dev_logpackage.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
-#include "os/file/os_cosfile.h"
+#include "os/file/os_cosfilesuccessor.h"
 
 // Where the caller wants the file, or a new name.
 static std::string FileOf(const OsXmlNode& a_call)
@@ -21,9 +21,7 @@ static std::string FileOf(const OsXmlNode& a_call)
     }
     const char* const folder = COsCfg::GetText(OS_CFGTAG_TMP_DIRECTORY);
     std::ignore = COsFile::Create(folder); // mostly it is there
-    char path[g_osPathSize] = {};
-    std::ignore = COsFile::GetTempName(folder, path, "exp", sizeof path); // it logs
-    return path;
+    return OsNameNewFile(folder, "exp");
 }
 
 static DevPackageOrder OrderOf(const OsXmlNode& a_call, const std::string& a_file)

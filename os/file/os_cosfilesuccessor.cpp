@@ -100,6 +100,20 @@ void OsDropSuccessor(const std::string& a_path)
     }
 }
 
+std::string OsNameNewFile(const std::string& a_folder, const std::string& a_prefix)
+{
+    OsForEachEntry(a_folder, [&a_prefix](const OsFolderEntry& a_entry) {
+        if (a_entry.name.starts_with('.' + a_prefix) && OsIsSuccessor(a_entry.name)) {
+            OsDropSuccessor(a_entry.path);
+        }
+        return true;
+    });
+    char path[g_osPathSize] = {};
+    std::ignore = // it logs
+        COsFile::GetTempName(a_folder.c_str(), path, a_prefix.c_str(), sizeof path);
+    return path;
+}
+
 void OsTakeBackFolder(const std::string& a_folder)
 {
     if (OsIsThere(a_folder)) {

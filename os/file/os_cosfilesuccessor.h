@@ -45,6 +45,9 @@ private:
 // it. That goes, unless somebody still works on it.
 bool OsIsSuccessor(std::string_view a_name);
 void OsDropSuccessor(const std::string& a_path);
+// A name that no file in the folder has, for one that somebody keeps: a_prefix and six characters.
+// What killed programs left of such files goes. Empty, with a line in the log, when there is none.
+std::string OsNameNewFile(const std::string& a_folder, const std::string& a_prefix);
 // A folder that was to be replaced when the program was killed is there again.
 void OsTakeBackFolder(const std::string& a_folder);
 

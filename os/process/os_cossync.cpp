@@ -185,6 +185,9 @@ EOSSTS COsSyncImpl::CreateShared(bool a_deleteFirst)
     if (status == OS_STS_SUCCESS) {
         status = Register();
     }
+    if (status == OS_STS_SUCCESS && a_deleteFirst) {
+        m_file.RemoveAbandoned();
+    }
     return status == OS_STS_SUCCESS && isInGroup ? m_file.Link(path) : status;
 }
 

@@ -183,3 +183,21 @@ void OsSyncFile::Remove(std::string& a_path) const
 
 void OsSyncFile::RemoveLink() { Remove(m_link); }
 void OsSyncFile::RemoveFile() { Remove(m_path); }
+
+void OsSyncFile::RemoveAbandoned() const
+{
+    const std::string_view path = m_path;
+    const std::string_view beginning = path.substr(0, path.find_last_not_of("0123456789") + 1);
+    if (beginning.size() == path.size()) {
+        return;
+    }
+    OsForEachEntry(m_path.substr(0, m_path.rfind('/')), [beginning](const OsFolderEntry& a_entry) {
+        OsSyncFile other;
+        other.m_path = a_entry.path;
+        const OsFd file = a_entry.path.starts_with(beginning) ? OpenExisting(a_entry.path) : OsFd();
+        if (file && other.Map(file.Get()) == OS_STS_SUCCESS && !other.m_group->HasLiveUser()) {
+            other.RemoveFile();
+        }
+        return true;
+    });
+}

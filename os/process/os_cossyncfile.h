@@ -43,6 +43,9 @@ public:
     // Remove the names, if they still lead to this file.
     void RemoveFile();
     void RemoveLink();
+    // A name that ends in a number is given once: nobody who comes later would take the place of
+    // what killed processes left. Removes those that are like this file's but for the number.
+    void RemoveAbandoned() const;
     void Close(); // keeps the names
 
     const std::string& Path() const { return m_path; }

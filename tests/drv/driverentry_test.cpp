@@ -1,10 +1,13 @@
 // The driver as front ends have it: through its exported function, with a simulated scanner.
 
+#include <algorithm>
 #include <atomic>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -380,6 +383,40 @@ TEST(DriverEntry, AHostMayExitInItsSecondSession)
     const std::string log = InstalledTree::Read(tree + "/simulator.log");
     EXPECT_THAT(log.substr(log.rfind("sessionbegin")), HasSubstr("interfaceclose"));
     std::filesystem::remove_all(tree);
+}
+
+// Names that are given once are never cleared by who gives the same name again.
+TEST(DriverEntry, ClearsAwayWhatAKilledFrontEndHasLeft)
+{
+    RunningDriver driver;
+    const auto count = [&driver](const std::string& a_beginning) {
+        const std::filesystem::path root = driver.Tree().Path("var");
+        return std::ranges::count_if(
+            std::filesystem::recursive_directory_iterator(root), [&](const auto& a_entry) {
+                return a_entry.path().filename().string().starts_with(a_beginning);
+            });
+    };
+    for (int i = 0; i < 2; ++i) {
+        const pid_t killed = fork();
+        if (killed == 0) {
+            driver.Open();
+            kill(getpid(), SIGKILL);
+        }
+        waitpid(killed, nullptr, 0);
+    }
+    EXPECT_EQ(count("event_DriverEvent_"), 1);
+    ASSERT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(count("event_DriverEvent_"), 1);
+    const std::string log = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
+    InstalledTree::Write(log + "/tmp/.exp012345.1.1.new", "half a package");
+    InstalledTree::Write(log + "/.rdf012345.1.1.new", "half a profile");
+    EXPECT_EQ(driver.Get("profileall").Status(), "success");
+    DataEntry("<task><interfaceopen/></task>");
+    EXPECT_THAT(DataEntry("<task><export><id>devicelist</id></export></task>"),
+                HasSubstr("success"));
+    EXPECT_EQ(count(".exp") + count(".rdf"), 0);
+    EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+    EXPECT_EQ(count("event_DriverEvent_"), 0);
 }
 
 // A page that has to be encrypted is no longer there for others once the driver has taken it: what
