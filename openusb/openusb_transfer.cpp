@@ -72,6 +72,13 @@ uint32_t OpenDevice::TimeoutOf(openusb_transfer_type a_type, uint32_t a_timeout)
     return timeout == UINT32_MAX ? 0 : timeout;
 }
 
+void OpenDevice::ForgetClaim(uint8_t a_interface)
+{
+    const std::lock_guard guard(m_lock); // a transfer that begins now is too late
+    ++interfaces[a_interface].releases;
+    interfaces[a_interface].isClaimed = false;
+}
+
 int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_isWaiting)
 {
     if (a_request.type < USB_TYPE_CONTROL || a_request.type > USB_TYPE_BULK ||
@@ -117,6 +124,11 @@ int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_isWaiting
     std::unique_lock guard(m_lock); // OnEnd waits for it
     if (m_isClosing) {
         return OPENUSB_INVALID_HANDLE;
+    }
+    // Linux would claim an interface anew that has just been released, and nobody would release it.
+    if (const Interface& interface = interfaces[a_request.interface];
+        a_request.type != USB_TYPE_CONTROL && interface.releases > 0 && !interface.isClaimed) {
+        return OPENUSB_IO_CANCELED;
     }
     const int32_t result = ResultOf(libusb_submit_transfer(transfer));
     if (result != OPENUSB_SUCCESS) {

@@ -176,7 +176,7 @@ EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
     if (m_isNetwork && !m_isConnected) {
         std::ignore = Reconnect(true); // the read tells what is wrong
     }
-    const bool isGuest = !m_isNetwork && m_lockCount == 0;
+    const bool isGuest = IsGuest();
     if (isGuest && !MayListen()) {
         return OS_STS_SUCCESS;
     }

@@ -126,6 +126,7 @@ private:
     EOSSTS ClaimAgain();
     EOSSTS LockFile(int a_milliseconds) OS_REQUIRES(m_lock);
     std::string LockPath() const OS_REQUIRES(m_lock);
+    bool IsGuest(); // of whoever has the lock
     bool MayListen();
     void MarkLock() OS_REQUIRES(m_lock);
 

@@ -135,6 +135,16 @@ EOSSTS COsUsbImpl::ClaimScanner(OsUsbPort& a_port)
     return status;
 }
 
+// On the cable. Who is taking the lock has the interface once he lets go of ours.
+bool COsUsbImpl::IsGuest()
+{
+    if (m_isNetwork) {
+        return false;
+    }
+    const OsGuard guard(m_lock);
+    return m_lockCount == 0;
+}
+
 // Buttons are worth hearing while nobody else wants the scanner. Who does has taken the lock file,
 // and waits for the interface.
 bool COsUsbImpl::MayListen()
