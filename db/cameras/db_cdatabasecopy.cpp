@@ -1,5 +1,7 @@
 // Copies between front and rear, bitonal and color images.
 
+#include <algorithm>
+
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_cdbrange.h"
@@ -212,32 +214,34 @@ static bool CopyValue(CDbDatum& a_target, CDbDatum& a_source)
         }
         return isNew;
     }
-    const int value = a_source.GetCurrentLong();
-    const int before = a_target.GetCurrentLong();
+    const int value = a_source.GetCurrentLongNoCallback();
+    const int before = a_target.GetCurrentLongNoCallback();
     bool isNewList = false;
     if (a_target.GetId() == DB_ID_CAMERAENABLE) {
         if (a_target.Validate(DB_ID_WINDOW_ENUM_BASE, value) != DB_STS_SUCCESS) {
             return false; // a sheet keeps its last camera
         }
-    } else if (DbOtherSide(a_source.GetBin()) != a_target.GetBin()) {
+    } else if (DbIsRearBin(a_source.GetBin()) == DbIsRearBin(a_target.GetBin())) {
         if (DbSetting(&a_source).IsSelection() || !Takes(a_target, value)) {
             return false;
         }
     } else if (a_target.GetContainerType() == DB_CONTAINERTYPE_ENUM) {
         auto& target = static_cast<CDbEnum&>(a_target.Twin());
         const std::vector<int>& list = static_cast<const CDbEnum&>(a_source.Twin()).CurrentList();
-        isNewList = target.CurrentList() != list;
-        target.SetCurrentList(list);
+        if (target.CurrentList() != list) {
+            isNewList = true;
+            target.SetCurrentList(list);
+        }
     } else {
         auto& target = static_cast<CDbRange&>(a_target.Twin());
         const auto& [min, max, step] = static_cast<const CDbRange&>(a_source.Twin()).GetLimits();
         isNewList = target.GetLimits() != DbLimits{min, max, step} &&
                     target.SetCurrent(value, min, max, step) == DB_STS_SUCCESS;
     }
-    if (a_target.GetCurrentLong() != value) {
+    if (a_target.GetCurrentLongNoCallback() != value) {
         a_target.Copy(value);
     }
-    return isNewList || a_target.GetCurrentLong() != before;
+    return isNewList || a_target.GetCurrentLongNoCallback() != before;
 }
 
 namespace {
@@ -249,24 +253,25 @@ struct CameraPair {
 
 } // namespace
 
-// Also in the windows of which the source brings images.
+// Also in the windows of which the source brings images. Gives what has changed.
 static std::vector<CDbDatum*> CopyValues(std::initializer_list<CameraPair> a_pairs)
 {
     std::vector<CDbDatum*> changed;
     for (const auto& [from, to] : a_pairs) {
         const bool isOneSide = DbSameSide(from) == to;
         for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
+            const CDbDatum* const first = g_dbTable.Get(0, id, to); // null: the machine has it
             const bool isSwitch = id == DB_ID_CAMERAENABLE;
-            const bool isOwn = id == DB_ID_PIXELFLAVOR || (isSwitch && isOneSide) ||
-                               CDbDatum::DbDatumFindQuick(0, id, DB_BIN_MACHINE).IsSupported();
-            const int windows = isOwn                                    ? 0
-                                : isSwitch || !g_dbTable.IsInWindows(id) ? 1
-                                                                         : g_dbTable.windowCount;
+            if (first == nullptr || !first->IsSupported() || id == DB_ID_PIXELFLAVOR ||
+                (isSwitch && isOneSide)) {
+                continue;
+            }
+            const int windows = isSwitch || !g_dbTable.IsInWindows(id) ? 1 : g_dbTable.windowCount;
             for (int window = 0; window < windows; ++window) {
-                CDbDatum& source = CDbDatum::DbDatumFindQuick(window, id, from);
-                CDbDatum& target = CDbDatum::DbDatumFindQuick(window, id, to);
+                CDbDatum& source = *g_dbTable.Get(window, id, from);
+                CDbDatum& target = *g_dbTable.Get(window, id, to);
                 if ((window == 0 || DbIsCameraOn(window, from)) && source.IsSupported() &&
-                    target.IsSupported() && CopyValue(target, source)) {
+                    CopyValue(target, source)) {
                     changed.push_back(&target);
                 }
             }
@@ -279,14 +284,21 @@ static std::vector<CDbDatum*> CopyValues(std::initializer_list<CameraPair> a_pai
 // all the same is copied once more.
 static void CopyCameras(std::initializer_list<CameraPair> a_pairs)
 {
-    const std::vector<CDbDatum*> changed = CopyValues(a_pairs);
-    for (CDbDatum* const target : changed) {
-        g_dbTable.FixCurrentAll(target);
+    std::vector<CDbDatum*> changed = CopyValues(a_pairs);
+    if (changed.empty()) {
+        return;
     }
-    if (!changed.empty()) {
-        CopyValues(a_pairs);
-        Db().FixAccessAll();
+    if (CDbDatum::GetModified() == nullptr) { // during a change nobody reacts to another
+        for (CDbDatum* const target : changed) {
+            g_dbTable.FixCurrentAll(target);
+        }
+        std::ranges::copy(CopyValues(a_pairs), std::back_inserter(changed));
     }
+    CDbPass pass(*changed.front(), true);
+    for (const CDbDatum* const target : changed) {
+        pass.Follows(*target);
+    }
+    pass.AskOthers();
 }
 
 void CDatabase::CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target)

@@ -160,12 +160,13 @@ int DbLongestSheet()
     return isKnown ? sheet->GetCurrentLong() : MaxOf(Db(), "sheetheight");
 }
 
-// A frame moves up, or else is cut, until it ends with the sheet.
+// A frame moves up, or else is cut, until it ends with the sheet. Each profile asks for all
+// windows.
 int DbFitOnSheet(const CDbDatum& a_side, int a_longest)
 {
     const OsGuard guard(g_dbLock);
     const auto read = [&](EDBID a_id) {
-        return DbAt(a_id, a_side.GetBin(), a_side.GetWindow()).Number();
+        return g_dbTable.Get(a_side.GetWindow(), a_id, a_side.GetBin())->GetCurrentLongNoCallback();
     };
     const int y = read(DB_ID_FRAMEYOFFSET);
     const int height = read(DB_ID_FRAMEHEIGHT);
