@@ -100,27 +100,23 @@ EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_folder, bo
     const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
                              a_folder + "/lib/" + DbAt(DB_ID_DEVICEDLL).Text();
     const OsGuard guard(a_library->lock);
-    COsFile& file = a_library->file;
-    if (a_isOnlyNew && file.SharedLibraryLoad(path.c_str(), OS_FILEOPEN_EXISTING) == 0) {
+    OsTaskLibrary& tasks = a_library->tasks;
+    if (a_isOnlyNew && COsFile().SharedLibraryLoad(path.c_str(), OS_FILEOPEN_EXISTING) == 0) {
         OS_LOG_ERROR("Flatbed library has already been loaded into this process...<%s>",
                      path.c_str());
-        file.SharedLibraryFree();
         return DEV_STS_BUSY;
     }
-    if (file.SharedLibraryLoad(path.c_str()) != OS_STS_SUCCESS) {
+    if (tasks.Load(path) != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("LoadLibrary <%s>, could not find or load DLL file...", path.c_str());
         const std::string other = path + "wia";
-        if (file.SharedLibraryLoad(other.c_str()) != OS_STS_SUCCESS) {
+        if (tasks.Load(other) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("WIA LoadLibrary <%s>, could not find or load DLL file...", other.c_str());
             OS_LOG_ERROR("the scanner's library can't be loaded...<%s.so>", path.c_str());
             return DEV_STS_FAIL;
         }
     }
-    a_library->entry =
-        reinterpret_cast<decltype(a_library->entry)>(file.SharedLibraryGetProc("ScannerEntry"));
-    if (a_library->entry == nullptr) {
+    if (!tasks.Bind("ScannerEntry")) {
         OS_LOG_ERROR("Unabled to load the scannerentry for the <%s> library", path.c_str());
-        file.SharedLibraryFree();
         return DEV_STS_FAIL;
     }
     a_library->isLoaded = true;
@@ -144,32 +140,22 @@ void CDevDevice::Unload(EDBID_FIRMWARE a_part)
     }
     const OsGuard guard(library.lock);
     library.isLoaded = false;
-    library.entry = nullptr;
-    library.file.SharedLibraryFree();
+    library.tasks.Unload();
     m_events.SetLoaded(a_part, false);
 }
 
 std::string CDevDevice::Call(EDBID_FIRMWARE a_part, Library* a_library, const char* a_task)
 {
     std::string reply;
-    a_library->isInside = true;
     try {
         const Visit visit; // until the reply is copied: the library's end takes it away
-        const char* given = nullptr;
-        {
-            const OsMayCancel foreign;
-            given = a_library->entry(a_task);
-        }
-        a_library->isInside = false;
-        reply = OsStrOr(given);
+        std::ignore = a_library->tasks.Ask(a_task, &reply); // one that crashes doesn't answer
     } catch (const abi::__forced_unwind&) {
-        ms_isLost[a_part] = true;
-        a_library->isInside = false;
+        if (a_library->tasks.IsInside()) {
+            ms_isLost[a_part] = true;
+        }
         throw;
     }
-    // Who comes back from a library that was given up meanwhile ends here: all else may have gone.
-    const OsMayCancel here;
-    OsCancelPoint();
     return reply;
 }
 
@@ -178,7 +164,7 @@ void CDevDevice::EndThread(COsThread* a_thread, int a_milliseconds)
     a_thread->End(a_milliseconds);
     const bool isRunning = a_thread->GetState() == OS_THREADSTATE_RUNNING;
     for (const EDBID_FIRMWARE part : s_parts) {
-        if (isRunning && m_libraries[part].isInside) {
+        if (isRunning && m_libraries[part].tasks.IsInside()) {
             OS_LOG_SEVERE("the library of device %d hangs, and is left alone from now on...", part);
             ms_isLost[part] = true;
         }
@@ -219,7 +205,7 @@ std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
             reply = ReplyOfNone("busy");
         } else if (ms_isLost[part]) { // meanwhile
             reply = ReplyOfNone("disconnected");
-        } else if (library.entry != nullptr) {
+        } else if (library.tasks.IsBound()) {
             reply = Call(part, &library, task);
         }
     }

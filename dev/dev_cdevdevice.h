@@ -13,7 +13,7 @@
 #include "dev/dev_task.h"
 #include "dev/dev_types.h"
 #include "os/base/os_timedmutex.h"
-#include "os/file/os_cosfile.h"
+#include "os/document/os_tasklibrary.h"
 
 class CDatabase;
 class CDbDatum;
@@ -131,7 +131,6 @@ public:
 private:
     struct Library {
         std::atomic<bool> isLoaded = false;
-        std::atomic<bool> isInside = false; // somebody is
         std::atomic<bool> isOpen = false;
         std::atomic<bool> hasSession = false;
         std::atomic<bool> isComplete = false; // the session knows what the device can do
@@ -139,8 +138,7 @@ private:
         std::atomic<bool> isWatching = false; // whether a scan meets trouble
         std::atomic<bool> hasTrouble = false;
         OsTimedMutex lock; // from a task until its reply is copied
-        COsFile file OS_GUARDED_BY(lock);
-        const char* (*entry)(const char*)OS_GUARDED_BY(lock) = nullptr;
+        OsTaskLibrary tasks;
     };
 
     EDEVSTS LoadFile(Library* a_library, const std::string& a_folder, bool a_isOnlyNew);

@@ -29,17 +29,14 @@ OsPtr<DevMirelRoad> DevMirelLibrary::Open(const std::string& a_library)
     if (road == nullptr) {
         return nullptr;
     }
-    if (road->m_file.SharedLibraryLoad(a_library.c_str()) != OS_STS_SUCCESS) {
+    if (road->m_library.Load(a_library) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("MIREL LoadLibrary <%s>, could not find or load DLL file...",
                      a_library.c_str());
         return nullptr;
     }
     OS_LOG_DEBUG("Loaded MIREL <%s>...", a_library.c_str());
-    road->m_entry =
-        reinterpret_cast<decltype(m_entry)>(road->m_file.SharedLibraryGetProc("MirEntry"));
-    if (road->m_entry == nullptr) {
+    if (!road->m_library.Bind("MirEntry")) {
         OS_LOG_ERROR("Unabled to load the MirEntry for the library");
-        road->m_file.SharedLibraryFree();
         return nullptr;
     }
     return road;
@@ -47,17 +44,7 @@ OsPtr<DevMirelRoad> DevMirelLibrary::Open(const std::string& a_library)
 
 bool DevMirelLibrary::Ask(const char* a_task, std::string* a_reply)
 {
-    m_isInside = true;
-    const bool isAnswered = OsCatch(
-        [&] {
-            const OsMayCancel foreign;
-            const char* const reply = m_entry(a_task);
-            OsCancelPoint(); // nobody waits any more for one that has hung
-            *a_reply = OsStrOr(reply);
-            return true;
-        },
-        false);
-    m_isInside = false;
+    const bool isAnswered = m_library.Ask(a_task, a_reply);
     if (!isAnswered) {
         OS_LOG_ERROR("MIREL crashed...");
     }

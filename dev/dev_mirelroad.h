@@ -9,7 +9,7 @@
 #include "os/base/os_mutex.h"
 #include "os/base/os_object.h"
 #include "os/channel/os_cossocket.h"
-#include "os/file/os_cosfile.h"
+#include "os/document/os_tasklibrary.h"
 #include "os/process/os_costhread.h"
 
 class DevMirelRoad {
@@ -39,7 +39,7 @@ public:
     static bool HasOneHung() { return ms_hasOneHung; }             // in the life of this process
 
     bool Ask(const char* a_task, std::string* a_reply) override;
-    bool IsReady() override { return !m_isInside; }
+    bool IsReady() override { return !m_library.IsInside(); }
     bool Kill() override
     {
         ms_hasOneHung = true;
@@ -49,9 +49,7 @@ public:
 private:
     static inline std::atomic<bool> ms_hasOneHung = false;
 
-    COsFile m_file;
-    const char* (*m_entry)(const char*) = nullptr;
-    std::atomic<bool> m_isInside = false;
+    OsTaskLibrary m_library;
 };
 
 // Program and driver talk over a local connection. A message has no frame but its own last tag.

@@ -12,7 +12,7 @@
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
-#include "os/file/os_cosfile.h"
+#include "os/document/os_tasklibrary.h"
 
 namespace fs = std::filesystem;
 
@@ -22,12 +22,11 @@ namespace {
 class CDrvDeviceEvent {
 public:
     EOSSTS Init();
-    // True when the library has to go. The reply is the library's, and may be null.
-    bool DeviceEvent(const char* a_task, const char** a_reply);
+    // True when the library has to go. The reply is empty where it gives none.
+    bool DeviceEvent(const char* a_task, std::string* a_reply);
 
 private:
-    COsFile m_library;
-    const char* (*m_entry)(const char*) = nullptr;
+    OsTaskLibrary m_library;
 };
 
 } // namespace
@@ -40,19 +39,18 @@ EOSSTS CDrvDeviceEvent::Init()
     const fs::path logs = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
     std::ignore =
         COsFile::Create((logs.parent_path() / s_name).c_str()); // it logs without one, too
-    if (const EOSSTS status = m_library.SharedLibraryLoad(path.c_str()); status != OS_STS_SUCCESS) {
+    if (const EOSSTS status = m_library.Load(path); status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("SharedLibraryLoad failed...<%s>", path.c_str());
         return status;
     }
-    m_entry = reinterpret_cast<decltype(m_entry)>(m_library.SharedLibraryGetProc("DeviceEvent"));
-    if (m_entry == nullptr) {
+    if (!m_library.Bind("DeviceEvent")) {
         OS_LOG_SEVERE("SharedLibraryGetProc failed...<%s>", path.c_str());
         return OS_STS_FAILED;
     }
     return OS_STS_SUCCESS;
 }
 
-bool CDrvDeviceEvent::DeviceEvent(const char* a_task, const char** a_reply)
+bool CDrvDeviceEvent::DeviceEvent(const char* a_task, std::string* a_reply)
 {
     static constexpr std::string_view s_open = "<interfaceopen>";
     std::string task = a_task;
@@ -60,17 +58,16 @@ bool CDrvDeviceEvent::DeviceEvent(const char* a_task, const char** a_reply)
         task.insert(open + s_open.size(), "<inherit>true</inherit>");
     }
     OS_LOG(OS_LOGFLAG_DATA, "<DRV2DEV>%s</DRV2DEV>", task.c_str());
-    *a_reply = m_entry(task.c_str());
-    OS_LOG(OS_LOGFLAG_DATA, "<DEV2DRV>%s</DEV2DRV>", OsStrOr(*a_reply));
+    std::ignore = m_library.Ask(task.c_str(), a_reply); // one that crashes gives no reply
+    OS_LOG(OS_LOGFLAG_DATA, "<DEV2DRV>%s</DEV2DRV>", a_reply->c_str());
 
     const std::string_view command = DrvCommandOf(a_task);
     if (command == "interfaceclose") {
         return true;
     }
     const bool isFailed =
-        *a_reply == nullptr ||
-        (command == "interfaceopen" &&
-         std::string_view(*a_reply).find("<status>fail</status>") != std::string_view::npos);
+        a_reply->empty() ||
+        (command == "interfaceopen" && a_reply->find("<status>fail</status>") != std::string::npos);
     if (isFailed) {
         OS_LOG_ERROR("interfaceopen failed...");
     }
@@ -114,13 +111,12 @@ const char* DeviceEvent(const char* a_task)
             if (s_events == nullptr && (command != "interfaceopen" || !Open(a_given))) {
                 return otherwise;
             }
-            const char* reply = nullptr;
-            const bool isLast = s_events->DeviceEvent(a_given, &reply);
-            const char* const kept = s_replies.Keep(reply);
-            if (!isLast) {
-                return kept;
+            std::string reply;
+            if (s_events->DeviceEvent(a_given, &reply)) {
+                Close();
             }
-            Close();
-            return kept == reply ? otherwise : kept; // no copy: for want of memory
+            const char* const kept = s_replies.Keep(reply.c_str());
+            const bool isWhole = !reply.empty() && kept != reply.c_str(); // there was memory for it
+            return isWhole ? kept : otherwise;
         });
 }

@@ -84,7 +84,7 @@ log_name(os_cosusb os_copenusb os_cosdevicelist os_cosdns os_coslinux os_device 
 log_name(os_cosusbhttp os_panelbuttons os_webrequest)
 log_name(os_coswebapi)
 log_name(os_cosxml os_xmlwalk)
-log_name(os_cosxmltask)
+log_name(os_cosxmltask os_tasklibrary)
 log_name(os_fd)
 log_name(os_logdirectories)
 log_name(os_services)

@@ -12,8 +12,8 @@
 #include "drv/drv_cdriver.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
+#include "os/document/os_tasklibrary.h"
 #include "os/document/os_xmlelement.h"
-#include "os/file/os_cosfile.h"
 #include "os/file/resource/os_cosresource.h"
 
 // Set by front ends that look for the driver's event in the global name space.
@@ -187,14 +187,12 @@ private:
             COsFile::PathAppend(path.data(), path.size(), part);
         }
         COsFile::PathAppendDll(path.data(), path.size());
-        COsFile library;
-        if (library.SharedLibraryLoad(path.data()) != OS_STS_SUCCESS) {
+        OsTaskLibrary library;
+        if (library.Load(path.data()) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("SharedLibraryLoad failed...<%s>", path.data());
             return Answer("fail");
         }
-        const auto entry = reinterpret_cast<const char* (*)(const char*)>(
-            library.SharedLibraryGetProc("ScannerEntry"));
-        if (entry == nullptr) {
+        if (!library.Bind("ScannerEntry")) {
             OS_LOG_ERROR("SharedLibraryGetProc failed...<%s>", path.data());
             return Answer("fail");
         }
@@ -210,14 +208,15 @@ private:
         task.FinalizeCommand("staticip");
         task.FinalizeCommand("interfaceopen");
         task.FinalizeTask();
-        const std::string devices =
-            OsXmlElement(OsStrOr(entry(task.GetTaskBuffer())), "reportdevicelist");
+        std::string reply;
+        std::ignore = library.Ask(task.GetTaskBuffer(), &reply); // then there is no device
+        const std::string devices = OsXmlElement(reply, "reportdevicelist");
 
         task.StartTask(1, 0, nullptr);
         task.StartCommand("interfaceclose", 1);
         task.FinalizeCommand("interfaceclose");
         task.FinalizeTask();
-        entry(task.GetTaskBuffer());
+        std::ignore = library.Ask(task.GetTaskBuffer(), &reply); // it goes in any case
 
         return Answer("reportdevicelist", [&](COsXmlTask& a_reply) {
             a_reply.AddPassThrough(devices.data(), devices.size(), 0);

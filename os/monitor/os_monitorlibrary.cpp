@@ -1,26 +1,21 @@
 #include "os/monitor/os_monitorlibrary.h"
 
-#include <cxxabi.h>
-
-#include "os/base/text/os_strgive.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
 
 bool OsMonitorLibrary::Load(const std::string& a_path, const char* a_entry)
 {
     const OsGuard guard(m_lock);
-    if (m_isLoaded || m_file.SharedLibraryLoad(a_path.c_str()) != OS_STS_SUCCESS) {
+    if (m_isLoaded || m_library.Load(a_path) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: Device LoadLibrary "
                      "<%s>, could not find or load DLL file...",
                      a_path.c_str());
         return false;
     }
-    m_entry = reinterpret_cast<decltype(m_entry)>(m_file.SharedLibraryGetProc(a_entry));
-    if (m_entry == nullptr) {
+    if (!m_library.Bind(a_entry)) {
         OS_LOG_ERROR("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: Unabled to load the "
                      "%s for the library",
                      a_entry);
-        m_file.SharedLibraryFree();
         return false;
     }
     m_isLoaded = true;
@@ -30,10 +25,9 @@ bool OsMonitorLibrary::Load(const std::string& a_path, const char* a_entry)
 void OsMonitorLibrary::Unload()
 {
     const OsGuard guard(m_lock);
-    if (m_isLoaded && !m_isHanging) {
+    if (m_isLoaded && !IsHanging()) {
         m_isLoaded = false;
-        m_entry = nullptr;
-        m_file.SharedLibraryFree();
+        m_library.Unload();
     }
 }
 
@@ -41,23 +35,18 @@ std::string OsMonitorLibrary::Send(const std::string& a_task)
 {
     const char* const failure = COsXmlTask::ReportStatusFail();
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<OSVUS2DRV>%s</OSVUS2DRV>", a_task.c_str());
-    std::string reply = failure;
     const OsGuard guard(m_lock);
-    if (m_entry == nullptr || m_isHanging) {
+    if (!m_isLoaded || IsHanging()) {
         OS_LOG_ERROR("scannerentry is null...");
-        return reply;
+        return failure;
     }
-    m_isHanging = true; // until it has come back
-    try {
-        const OsMayCancel foreign;
-        reply = OsStrOr(m_entry(a_task.c_str()), failure);
-    } catch (...) {
-        if (abi::__cxa_current_exception_type() == nullptr) {
-            throw; // no error, but the end of this thread
-        }
+    std::string reply;
+    if (!m_library.Ask(a_task.c_str(), &reply)) {
         OS_LOG_SEVERE("scannerentry crashed...");
     }
-    m_isHanging = false;
+    if (reply.empty()) {
+        reply = failure;
+    }
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2OSVUS>%s</DRV2OSVUS>", reply.c_str());
     return reply;
 }

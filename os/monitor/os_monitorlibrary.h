@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "os/base/os_mutex.h"
-#include "os/file/os_cosfile.h"
+#include "os/document/os_tasklibrary.h"
 
 // Any thread may send a task, and waits for those of others.
 class OsMonitorLibrary {
@@ -19,7 +19,7 @@ public:
     bool IsLoaded() const { return m_isLoaded; }
     // A call didn't come back until its thread was ended. No more tasks, and its code stays: its
     // own threads may still run.
-    bool IsHanging() const { return m_isHanging; }
+    bool IsHanging() const { return m_library.IsInside(); }
 
     // Takes what stands in the <task>. A library that is busy is asked again, so often in all.
     // The reply is a failure where nobody answers.
@@ -29,9 +29,7 @@ private:
     std::string Send(const std::string& a_task);
 
     std::atomic<bool> m_isLoaded = false;
-    std::atomic<bool> m_isHanging = false;
     std::atomic<unsigned> m_taskId = 0;
     OsMutex m_lock; // from a task until its reply is copied
-    COsFile m_file OS_GUARDED_BY(m_lock);
-    const char* (*m_entry)(const char*)OS_GUARDED_BY(m_lock) = nullptr;
+    OsTaskLibrary m_library;
 };
