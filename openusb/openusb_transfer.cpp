@@ -125,7 +125,8 @@ int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_isWaiting
     if (m_isClosing) {
         return OPENUSB_INVALID_HANDLE;
     }
-    // Linux claims a released interface anew for whoever sends something. Who only listens is too late.
+    // Linux claims a released interface anew for whoever sends something. Who only listens is too
+    // late.
     if (const Interface& interface = interfaces[a_request.interface];
         a_request.type == USB_TYPE_INTERRUPT && interface.releases > 0 && !interface.isClaimed) {
         return OPENUSB_IO_CANCELED;

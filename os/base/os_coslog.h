@@ -11,8 +11,8 @@
 #include "os/base/os_global.h"
 #include "os/base/os_status.h"
 
-// The name under which this source logs: the build has a table of them, os/log_names.cmake. Tests, and
-// programs that use the library, log under the names of their own files.
+// The name under which this source logs: the build has a table of them, os/log_names.cmake. Tests,
+// and programs that use the library, log under the names of their own files.
 #ifndef OS_SOURCE
 #define OS_SOURCE __BASE_FILE__
 #endif

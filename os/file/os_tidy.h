@@ -1,5 +1,5 @@
-// Folders that shall be there, and files that shall be gone, whoever sees to it. Nobody asks whether
-// it was done: who needs the folder finds out, and what stays does no harm.
+// Folders that shall be there, and files that shall be gone, whoever sees to it. Nobody asks
+// whether it was done: who needs the folder finds out, and what stays does no harm.
 
 #pragma once
 

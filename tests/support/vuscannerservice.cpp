@@ -40,8 +40,8 @@ int main()
             if (monitor.MonitorStart() != OS_STS_SUCCESS) {
                 break; // another service runs, or no model needs one
             }
-            // Whose buttons a scanner's panel shows. A service for several users says so whenever one
-            // logs in or out.
+            // Whose buttons a scanner's panel shows. A service for several users says so whenever
+            // one logs in or out.
             monitor.MonitorUserChanged("true", "1", COsCfg::GetText(OS_CFGTAG_USERNAME));
             sigwait(&signals, &signal);
         }
