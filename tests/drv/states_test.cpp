@@ -12,6 +12,7 @@
 #include <unistd.h>
 
 #include "drv/driverentry.h"
+#include "os/base/os_mutex.h"
 #include "os/document/os_xmlelement.h"
 #include "tests/simulator/mirel_script.h"
 #include "tests/support/damage.h"
@@ -284,20 +285,25 @@ SECOND_PROCESS(RestlessWindow)
     if (!program.Connect()) {
         return 1;
     }
-    program.Say("<uiready></uiready>");
+    OsMutex lock;
+    const auto say = [&](const std::string& a_command) {
+        const OsGuard guard(lock);
+        program.Say(a_command);
+    };
+    say("<uiready></uiready>");
     std::atomic<bool> isOpen = false;
     std::atomic<bool> isFrozen = random() % 10 == 0; // when it is to leave
     std::thread([&] {
         std::string task = program.Hear();
         for (; !task.empty() && task.find("<uiexit>") == task.npos; task = program.Hear()) {
             if (task.find("<uicreate>") != task.npos) {
-                program.Say("<uivisible></uivisible>");
+                say("<uivisible></uivisible>");
                 isOpen = true;
             }
             isOpen = isOpen && task.find("<uidestroy>") == task.npos;
             if (task.find("<buttons>") != task.npos) {
-                program.Say("<dialogcleared><dialogtype>" + OsXmlElement(task, "dialogtype") +
-                            "</dialogtype><button>ok</button></dialogcleared>");
+                say("<dialogcleared><dialogtype>" + OsXmlElement(task, "dialogtype") +
+                    "</dialogtype><button>ok</button></dialogcleared>");
             }
         }
         while (isFrozen) {
@@ -309,7 +315,7 @@ SECOND_PROCESS(RestlessWindow)
         std::this_thread::sleep_for(std::chrono::milliseconds(random() % 10));
         const std::string click = s_clicks[random() % std::size(s_clicks)];
         if (isOpen) {
-            program.Say("<" + click + "></" + click + ">");
+            say("<" + click + "></" + click + ">");
             if (random() % 40 == 0) {
                 _exit(1);
             }
