@@ -10,6 +10,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/device/os_devicebusy.h"
 #include "os/document/os_xmlelement.h"
+#include "os/file/os_cosfilesuccessor.h"
 #include "os/file/os_ownedfile.h"
 #include "os/process/os_costhread.h"
 
@@ -70,7 +71,8 @@ EOSSTS DevWriteDeviceList(const std::string& a_path)
     std::string list = "<devicelist>";
     OsForEachEntry(marks, [&](const OsFolderEntry& a_entry) {
         const std::string scanner = folder.Path(a_entry.name);
-        if (a_entry.type == OS_FILETYPE_FOLDER && OsIsThere(scanner)) {
+        if (a_entry.type == OS_FILETYPE_FOLDER && !OsIsSuccessor(a_entry.name) &&
+            OsIsThere(scanner)) {
             list += Describe(scanner, a_entry.path, installed.device, a_entry.name);
         }
         return true;

@@ -81,15 +81,11 @@ OsFd OpenToAppend(const std::string& a_path)
 }
 
 // Creates the folders above a file from the root down.
-void MakeFolders(std::string a_file, mode_t a_mode)
+void MakeFolders(const std::string& a_file, mode_t a_mode)
 {
     for (size_t end = a_file.find('/', 1); end != std::string::npos;
          end = a_file.find('/', end + 1)) {
-        a_file[end] = '\0';
-        if (mkdir(a_file.c_str(), a_mode) == 0) {
-            chmod(a_file.c_str(), a_mode);
-        }
-        a_file[end] = '/';
+        OsMakeFolder(a_file.substr(0, end), a_mode);
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include <cerrno>
 #include <cstddef>
+#include <string>
 #include <string_view>
 #include <sys/types.h>
 #include <unistd.h>
@@ -57,8 +58,12 @@ inline bool OsWriteAll(int a_fd, const void* a_data, size_t a_count)
 
 // The programs of all users share what lies below the product's root: the mode of files and
 // folders there, and giving it to an open file, which stays as it is when it lies elsewhere.
+bool OsIsShared(std::string_view a_path);
 mode_t OsSharedFileMode();
 void OsShareFile(std::string_view a_path, int a_fd);
+// A folder that others may look into at once, and also when its maker was killed: it has its mode
+// before its name, whatever mask the process has. False, with errno, when it is there already.
+bool OsMakeFolder(const std::string& a_path, mode_t a_mode = 0777);
 // The file's mode, as far as others may have it: what a .buttons file says, root's services start
 // as the owner of the file, so root's own is written by root alone.
 mode_t OsWithoutOthers(std::string_view a_path, const struct stat& a_file);

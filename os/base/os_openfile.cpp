@@ -91,9 +91,27 @@ bool OsIsBehindForeignLink(std::string a_path)
     return isForeign;
 }
 
+// Others may open a new file at once, and also when its maker was killed: it has its permissions
+// before its name. Not all file systems can do that.
+static void MakeShared(const std::string& a_path)
+{
+    const OsFd folder = OsOpenFile(FolderOf(a_path), O_PATH | O_DIRECTORY);
+    const OsFd file(openat(folder.Get(), ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
+    if (file) {
+        OsShareFile(a_path, file.Get());
+        linkat(AT_FDCWD, ("/proc/self/fd/" + std::to_string(file.Get())).c_str(), folder.Get(),
+               a_path.c_str() + a_path.rfind('/') + 1, AT_SYMLINK_FOLLOW);
+    }
+}
+
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
 {
+    struct stat old = {};
     const bool isMade = (a_flags & O_CREAT) != 0;
+    if (isMade && (a_flags & O_EXCL) == 0 && OsIsShared(a_path) &&
+        lstat(a_path.c_str(), &old) != 0) {
+        MakeShared(a_path);
+    }
     open_how how = {};
     how.flags = static_cast<unsigned>(a_flags | O_CLOEXEC | O_LARGEFILE); // as open does
     how.mode = isMade ? a_mode : 0;

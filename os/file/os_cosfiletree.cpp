@@ -47,13 +47,9 @@ static void TraceExisting(const char* a_folder)
 // Open to everybody, whatever the mask of the process: users and services share the folders.
 static EOSSTS MakeFolder(const std::string& a_path)
 {
-    const int error = mkdir(a_path.c_str(), 0777) == 0 ? 0 : errno;
+    const int error = OsMakeFolder(a_path) ? 0 : errno;
     struct stat state = {};
-    const bool isFolder = stat(a_path.c_str(), &state) == 0 && S_ISDIR(state.st_mode);
-    if (error == 0 && (state.st_mode & 0777) != 0777) {
-        chmod(a_path.c_str(), (state.st_mode & 07777) | 0777);
-    }
-    if (error == 0 || isFolder) {
+    if (error == 0 || (stat(a_path.c_str(), &state) == 0 && S_ISDIR(state.st_mode))) {
         return OS_STS_SUCCESS;
     }
     return error == EEXIST ? OS_STS_FAILED : OsStatusFromErrno(error);

@@ -74,6 +74,34 @@ extern "C" int rename(const char* a_from, const char* a_to)
     return renameat2(AT_FDCWD, a_from, AT_FDCWD, a_to, 0);
 }
 
+static bool s_diesWhenSharing = false;
+
+void DieWhenSharing() { s_diesWhenSharing = true; }
+
+extern "C" int fchmodat(int a_folder, const char* a_path, mode_t a_mode, int a_flags)
+{
+    static const auto s_fchmodat =
+        reinterpret_cast<int (*)(int, const char*, mode_t, int)>(dlsym(RTLD_NEXT, "fchmodat"));
+    if (s_diesWhenSharing) {
+        _exit(0);
+    }
+    return s_fchmodat(a_folder, a_path, a_mode, a_flags);
+}
+
+extern "C" int chmod(const char* a_path, mode_t a_mode)
+{
+    return fchmodat(AT_FDCWD, a_path, a_mode, 0);
+}
+
+extern "C" int fchmod(int a_fd, mode_t a_mode)
+{
+    static const auto s_fchmod = reinterpret_cast<int (*)(int, mode_t)>(dlsym(RTLD_NEXT, "fchmod"));
+    if (s_diesWhenSharing) {
+        _exit(0);
+    }
+    return s_fchmod(a_fd, a_mode);
+}
+
 void ObeyPermissions()
 {
     __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};

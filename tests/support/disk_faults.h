@@ -18,6 +18,9 @@ void BreakFile(const std::string& a_path);
 // rename but so many.
 void RenamePlainly(int a_renames);
 
+// The process ends instead of its next change of permissions.
+void DieWhenSharing();
+
 // The administrator may read and write everything. After this the permissions hold for him too, in
 // this thread and those that it starts.
 void ObeyPermissions();

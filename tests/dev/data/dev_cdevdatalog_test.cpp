@@ -252,6 +252,7 @@ TEST_F(DeviceDescription, IsListedWithWhoeverHasItOpen)
     EXPECT_FALSE(fs::exists(mark));
     EXPECT_THAT(read("deviceonline"), ElementsAre("false"));
     EXPECT_THAT(read("devicebusy"), ElementsAre("false"));
+    fs::create_directory(Folder() + "/../.7.1.new"); // by a program that was killed then
     EXPECT_THAT(read("serialnumber"), ElementsAre("SIM00001"));
 
     SecondProcess keeper("ScannerKeeper", {mark});

@@ -5,12 +5,15 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_cossync.h"
+#include "tests/support/disk_faults.h"
 #include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
 
 namespace fs = std::filesystem;
 
@@ -109,6 +112,25 @@ TEST_F(SharedFolder, LinksOfOthersToFoldersStayAndLeadNowhere)
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(file.c_str(), "new", 3));
     EXPECT_EQ("new", Read(file));
     EXPECT_EQ(OS_STS_SUCCESS, COsSync().EventCreate("event"));
+}
+
+SECOND_PROCESS(KilledMaker)
+{
+    OsServicesStart(nullptr);
+    DieWhenSharing();
+    return a_args[0] == "folder" ? COsFile::Create(a_args[1].c_str())
+                                 : COsFile::WriteFile(a_args[1].c_str(), "");
+}
+
+// Others look for it at any moment, also when whoever makes it is killed.
+TEST_F(SharedFolder, WhatIsMadeThereIsOpenToOthersOrNotThereYet)
+{
+    umask(077);
+    for (const char* const kind : {"folder", "file"}) {
+        const std::string path = OsServiceFile("lists", kind);
+        EXPECT_EQ(0, SecondProcess("KilledMaker", {kind, path}).Wait());
+        EXPECT_FALSE(fs::exists(path)) << kind;
+    }
 }
 
 TEST_F(SharedFolder, OnesOwnLinksAreFollowed)
