@@ -2,8 +2,8 @@
 // end.
 //     scan LIBRARY FOLDER SHEETS [SETTING=VALUE]...
 // docs/settings.md lists the settings. At a jam it waits until somebody has seen to the sheet.
-// With WINDOW=yes in the environment, and a display, people choose the settings in a window, and
-// scan from there as often as they like.
+// With WINDOW=yes in the environment people choose the settings in a window, and scan from there as
+// often as they like.
 
 #include <algorithm>
 #include <cerrno>
@@ -157,7 +157,6 @@ struct Refusal : std::runtime_error {
 static std::string WhyRefused(const std::string& a_id, const std::string& a_reply)
 {
     const std::string status = Element(a_reply, "status");
-    const std::string range = Element(a_reply, "range");
     std::string values;
     if (const std::string range = Element(a_reply, "range"); !range.empty()) {
         values = " " + Element(range, "rangemin") + " to " + Element(range, "rangemax");
@@ -209,7 +208,7 @@ static void Set(const std::string& a_setting)
 // Somebody has to see to a sheet, and puts it back. The next scan begins with it.
 static bool IsMendable(const std::string& a_status)
 {
-    return a_status == "paperjam" || a_status == "multifeed";
+    return a_status == "paperjam" || a_status == "multifeed" || a_status == "coveropen";
 }
 
 static int ScanBatch(const fs::path& a_folder)
@@ -239,7 +238,11 @@ static bool IsWindowWanted()
 {
     const char* const wish = getenv("WINDOW");
     const char* const display = getenv("DISPLAY");
-    return wish != nullptr && std::string(wish) == "yes" && display != nullptr && *display != '\0';
+    const bool isWanted = wish != nullptr && std::string(wish) == "yes";
+    if (isWanted && (display == nullptr || *display == '\0')) {
+        throw Refusal("WINDOW=yes: there is no display");
+    }
+    return isWanted;
 }
 
 // What people do there. The driver tells each event only once, so it is remembered here.

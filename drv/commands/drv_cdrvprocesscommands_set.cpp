@@ -397,7 +397,7 @@ static constexpr DrvCommand s_commands[] = {
      .undo = DrvDo<&DrvSetCommands::UndoSetmany>,
      .elements = {"<set enter='set.EnterSetmanySet' exit='set.ExitSetmanySet'>", s_setting,
                   "</set>"},
-     .about = "Changes several settings, or none when one can't be changed",
+     .about = "Changes several settings, or none (`badvalue`) when one can't be changed",
      .example = "<set><id>contrast</id><valuecurrent>20</valuecurrent></set>"
                 "<set><id>documenttype</id><valuecurrent>photo</valuecurrent></set>"},
 };

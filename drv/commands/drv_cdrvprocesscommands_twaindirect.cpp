@@ -54,7 +54,8 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvDo<&DrvTwaindirectCommands::ExitTwaindirect>,
      .about =
          "Sets up a scan as a TWAIN Direct task in JSON wants it. What was taken, or is wrong with "
-         "it, stands in the file that the reply names, in its first `<datasize>` bytes",
+         "it, stands in the file that the reply names, in its first `<datasize>` bytes. An "
+         "attribute with `\"vendor\":\"example.morva\"` is a setting under its own name",
      .example = R"(<task>{"actions":[{"action":"configure"}]}</task>)"},
 };
 constexpr DrvCommandGroup g_drvTwaindirectCommands =

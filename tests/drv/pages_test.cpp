@@ -264,7 +264,7 @@ public:
             if (!a_row.needs.starts_with(images[0] == 'b' ? "color" : "black and white")) {
                 const std::string refused = Try(images, steps);
                 EXPECT_EQ(!refused.empty(), a_row.needs == "can only be read")
-                    << "write into docs/settings.md what `" << example << "` needs: " << refused;
+                    << "mend the example in docs/settings.md, or say what it needs: " << refused;
             }
         }
         return "| `" + example + "` | " + a_row.needs + " | " + label + " | " + ValuesOf(a_record) +
