@@ -2,13 +2,13 @@
 // out.
 
 #include <algorithm>
-#include <cstdlib>
 #include <optional>
 
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevscan.h"
 #include "dev/dev_messages.h"
 #include "drv/drv_cdriver.h"
+#include "os/base/text/os_strnumber.h"
 #include "os/document/os_xmlelement.h"
 
 namespace {
@@ -45,9 +45,9 @@ struct Learnt {
     void Take(const DevOutput& a_image)
     {
         const auto least = [&](const char* a_element, std::optional<int> a_before) {
-            const std::string text = OsXmlElement(a_image.text, a_element);
-            const int number = atoi(text.c_str());
-            return text.empty() ? a_before : std::min(a_before.value_or(number), number);
+            const std::optional<int> number =
+                OsStrNumber<int>(OsXmlElement(a_image.text, a_element)); // or "unknown"
+            return number ? std::min(a_before.value_or(*number), *number) : a_before;
         };
         amount = least("autocoloramount", amount);
         threshold = least("autocolorthreshold", threshold);

@@ -108,7 +108,7 @@ EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
 {
     constexpr int last = g_dbWindows - 1;
     const OsGuard guard(g_dbLock);
-    if (!DbIsAnyCameraOn(1)) { // there is but the base window
+    if (!DbIsAnyCameraOn(1) || !DbHasImagesWithout(DbWindowOf(a_windowBin))) { // it is the only one
         return DB_STS_NOTMODIFIABLE;
     }
     if (DbAt(DB_ID_WINDOWBIN).Number() != a_windowBin) {

@@ -166,15 +166,20 @@ public:
         }
     }
 
-    // The base window has a camera on, and one of each side that is scanned.
+    // The base window has a camera on, and one of each side that is scanned. Where it has none, the
+    // last one of the others stays.
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
     {
         const EDBSTS status = CDbRuled::Validate(a_window, a_value);
-        if (status != DB_STS_SUCCESS || a_window != 0 || TestDbState(DB_STATE_PROFILE)) {
+        if (status != DB_STS_SUCCESS || TestDbState(DB_STATE_PROFILE)) {
             return status;
         }
+        if (a_window != 0) {
+            return a_value == ON || DbHasImagesWithout(a_window, GetBin()) ? DB_STS_SUCCESS
+                                                                           : DB_STS_BADARGUMENT;
+        }
         const auto isOn = [&](EDBBIN a_bin) {
-            return a_bin == GetBin() ? a_value == ON : DbIsCameraOn(0, a_bin);
+            return a_bin == GetBin() ? a_value == ON : DbIsCameraUsed(0, a_bin);
         };
         const bool hasFront = std::ranges::any_of(s_front, isOn);
         const bool hasRear = std::ranges::any_of(s_rear, isOn);

@@ -32,7 +32,11 @@ public:
         } else if (a_changed.GetId() == DB_ID_PAPERSOURCE) {
             // The glass has one side.
             const bool isFlatbed = Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).IsMetBy(a_changed);
+            const bool wasFlatbed = GetCurrentItemCount() == 1;
             SetCurrentList(isFlatbed ? std::vector<int>{FRONT} : DefaultList());
+            if (wasFlatbed && !isFlatbed) {
+                Put(ScannedSides()); // a list of cameras may have named the rear, too
+            }
         } else {
             CDbRuled::React(a_changed);
         }

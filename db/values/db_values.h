@@ -34,6 +34,20 @@ inline bool DbIsCameraUsed(int a_window, int a_bin)
            !(DbIsRearBin(a_bin) && DbNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
 }
 
+// Whether images come without that camera, or without that whole window.
+inline bool DbHasImagesWithout(int a_window, int a_bin = g_dbCurrent)
+{
+    for (int window = 0; window < g_dbTable.windowCount; ++window) {
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+            const bool isLeft = window != a_window || (a_bin != g_dbCurrent && bin != a_bin);
+            if (isLeft && DbIsCameraUsed(window, bin)) {
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
 inline bool DbIsAnyCameraOn(int a_window)
 {
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {

@@ -160,10 +160,12 @@ static bool IsOfFrame(const CSwordAttribute* a_attribute)
            std::ranges::count(s_frameIds, a_attribute->id) != 0;
 }
 
-// The first value that the scanner takes counts, and then also for the other side.
-static void Apply(CDatabase& a_database, CSwordAttribute& a_attribute, bool a_isTwoSided)
+// The first value that the scanner takes counts, and then also for the other side. Others than that
+// camera may be the current one by now: a choice by color can have switched it off.
+static void Apply(CDatabase& a_database, CSwordAttribute& a_attribute, EDBBIN a_camera,
+                  bool a_isTwoSided)
 {
-    const DbSetting setting = DbAt(a_attribute.id);
+    const DbSetting setting = DbAt(a_attribute.id, a_camera, DB_ID_WINDOW_ENUM_BASE);
     const EDBID switchId =
         a_attribute.lookup == nullptr ? DB_ID_UNDEFINED : a_attribute.lookup->needsEnabled;
     if (!setting || (IsOfFrame(&a_attribute) && setting.Access() == DB_ACCESS_READWRITEDISABLED)) {
@@ -203,7 +205,8 @@ static CSwordAttribute Implied(EDBID a_id, int a_value)
 
 // Of several attributes for one capability the first counts. Those that say what images are like
 // are decided by source and pixel format.
-static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, bool a_isTwoSided)
+static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, EDBBIN a_camera,
+                            bool a_isTwoSided)
 {
     std::array<CSwordAttribute*, std::size(s_adbidcapabilityordering) + 1> byPlace = {};
     CSwordAttribute autoColor = Implied(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_LOW);
@@ -219,7 +222,8 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
     }
     // A frame brings the way to cut images with it, unless the task names one.
     CSwordAttribute fixed = Implied(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT);
-    CSwordAttribute usual = Implied(DB_ID_CROPPINGMODE, DbAt(DB_ID_CROPPINGMODE).Number());
+    CSwordAttribute usual =
+        Implied(DB_ID_CROPPINGMODE, DbAt(DB_ID_CROPPINGMODE, a_camera).Number());
     CSwordAttribute*& cropping = byPlace[g_swordPlaces[DB_ID_CROPPINGMODE]];
     if (cropping == nullptr && std::ranges::any_of(byPlace, IsOfFrame)) {
         cropping = &fixed;
@@ -227,14 +231,14 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
     for (CSwordAttribute* const attribute : byPlace) {
         if (attribute != nullptr && (attribute->status == SWORDSTATUS_VALIDATED ||
                                      attribute->status == SWORDSTATUS_SUCCESS)) {
-            Apply(a_database, *attribute, a_isTwoSided);
+            Apply(a_database, *attribute, a_camera, a_isTwoSided);
         }
     }
     const auto isFramed = [](const CSwordAttribute* a_attribute) {
         return IsOfFrame(a_attribute) && a_attribute->status == SWORDSTATUS_SUCCESS;
     };
     if (cropping == &fixed && std::ranges::none_of(byPlace, isFramed)) {
-        Apply(a_database, usual, a_isTwoSided); // no part of it could be had
+        Apply(a_database, usual, a_camera, a_isTwoSided); // no part of it could be had
     }
 }
 
@@ -266,7 +270,7 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
             isFirst = false;
             for (const EDBBIN camera : cameras.Add(format.imageFormat)) {
                 StreamCameras::Select(camera, format.imageFormat);
-                ApplyAttributes(a_database, format, cameras.AreSidesSame());
+                ApplyAttributes(a_database, format, camera, cameras.AreSidesSame());
                 if (source.children.front().isAny) {
                     cameras.ShareWithOtherImage(camera);
                 }

@@ -205,15 +205,27 @@ TEST(CameraSettings, AreRefusedWhereNothingWouldCome)
     SetSteps driver({"flatbed"});
     ASSERT_EQ(driver.Open().Status(), "success");
     const std::string before = driver.Get("windowtag").Value();
-    EXPECT_NE(driver.Do("<destroy><id>window</id><windowtag>frontbitonal_01</windowtag></destroy>")
-                  .Status(),
-              "success");
+    const auto destroy = [&](const std::string& a_window) {
+        return driver
+            .Do("<destroy><id>window</id><windowtag>" + a_window + "</windowtag></destroy>")
+            .Status();
+    };
+    EXPECT_NE(destroy("frontbitonal_01"), "success");
     EXPECT_EQ(driver.Get("windowtag").Value(), before);
     EXPECT_EQ(driver.Step("inputdocument=onesidedrear"), "success");
     EXPECT_EQ(driver.Step("windowenabled=false"), "badvalue") << "it is the only one";
     EXPECT_EQ(driver.Step("papersource=flatbed"), "success");
     EXPECT_EQ(driver.Step("on rc"), "fail");
     EXPECT_EQ(driver.Told("cameraid"), "002: flatbed; ");
+    for (const auto& [cameras, told] :
+         {std::pair("on fc1", "014: flatbed; "), std::pair("on fc rc", "004: flatbed; ")}) {
+        EXPECT_EQ(driver.Step(cameras), "success");
+        EXPECT_EQ(driver.Step("windowenabled=false"), "badvalue") << "the glass has no other";
+        EXPECT_EQ(destroy("frontcolor_01"), "notavailable");
+        EXPECT_EQ(driver.Told("cameraid"), told);
+    }
+    EXPECT_EQ(driver.Step("papersource=adf"), "success");
+    EXPECT_EQ(driver.Get("inputdocument").Value(), "twosided") << "the rear was named, too";
 
     EXPECT_EQ(driver.Step("barcodeenable=true"), "success");
     EXPECT_EQ(driver.Step("barcodesearcharea=partialdocument"), "success");

@@ -185,7 +185,10 @@ TEST(ColorLearning, TakesTheLeastThatAnyPageNeeds)
         driver.Control("sheets 6");
         for (int sheet = 1; sheet <= 6; ++sheet) {
             const std::string number = "sheet " + std::to_string(sheet);
-            driver.Control(number + " autocoloramount " + (sheet == 3 ? amount : "40"));
+            driver.Control(number + " autocoloramount " +
+                           (sheet == 3   ? amount
+                            : sheet == 4 ? "unknown"
+                                         : "40"));
             driver.Control(number + " autocolorthreshold 20");
         }
         EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), status);

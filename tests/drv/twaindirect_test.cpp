@@ -443,6 +443,8 @@ TEST(TwainDirectScan, BringsEachSideAsItsOwnSourceWantsIt)
                   "rear", color, bitonal},
              Case{source("feederFront", "any", "150") + "," + source("feederRear", "bw1", "200"),
                   "rear", bitonal, bitonal},
+             Case{source("feeder", "gray8", "200") + "," + source("feederRear", "any", "150"),
+                  "front", gray, gray},
              Case{source("feederRear", "any", "150") + "," + source("feederFront", "gray8", "200"),
                   "front", gray, gray},
              Case{source("feederFront", "rgb24", "150") + "," + source("feederRear", "any", "200"),
