@@ -156,6 +156,8 @@ std::string CDevDevice::Call(EDBID_FIRMWARE a_part, Library* a_library, const ch
         }
         throw;
     }
+    // Who comes back from a library that was given up meanwhile ends here: all else may have gone.
+    OsCancelPoint();
     return reply;
 }
 

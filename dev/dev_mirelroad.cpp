@@ -45,6 +45,7 @@ OsPtr<DevMirelRoad> DevMirelLibrary::Open(const std::string& a_library)
 bool DevMirelLibrary::Ask(const char* a_task, std::string* a_reply)
 {
     const bool isAnswered = m_library.Ask(a_task, a_reply);
+    OsCancelPoint(); // nobody waits any more for one that has hung
     if (!isAnswered) {
         OS_LOG_ERROR("MIREL crashed...");
     }

@@ -30,7 +30,5 @@ bool OsTaskLibrary::Ask(const char* a_task, std::string* a_reply)
     m_isInside = true;
     const bool isAnswered = OsCatch(ask, false);
     m_isInside = false;
-    // Who comes back from a library that was given up meanwhile ends here: all else may have gone.
-    OsCancelPoint();
     return isAnswered;
 }

@@ -33,6 +33,10 @@ bool Component::DoLine(std::string_view a_word, std::string_view a_rest)
         isMerging = true;
         return true;
     }
+    if (a_word == "pass") {
+        isPassing = true;
+        return true;
+    }
     if (a_word == "die") { // with the program that hosts it
         _exit(1);
     }

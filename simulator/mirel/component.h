@@ -22,6 +22,7 @@ struct Component : Part {
     int images = 0;
     int split = 1;          // into how many parts an image goes, one below the other
     bool isMerging = false; // both sides of a sheet into one image
+    bool isPassing = false; // on the scanner's own files
     int blank = 0;          // so many images come out blank
     Picked front;           // that waits for its rear
 

@@ -51,6 +51,10 @@ static void Give(Component* a_component, std::string_view a_report, const std::s
 
 static bool GiveWhole(Component* a_component, const Picked& a_image)
 {
+    if (a_component->isPassing) {
+        Give(a_component, a_image.report, a_image.file);
+        return true;
+    }
     const std::string file = NextFile(a_component, a_image.file);
     if (link(a_image.file.c_str(), file.c_str()) != 0) {
         return false;

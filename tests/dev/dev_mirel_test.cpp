@@ -361,3 +361,25 @@ TEST(Mirel, KeepsPagesWithAPatchThatSwitchesNothing)
     EXPECT_EQ(session.ScanOne(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size(), 2u);
 }
+
+// Released with its input, a page would go before anybody has read it.
+TEST(Mirel, MayHandOnTheScannersOwnFiles)
+{
+    MirelSession session("pass", s_inProcess, {"sheets 20"});
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    DevOutput image;
+    int images = 0;
+    for (EDEVSTS status = session.Next(&image); status != DEV_STS_ENDOFJOB;
+         status = session.Next(&image)) {
+        if (status != DEV_STS_SUCCESS) {
+            ASSERT_EQ(status, DEV_STS_ENDOFSHEET);
+            continue;
+        }
+        const std::string file = OsXmlElement(image.text, "imagefilename");
+        ASSERT_TRUE(fs::exists(file)) << images;
+        session.device.Scan().ImageEnd(file);
+        ++images;
+    }
+    EXPECT_EQ(images, 40) << "the scanner has room for a few only";
+}
