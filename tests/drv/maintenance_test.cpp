@@ -145,6 +145,17 @@ TEST(EcdoCustomCommands, TeachTheScanner)
     EXPECT_THAT(driver.Log(), HasSubstr("tav900 locks=1 ecdocustomnew success <ecdo>pink note"));
 }
 
+TEST(EcdoCustomCommands, TeachAFlatbedBesideTheFeeder)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"flatbed"});
+    Teach(driver);
+    EXPECT_THAT(driver.Log(),
+                HasSubstr("tav900flatbed locks=1 ecdocustomnew success <ecdo>pink note"));
+}
+
 TEST(EcdoCustomCommands, TeachTheImagingComponentWhereThatKnowsTheColors)
 {
     RunningDriver driver({}, "");

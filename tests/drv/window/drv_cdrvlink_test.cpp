@@ -188,6 +188,8 @@ TEST_F(Link, IsStoppedWhateverItWaitsFor)
 
     ASSERT_TRUE(Start("freezes"));
     ASSERT_TRUE(WaitUntil([&] { return Count() == 1; }));
+    const pid_t program = std::stoi(last);
+    EXPECT_EQ(getpgid(program), program) << "Ctrl-C in the front end is for that alone";
     for (int i = 0; i < 1'000; ++i) {
         link.Tell("<more>" + std::string(1'000, 'x') + "</more>");
     }

@@ -353,6 +353,10 @@ TEST(UiCommands, EndWithTheWindow)
     }
     EXPECT_EQ(Status(window.Reply("<register><id>contrast</id></register>")), "success");
     EXPECT_THAT(window.Set("contrast", "3"), HasSubstr("<reportvalues>")) << "nothing is suspended";
+    EXPECT_EQ(window.Do("<uiend/>").Status(), "success");
+    for (const std::string late : {"requestscan", "requestpreview", "calibratebegin"}) {
+        EXPECT_EQ(Status(window.Reply("<" + late + "></" + late + ">")), "fail") << late;
+    }
 }
 
 // Whatever a program says, it hears something.
