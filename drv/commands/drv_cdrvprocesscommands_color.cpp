@@ -32,4 +32,4 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvDo<&DrvColorCommands::ExitAutocolorlearn>,
      .about = "Learns from at least five sheets what counts as a page with color"},
 };
-constexpr DrvCommandGroup g_drvColorCommands = DrvMakeGroup<DrvColorCommands, s_commands>("color");
+constexpr DrvCommandGroup g_drvColorCommands = DrvMakeGroup<DrvColorCommands, s_commands>();

@@ -78,5 +78,4 @@ static constexpr DrvCommand s_commands[] = {
      .about = "Removes such a graphic, and its copy",
      .example = "<stampgraphicfilename>/home/me/seal.png</stampgraphicfilename>"},
 };
-constexpr DrvCommandGroup g_drvDeviceCommands =
-    DrvMakeGroup<DrvDeviceCommands, s_commands>("device");
+constexpr DrvCommandGroup g_drvDeviceCommands = DrvMakeGroup<DrvDeviceCommands, s_commands>();

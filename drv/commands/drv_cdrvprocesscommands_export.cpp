@@ -55,5 +55,4 @@ static constexpr DrvCommand s_commands[] = {
      .about = "Packs all profiles into a file, or with `qnlog` all that support wants to see",
      .example = "<id>profilelist</id><filename>/tmp/profiles</filename>"},
 };
-constexpr DrvCommandGroup g_drvExportCommands =
-    DrvMakeGroup<DrvExportCommand, s_commands>("export");
+constexpr DrvCommandGroup g_drvExportCommands = DrvMakeGroup<DrvExportCommand, s_commands>();

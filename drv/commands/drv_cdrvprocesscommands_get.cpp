@@ -244,4 +244,4 @@ static constexpr DrvCommand s_commands[] = {
      .about = "Tells a setting, and what can be chosen. `idlist` names all that the scanner has",
      .example = "<id>contrast</id>"},
 };
-constexpr DrvCommandGroup g_drvGetCommands = DrvMakeGroup<DrvGetCommand, s_commands>("get");
+constexpr DrvCommandGroup g_drvGetCommands = DrvMakeGroup<DrvGetCommand, s_commands>();

@@ -24,5 +24,4 @@ static constexpr DrvCommand s_commands[] = {
      .enter = DrvDo<&DrvSortingCommands::EnterSortmgrsend>,
      .about = "Edits the rules by which the scanner sorts sheets"},
 };
-constexpr DrvCommandGroup g_drvSortingCommands =
-    DrvMakeGroup<DrvSortingCommands, s_commands>("sorting");
+constexpr DrvCommandGroup g_drvSortingCommands = DrvMakeGroup<DrvSortingCommands, s_commands>();

@@ -56,4 +56,4 @@ static constexpr DrvCommand s_commands[] = {
      .example = "<task>{...}</task>"},
 };
 constexpr DrvCommandGroup g_drvTwaindirectCommands =
-    DrvMakeGroup<DrvTwaindirectCommands, s_commands>("twaindirect");
+    DrvMakeGroup<DrvTwaindirectCommands, s_commands>();
