@@ -23,32 +23,18 @@ std::span<const DrvCommandGroup* const> CDrvDispatch::Groups()
     return s_groups;
 }
 
-// Each command runs between two functions of ours, whatever handlers it has.
-static std::string Element(const DrvCommand& a_command)
-{
-    const std::string name(a_command.name);
-    std::string text = "<" + name + " enter='this.EnterCommand' exit='this.ExitCommand'>";
-    for (const char* const part : a_command.elements) {
-        text += OsStrOr(part);
-    }
-    return text + "</" + name + ">";
-}
-
 CDrvDispatch::CDrvDispatch(const DrvParts& a_parts, CDrvCommandFsm& a_fsm)
     : m_driver(a_parts.driver), m_database(a_parts.database), m_fsm(a_fsm)
 {
-    std::string elements = "<task enter='this.EnterTask' unknown='this.UnknownElement'>";
-    std::ignore = m_xml.DispatchAddObject("this", "CDrvDispatch", this);
     for (const DrvCommandGroup* const group : Groups()) {
         CDrvProcessCommands* const object = m_groups.emplace_back(group->make(a_parts)).get();
-        std::ignore = m_xml.DispatchAddObject(group->name, std::string(group->className).c_str(),
-                                              dynamic_cast<void*>(object));
         for (const DrvCommand& command : group->commands) {
-            elements += Element(command);
             m_commands.push_back({&command, object});
         }
     }
-    if (m_xml.DispatchLoad((elements + "</task>").c_str()) != OS_STS_SUCCESS) {
+    std::ignore = m_xml.DispatchAddObject("this", "CDrvDispatch", this);
+    if (m_xml.DispatchLoad("<task enter='this.EnterTask' unknown='this.DoCommand'/>") !=
+        OS_STS_SUCCESS) {
         OS_LOG_ERROR("DispatchLoad failed...");
     }
 }
@@ -60,9 +46,6 @@ bool CDrvDispatch::Process(const char* a_task, std::string_view a_first)
     const EOSSTS status = m_xml.DocumentLoadAndDispatch(a_task, this);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("DocumentLoadAndDispatch failed...<%d> %s", status, a_task);
-    }
-    if (m_running) { // it didn't come to its end
-        std::ignore = Finish(status);
     }
     if (!m_hasBegun) {
         Skip(a_first);
@@ -116,60 +99,57 @@ void CDrvDispatch::LeaveState(const Place& a_for)
     }
 }
 
-EOSSTS CDrvDispatch::EnterCommand(OsXmlCallback* a_callback)
+EOSSTS CDrvDispatch::DoCommand(OsXmlCallback* a_callback)
 {
+    const Place place = Find(a_callback->name);
+    const DrvCommand& command = *place.command;
+    if (place.group == nullptr) {
+        OS_LOG_ERROR("drvstate>>> CDrvCommandFsm::CheckValidState: The Xml command argument passed "
+                     "does not contain a recognized Driver DLL command: %s",
+                     a_callback->name);
+        return OS_STS_FAILED;
+    }
     m_hasBegun = true;
-    const auto [command, group] = Find(a_callback->name);
     DrvScannerHold scanner;
-    const char* refusal = m_driver.TakeScanner(*command, &scanner);
-    if (refusal == nullptr && !m_fsm.IsAllowed(*command)) {
+    const char* refusal = m_driver.TakeScanner(command, &scanner);
+    if (refusal == nullptr && !m_fsm.IsAllowed(command)) {
         OS_LOG_ERROR("Failure:  Command not allowed in current state.");
         refusal = "invalidstate";
     }
     if (refusal != nullptr) {
-        m_isLast = m_isLast || command->driverEnd == DrvEnd::AFTER_FAILURE;
+        m_isLast = m_isLast || command.driverEnd == DrvEnd::AFTER_FAILURE;
         m_database.CreateTaskReportStatus(refusal, nullptr, true);
         return OS_STS_FAILED;
     }
-    LeaveState({command, group});
-    const DrvCall call = {a_callback->name, a_callback->content};
-    m_running.emplace(Running{*command, *group, call, std::move(scanner)});
-    if (command->enter == nullptr && command->exit == nullptr) {
-        OS_LOG_ERROR("the driver has no command <%s>...", a_callback->name);
+    LeaveState(place);
+    const DrvCall call = {a_callback->name, a_callback->content, a_callback->xml->NodeGet()};
+    const OsShortage shortage;
+    const EOSSTS result = OsCatch([&] { return Run(place, call); }, OS_STS_FAILED);
+    // Somebody may have gone on without what he couldn't get.
+    return Finish(place, result, shortage.HasBeen() && !command.isOnce);
+}
+
+EOSSTS CDrvDispatch::Run(const Place& a_place, const DrvCall& a_call)
+{
+    const DrvCommand& command = *a_place.command;
+    if (command.enter == nullptr && command.exit == nullptr) {
+        OS_LOG_ERROR("the driver has no command <%s>...", command.name.data());
         return OS_STS_FAILED; // the reply says "fail" already
     }
-    return command->enter == nullptr ? OS_STS_SUCCESS : command->enter(*group, call);
+    const EOSSTS status =
+        command.enter == nullptr ? OS_STS_SUCCESS : command.enter(*a_place.group, a_call);
+    return status == OS_STS_SUCCESS && command.exit != nullptr
+               ? command.exit(*a_place.group, a_call)
+               : status;
 }
 
-EOSSTS CDrvDispatch::ExitCommand(OsXmlCallback*)
+EOSSTS CDrvDispatch::Finish(const Place& a_place, EOSSTS a_result, bool a_isShort)
 {
-    const DrvHandler<EOSSTS> handler = m_running->command.exit;
-    return Finish(handler == nullptr ? OS_STS_SUCCESS : handler(m_running->group, m_running->call));
-}
-
-EOSSTS CDrvDispatch::UnknownElement(OsXmlCallback* a_callback)
-{
-    if (m_running) {
-        m_running->call.texts.emplace(a_callback->name, a_callback->content);
-        return OS_STS_SUCCESS;
+    const DrvCommand& command = *a_place.command;
+    if (command.undo != nullptr && (a_isShort || a_result != OS_STS_SUCCESS)) {
+        command.undo(*a_place.group, {command.name, ""});
     }
-    OS_LOG_ERROR("drvstate>>> CDrvCommandFsm::CheckValidState: The Xml command argument passed "
-                 "does not contain a recognized Driver DLL command: %s",
-                 a_callback->name);
-    return OS_STS_FAILED;
-}
-
-EOSSTS CDrvDispatch::Finish(EOSSTS a_result)
-{
-    const Running running = std::move(*m_running); // lets go of the scanner at the end
-    m_running.reset();
-    const DrvCommand& command = running.command;
-    // Somebody may have gone on without what he couldn't get.
-    const bool isShort = running.shortage.HasBeen() && !command.isOnce;
-    if (command.undo != nullptr && (isShort || a_result != OS_STS_SUCCESS)) {
-        command.undo(running.group, {command.name, ""});
-    }
-    if (isShort) {
+    if (a_isShort) {
         OS_LOG_ERROR("the task fell short of memory...");
         m_database.CreateTaskReportStatus("fail", nullptr, true);
         a_result = OS_STS_FAILED;

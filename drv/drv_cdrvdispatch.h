@@ -3,11 +3,11 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <span>
 #include <vector>
 
 #include "drv/commands/drv_cdrvprocesscommands.h"
+#include "os/document/os_cosxml.h"
 
 class CDrvCommandFsm;
 
@@ -38,23 +38,15 @@ private:
         const DrvCommand* command;
         CDrvProcessCommands* group;
     };
-    struct Running {
-        const DrvCommand& command;
-        CDrvProcessCommands& group;
-        DrvCall call;
-        DrvScannerHold scanner;
-        OsShortage shortage = {};
-    };
 
     OS_XML_HANDLER(CDrvDispatch, EnterTask);
-    OS_XML_HANDLER(CDrvDispatch, EnterCommand);
-    OS_XML_HANDLER(CDrvDispatch, ExitCommand);
-    OS_XML_HANDLER(CDrvDispatch, UnknownElement);
+    OS_XML_HANDLER(CDrvDispatch, DoCommand);
 
     void Skip(std::string_view a_command);
     Place Find(std::string_view a_name) const;
     void LeaveState(const Place& a_for);
-    EOSSTS Finish(EOSSTS a_result); // the command that runs
+    static EOSSTS Run(const Place& a_place, const DrvCall& a_call);
+    EOSSTS Finish(const Place& a_place, EOSSTS a_result, bool a_isShort);
 
     CDriver& m_driver;
     CDatabase& m_database;
@@ -62,7 +54,6 @@ private:
     std::vector<OsPtr<CDrvProcessCommands>> m_groups;
     std::vector<Place> m_commands;
     COsXml m_xml;
-    std::optional<Running> m_running;
     bool m_hasBegun = false; // a command of this task
     bool m_isLast = false;
 };

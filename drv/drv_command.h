@@ -4,13 +4,12 @@
 #pragma once
 
 #include <algorithm>
-#include <iterator>
-#include <map>
 #include <string>
 #include <string_view>
 #include <type_traits>
 
 #include "os/base/os_status.h"
+#include "os/document/os_xmlnode.h"
 
 class CDrvProcessCommands;
 
@@ -55,12 +54,13 @@ enum class DrvEnd { NEVER, AFTER_FAILURE, ALWAYS };
 struct DrvCall {
     std::string_view name;
     const char* content; // what stands between its tags
-    // The elements in it that no handler takes, complete when the command's exit handler runs.
-    std::multimap<std::string, std::string, std::less<>> texts = {};
+    OsXmlNode element = {};
 
+    // What stands in it, by name: call["datafile"]["filename"].Text()
+    OsXmlNode operator[](std::string_view a_element) const { return element[a_element]; }
     std::string Text(std::string_view a_element) const // of several the last, of none ""
     {
-        return texts.contains(a_element) ? std::prev(texts.upper_bound(a_element))->second : "";
+        return element.Last(a_element).Text();
     }
     bool IsTrue(std::string_view a_element) const { return Text(a_element) == "true"; }
 };
@@ -97,13 +97,10 @@ struct DrvCommand {
     int logState = 0; // which log lines then show as the state of the data source; 0: as before
 
     // Without enter and exit it isn't written yet.
-    DrvHandler<EOSSTS> enter = nullptr; // before the elements in it
-    DrvHandler<EOSSTS> exit = nullptr;  // behind them
-    DrvHandler<void> undo = nullptr;    // when it has failed, so that nothing stays half done
-    DrvHandler<void> leave = nullptr;   // when the session ends in the state to which it led
-    // Elements in it that need a handler, and those that hold others: "<datafile/>" for <filename>
-    // in it. In parts, since commands share some.
-    const char* elements[3] = {};
+    DrvHandler<EOSSTS> enter = nullptr;
+    DrvHandler<EOSSTS> exit = nullptr; // when that has succeeded
+    DrvHandler<void> undo = nullptr;   // when it has failed, so that nothing stays half done
+    DrvHandler<void> leave = nullptr;  // when the session ends in the state to which it led
 
     // For docs/commands.md, whose examples a test runs: what it does, what may stand in it, and
     // what has to come before it: the example of another command, "<create>", or a setting,

@@ -10,7 +10,6 @@
 #include "dev/dev_types.h"
 #include "drv/drv_command.h"
 #include "os/base/os_object.h"
-#include "os/document/os_cosxml.h"
 
 class CDatabase;
 class CDev;
@@ -70,19 +69,17 @@ protected:
 
 // Commands that belong together: their rows, and the class whose members handle them.
 struct DrvCommandGroup {
-    const char* name; // of the object, where elements name its handlers
-    std::string_view className;
     std::span<const DrvCommand> commands;
     OsPtr<CDrvProcessCommands> (*make)(const DrvParts& a_parts);
 };
 template <class T, const auto& t_commands>
-constexpr DrvCommandGroup DrvMakeGroup(const char* a_name)
+constexpr DrvCommandGroup DrvMakeGroup()
 {
     static_assert(std::ranges::all_of(t_commands, DrvIsWhole),
                   "a command lacks its name or its states, or leads to two of them");
-    return {
-        a_name, OsClassName<T>(), t_commands,
-        [](const DrvParts& a_parts) -> OsPtr<CDrvProcessCommands> { return OS_NEED(T, a_parts); }};
+    return {t_commands, [](const DrvParts& a_parts) -> OsPtr<CDrvProcessCommands> {
+                return OS_NEED(T, a_parts);
+            }};
 }
 
 // A new group also stands in CDrvDispatch::Groups.

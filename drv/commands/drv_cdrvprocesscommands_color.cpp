@@ -33,4 +33,4 @@ static constexpr DrvCommand s_commands[] = {
      .about = "Learns from at least five sheets what counts as a page with color",
      .after = "autocolorcontent=custom"},
 };
-constexpr DrvCommandGroup g_drvColorCommands = DrvMakeGroup<DrvColorCommands, s_commands>("color");
+constexpr DrvCommandGroup g_drvColorCommands = DrvMakeGroup<DrvColorCommands, s_commands>();

@@ -81,5 +81,4 @@ static constexpr DrvCommand s_commands[] = {
                 "</stampgraphicfilename>",
      .after = "<stampgraphicadd>"},
 };
-constexpr DrvCommandGroup g_drvDeviceCommands =
-    DrvMakeGroup<DrvDeviceCommands, s_commands>("device");
+constexpr DrvCommandGroup g_drvDeviceCommands = DrvMakeGroup<DrvDeviceCommands, s_commands>();

@@ -106,4 +106,4 @@ static constexpr DrvCommand s_commands[] = {
 };
 #undef DRV_FORWARDED
 constexpr DrvCommandGroup g_drvEcdoCustomCommands =
-    DrvMakeGroup<DrvEcdoCustomCommands, s_commands>("ecdocustom");
+    DrvMakeGroup<DrvEcdoCustomCommands, s_commands>();

@@ -57,5 +57,4 @@ static constexpr DrvCommand s_commands[] = {
      .example = "<id>profilelist</id><filename>/tmp/profiles</filename>",
      .after = "<reset>"},
 };
-constexpr DrvCommandGroup g_drvExportCommands =
-    DrvMakeGroup<DrvExportCommand, s_commands>("export");
+constexpr DrvCommandGroup g_drvExportCommands = DrvMakeGroup<DrvExportCommand, s_commands>();

@@ -245,4 +245,4 @@ static constexpr DrvCommand s_commands[] = {
               "`eventlist` tells what has happened",
      .example = "<id>contrast</id>"},
 };
-constexpr DrvCommandGroup g_drvGetCommands = DrvMakeGroup<DrvGetCommand, s_commands>("get");
+constexpr DrvCommandGroup g_drvGetCommands = DrvMakeGroup<DrvGetCommand, s_commands>();

@@ -16,13 +16,13 @@ public:
         if (!TakeType(a_call)) {
             return Answer("fail");
         }
-        if (a_call.texts.contains("calibrationsavedata")) {
+        if (a_call["calibrationsavedata"]) {
             std::ignore = DbAt(DB_ID_CALIBRATEKEEPIMAGE) // not every calibration makes one
                               .Set(a_call.IsTrue("calibrationsavedata")
                                        ? DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE
                                        : DB_ID_CALIBRATEKEEPIMAGE_ENUM_FALSE);
         }
-        if (a_call.texts.contains("calibrationdirectory")) {
+        if (a_call["calibrationdirectory"]) {
             DbAt(DB_ID_CALIBRATIONDIRECTORY).Try(a_call.Text("calibrationdirectory"));
         }
         EDEVSTS status = m_device.ResourceBegin(true);
@@ -85,7 +85,7 @@ public:
     {
         for (const auto& [element, text] :
              {std::pair("diagnostictype", &m_type), std::pair("diagnosticvalue", &m_value)}) {
-            if (a_call.texts.contains(element)) { // else it is the last one's
+            if (a_call[element]) { // else it is the last one's
                 *text = a_call.Text(element);
             }
         }
@@ -106,7 +106,7 @@ private:
     // False for one that the scanner doesn't have. Without one the last counts.
     static bool TakeType(const DrvCall& a_call)
     {
-        if (!a_call.texts.contains("calibrationtype")) {
+        if (!a_call["calibrationtype"]) {
             return true;
         }
         const DbSetting type = DbAt(DB_ID_CALIBRATIONTYPE);
@@ -168,4 +168,4 @@ static constexpr DrvCommand s_commands[] = {
      .about = "Ends that, and puts all parts back to work"},
 };
 constexpr DrvCommandGroup g_drvMaintenanceCommands =
-    DrvMakeGroup<DrvMaintenanceCommands, s_commands>("maintenance");
+    DrvMakeGroup<DrvMaintenanceCommands, s_commands>();

@@ -16,10 +16,10 @@ public:
     {
         const std::string id = a_call.Text("id");
         return id == "window" ? CreateWindow(a_call.Text("cameratype"), a_call.Text("imageformat"))
-               : id == "profile"
-                   ? Answer(m_database.Profiles().Create(a_call.Text("text").c_str(),
-                                                         a_call.Text("graphicfilename").c_str()))
-                   : Refuse(id);
+               : id == "profile" ? Answer(m_database.Profiles().Create(
+                                       a_call["profileitem"]["text"].Text().c_str(),
+                                       a_call["profileitem"]["graphicfilename"].Text().c_str()))
+                                 : Refuse(id);
     }
 
     EOSSTS ExitDestroy(const DrvCall& a_call)
@@ -31,8 +31,10 @@ public:
                        : Refuse(id);
         }
         std::vector<std::string> tags; // the window, and the one that is current then
-        for (auto [tag, end] = a_call.texts.equal_range("windowtag"); tag != end; ++tag) {
-            tags.push_back(tag->second);
+        for (OsXmlNode one = a_call.element.First(); one; one = one.Next()) {
+            if (one.Name() == "windowtag") {
+                tags.push_back(one.Text());
+            }
         }
         tags.resize(2);
         return DestroyWindow(tags[0], tags[1]);
@@ -41,10 +43,10 @@ public:
     EOSSTS ExitRename(const DrvCall& a_call)
     {
         const std::string id = a_call.Text("id");
-        return id == "profile"
-                   ? Answer(m_database.Profiles().Rename(a_call.Text("text").c_str(),
-                                                         a_call.Text("graphicfilename").c_str()))
-                   : Refuse(id);
+        return id == "profile" ? Answer(m_database.Profiles().Rename(
+                                     a_call["profileitem"]["text"].Text().c_str(),
+                                     a_call["profileitem"]["graphicfilename"].Text().c_str()))
+                               : Refuse(id);
     }
     EOSSTS ExitImport(const DrvCall& a_call)
     {
@@ -257,7 +259,6 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "create",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvObjectCommands::ExitCreate>,
-     .elements = {"<profileitem/>"},
      .about = "Saves the settings as a new profile, and takes it. `badvalue`: the name is taken",
      .example = "<id>profile</id><profileitem><text>Bills</text></profileitem>"},
     {.name = "destroy",
@@ -276,7 +277,6 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "rename",
      .states = DRV_IN_ALL,
      .exit = DrvDo<&DrvObjectCommands::ExitRename>,
-     .elements = {"<profileitem/>"},
      .about = "Gives the current profile another name",
      .example = "<id>profile</id><profileitem><text>Letters</text></profileitem>",
      .after = "<create>"},
@@ -287,5 +287,4 @@ static constexpr DrvCommand s_commands[] = {
      .example = "<id>profilelist</id><filename>/tmp/profiles</filename>",
      .after = "<export>"},
 };
-constexpr DrvCommandGroup g_drvObjectCommands =
-    DrvMakeGroup<DrvObjectCommands, s_commands>("object");
+constexpr DrvCommandGroup g_drvObjectCommands = DrvMakeGroup<DrvObjectCommands, s_commands>();

@@ -33,76 +33,20 @@ public:
         if (isFeederOpened) {
             m_device.BeginInterfaceOpen();
         }
-        m_database.Config().SetNumber("usenomedia", 0);
         return m_database.Load() == DB_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
     }
 
-    // Under the element's own name.
-    OS_XML_HANDLER(DrvOpenCommands, TakeConfig)
+    EOSSTS ExitInterfaceopen(const DrvCall& a_call)
     {
-        m_database.Config().SetString(a_callback->name, a_callback->content);
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvOpenCommands, TakeVersion)
-    {
-        m_database.GetDbVersion()->SetVersionCaller(a_callback->content);
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvOpenCommands, TakeUsenomedia)
-    {
-        const bool isWanted = std::string_view(a_callback->content) == "true";
-        m_database.Config().SetNumber("usenomedia", isWanted);
-        return OS_STS_SUCCESS;
-    }
-
-    OS_XML_HANDLER(DrvOpenCommands, TakeLogging)
-    {
-        m_debug.logging = a_callback->content;
-        if (m_debug.logging == "on") {
-            g_poslog->SetDebugLevel(1);
+        Keep(a_call.element, {"callername", "devicefilename"});
+        Keep(a_call["resource"], {"devicefilename", "devicefriendlyname", "serialnumber"});
+        Keep(a_call["staticip"], {"ipdns", "lockportout", "lockportin"});
+        m_database.Config().SetNumber("usenomedia", a_call.IsTrue("usenomedia"));
+        if (const OsXmlNode version = a_call["versioncallername"]) {
+            m_database.GetDbVersion()->SetVersionCaller(version.Text().c_str());
         }
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvOpenCommands, TakeLogginglevel)
-    {
-        m_debug.level = atoi(a_callback->content);
-        if (m_debug.logging == "custom") {
-            g_poslog->SetDebugLevel(m_debug.level);
-        }
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvOpenCommands, TakeText)
-    {
-        const std::pair<std::string_view, std::string&> texts[] = {
-            {"imagesfromscanner", m_debug.imagesFromScanner},
-            {"imagestoapp", m_debug.imagesToApplication},
-            {"simulation", m_simulation.simulation},
-            {"simmodel", m_simulation.model},
-            {"simflatbed", m_simulation.flatbed},
-        };
-        for (const auto& [name, text] : texts) {
-            if (name == a_callback->name) {
-                text = a_callback->content;
-            }
-        }
-        return OS_STS_SUCCESS;
-    }
-
-    OS_XML_HANDLER(DrvOpenCommands, EnterSimflag)
-    {
-        m_simulation.inquiries.emplace_back();
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvOpenCommands, TakeFlag)
-    {
-        DbSimulation::Inquiry& flag = m_simulation.inquiries.back();
-        const std::string_view name = a_callback->name;
-        (name == "id" ? flag.id : name == "value" ? flag.value : flag.text) = a_callback->content;
-        return OS_STS_SUCCESS;
-    }
-
-    EOSSTS ExitInterfaceopen()
-    {
+        TakeDebug(a_call["debug"]);
+        TakeSimulation(a_call["simulate"]);
         if (!m_database.Config().Exists("callername")) {
             m_database.Config().SetString("callername", "isis");
         }
@@ -130,6 +74,52 @@ public:
     }
 
 private:
+    // ---- What the caller wants
+
+    // Under the elements' own names.
+    void Keep(const OsXmlNode& a_group, std::initializer_list<const char*> a_elements)
+    {
+        for (const char* const name : a_elements) {
+            if (const OsXmlNode element = a_group.Last(name)) {
+                m_database.Config().SetString(name, element.Content());
+            }
+        }
+    }
+
+    static void Take(const OsXmlNode& a_element, std::string* a_text)
+    {
+        *a_text = a_element ? a_element.Text() : *a_text;
+    }
+    void TakeDebug(const OsXmlNode& a_debug)
+    {
+        Take(a_debug["imagesfromscanner"], &m_debug.imagesFromScanner);
+        Take(a_debug["imagestoapp"], &m_debug.imagesToApplication);
+        Take(a_debug["logging"], &m_debug.logging);
+        if (a_debug["logging"] && m_debug.logging == "on") {
+            g_poslog->SetDebugLevel(1);
+        }
+        if (const OsXmlNode level = a_debug["logginglevel"]) {
+            m_debug.level = atoi(level.Text().c_str());
+            if (m_debug.logging == "custom") {
+                g_poslog->SetDebugLevel(m_debug.level);
+            }
+        }
+    }
+    void TakeSimulation(const OsXmlNode& a_simulate)
+    {
+        Take(a_simulate["simulation"], &m_simulation.simulation);
+        Take(a_simulate["simmodel"], &m_simulation.model);
+        Take(a_simulate["simflatbed"], &m_simulation.flatbed);
+        for (OsXmlNode one = a_simulate.First(); one; one = one.Next()) {
+            if (one.Name() == "simflag") {
+                m_simulation.inquiries.push_back(
+                    {one["id"].Text(), one["value"].Text(), one["text"].Text()});
+            }
+        }
+    }
+
+    // ---- An opening
+
     std::string Config(const char* a_key) { return OsStrOr(m_database.Config().GetString(a_key)); }
 
     // An installation can have images saved that the caller didn't ask for.
@@ -236,38 +226,6 @@ static constexpr DrvCommand s_commands[] = {
      .logState = 3,
      .enter = DrvDo<&DrvOpenCommands::EnterInterfaceopen>,
      .exit = DrvDo<&DrvOpenCommands::ExitInterfaceopen>,
-     .elements = {R"(
-    <callername enter='open.TakeConfig'/>
-    <versioncallername enter='open.TakeVersion'/>
-    <debug>
-        <logging enter='open.TakeLogging'/>
-        <logginglevel enter='open.TakeLogginglevel'/>
-        <imagesfromscanner enter='open.TakeText'/>
-        <imagestoapp enter='open.TakeText'/>
-    </debug>
-    <simulate>
-        <simulation enter='open.TakeText'/>
-        <simmodel enter='open.TakeText'/>
-        <simflatbed enter='open.TakeText'/>
-        <simflag enter='open.EnterSimflag'>
-            <id enter='open.TakeFlag'/>
-            <value enter='open.TakeFlag'/>
-            <text enter='open.TakeFlag'/>
-        </simflag>
-    </simulate>
-    <usenomedia enter='open.TakeUsenomedia'/>
-    <devicefilename enter='open.TakeConfig'/>
-    <resource>
-        <devicefilename enter='open.TakeConfig'/>
-        <devicefriendlyname enter='open.TakeConfig'/>
-        <serialnumber enter='open.TakeConfig'/>
-    </resource>
-    <staticip>
-        <ipdns enter='open.TakeConfig'/>
-        <lockportout enter='open.TakeConfig'/>
-        <lockportin enter='open.TakeConfig'/>
-    </staticip>
-)"},
      .about = "Loads the driver and the scanner's device library: the first task",
      .example = "<callername>myprogram</callername>"},
     {.name = "interfaceclose",
@@ -281,4 +239,4 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvDo<&DrvOpenCommands::ExitInterfaceclose>,
      .about = "Ends whatever is still open: the last task"},
 };
-constexpr DrvCommandGroup g_drvOpenCommands = DrvMakeGroup<DrvOpenCommands, s_commands>("open");
+constexpr DrvCommandGroup g_drvOpenCommands = DrvMakeGroup<DrvOpenCommands, s_commands>();

@@ -138,4 +138,4 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvDo<&DrvScanCommands::ExitScanend>,
      .about = "Ends the scan, and counts what went through"},
 };
-constexpr DrvCommandGroup g_drvScanCommands = DrvMakeGroup<DrvScanCommands, s_commands>("scan");
+constexpr DrvCommandGroup g_drvScanCommands = DrvMakeGroup<DrvScanCommands, s_commands>();

@@ -12,10 +12,11 @@ public:
 
     EOSSTS ExitDownloadbegin(const DrvCall& a_call)
     {
-        const std::string file = a_call.Text("filename");
-        const std::string begin = a_call.Text("dataoffset"); // few callers say one
+        const OsXmlNode data = a_call["datafile"];
+        const std::string file = data["filename"].Text();
+        const std::string begin = data["dataoffset"].Text(); // few callers say one
         const std::optional<unsigned> offset = OsStrNumber<unsigned>(begin.empty() ? "0" : begin);
-        const unsigned size = OsStrNumber<unsigned>(a_call.Text("datasize")).value_or(0);
+        const unsigned size = OsStrNumber<unsigned>(data["datasize"].Content()).value_or(0);
         if (file.empty() || size == 0 || !offset) {
             OS_LOG_ERROR("<downloadbegin> needs <filename> and <datasize>...");
             return Answer("badvalue");
@@ -73,7 +74,6 @@ static constexpr DrvCommand s_commands[] = {
      .leadsTo = DRV_STATE_DOWNLOAD,
      .exit = DrvDo<&DrvServiceCommands::ExitDownloadbegin>,
      .leave = DrvDo<&DrvServiceCommands::LeaveDownload>,
-     .elements = {"<datafile/>"},
      .about = "Takes new firmware for the scanner",
      .example = "<datafile><filename>/tmp/firmware.bin</filename><datasize>77</datasize>"
                 "</datafile>"},
@@ -99,5 +99,4 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvDo<&DrvServiceCommands::ChangeMeter<&CDev::ResetConsumableMeter>>,
      .about = "Begins one of these meters anew, once its part has been replaced"},
 };
-constexpr DrvCommandGroup g_drvServiceCommands =
-    DrvMakeGroup<DrvServiceCommands, s_commands>("service");
+constexpr DrvCommandGroup g_drvServiceCommands = DrvMakeGroup<DrvServiceCommands, s_commands>();

@@ -19,8 +19,7 @@ class DrvSessionCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    // ---- What the caller can do, and what it wants. The configuration has it under the element's
-    // own name, for this session.
+    // ---- A session
 
     EOSSTS EnterSessionbegin()
     {
@@ -35,54 +34,11 @@ public:
         m_database.StartOver();
         return OS_STS_SUCCESS;
     }
-    OS_XML_HANDLER(DrvSessionCommands, TakeConfig)
+    EOSSTS ExitSessionbegin(const DrvCall& a_call)
     {
-        m_wishes.emplace_back(a_callback->name);
-        m_database.Config().SetString(a_callback->name, a_callback->content);
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSessionCommands, TakeFlag)
-    {
-        if (IsTrue(*a_callback)) {
-            m_wishes.emplace_back(a_callback->name);
-            m_database.Config().Add(a_callback->name);
+        for (OsXmlNode one = a_call.element.First(); one; one = one.Next()) {
+            TakeWish(one);
         }
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSessionCommands, TakeMember)
-    {
-        return AddMember(a_callback->name, *a_callback);
-    }
-    OS_XML_HANDLER(DrvSessionCommands, TakeProfile)
-    {
-        m_wishes.emplace_back("profileitem");
-        m_database.Config().SetString("profileitem", a_callback->content);
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSessionCommands, TakeLanguage)
-    {
-        const int language = g_poslocale->GetLanguageId(a_callback->content);
-        DbAt(DB_ID_LANGUAGE).Try(language == 0 ? DB_ID_LANGUAGE_ENUM_EN_USA : language);
-        return OS_STS_SUCCESS;
-    }
-
-    // Values that the caller supports, or doesn't, as the action says. They cut what the model has
-    // left of the capability's list.
-    OS_XML_HANDLER(DrvSessionCommands, TakeEnumId)
-    {
-        m_enum = std::string("app_") + a_callback->content + "_caller";
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSessionCommands, TakeEnumAction)
-    {
-        return AddMember(m_enum + "_action", *a_callback);
-    }
-    OS_XML_HANDLER(DrvSessionCommands, TakeEnumValue) { return AddMember(m_enum, *a_callback); }
-
-    // ---- A session
-
-    EOSSTS ExitSessionbegin()
-    {
         m_gui.Allow();
         if (IsGuiWanted()) {
             m_gui.Start(); // if there is one
@@ -151,16 +107,53 @@ public:
     }
 
 private:
-    static bool IsTrue(const OsXmlCallback& a_element)
+    // What the caller can do, and what it wants. The configuration has it under the element's own
+    // name, for this session.
+    void TakeWish(const OsXmlNode& a_wish)
     {
-        return std::string_view(a_element.content) == "true";
+        const std::string name(a_wish.Name());
+        const std::string text = a_wish.Text();
+        if (name == "ui") {
+            Keep(name, text);
+        } else if (name == "profileitem" && a_wish["value"]) {
+            Keep(name, a_wish["value"].Text());
+        } else if (name == "language") {
+            const int language = g_poslocale->GetLanguageId(text.c_str());
+            DbAt(DB_ID_LANGUAGE).Try(language == 0 ? DB_ID_LANGUAGE_ENUM_EN_USA : language);
+        } else if (name == "monitorbuttonevents" || name == "skipresourceunlock" ||
+                   name == "usesheetheight") {
+            if (text == "true") {
+                m_wishes.push_back(name);
+                m_database.Config().Add(name);
+            }
+        } else if (name == "compressionallowed") {
+            AddMember(name, text);
+        } else if (name == "setsupport") {
+            for (OsXmlNode one = a_wish.First(); one; one = one.Next()) {
+                TakeSupport(one);
+            }
+        }
     }
-
-    EOSSTS AddMember(const std::string& a_list, const OsXmlCallback& a_element)
+    void Keep(const std::string& a_name, const std::string& a_text)
     {
-        m_members.emplace_back(a_list, a_element.content);
-        m_database.Config().EnumAdd(a_list.c_str(), a_element.content);
-        return OS_STS_SUCCESS;
+        m_wishes.push_back(a_name);
+        m_database.Config().SetString(a_name, a_text);
+    }
+    // Values that the caller supports, or doesn't, as the action says. They cut what the model has
+    // left of the capability's list.
+    void TakeSupport(const OsXmlNode& a_enum)
+    {
+        const std::string list = "app_" + a_enum["id"].Text() + "_caller";
+        for (OsXmlNode one = a_enum.First(); one; one = one.Next()) {
+            if (one.Name() == "value" || one.Name() == "action") {
+                AddMember(one.Name() == "value" ? list : list + "_action", one.Text());
+            }
+        }
+    }
+    void AddMember(const std::string& a_list, const std::string& a_member)
+    {
+        m_members.emplace_back(a_list, a_member);
+        m_database.Config().EnumAdd(a_list, a_member);
     }
 
     // On machines that take long to start it, the settings window can be started in advance.
@@ -173,7 +166,6 @@ private:
                                          : delay != 0;
     }
 
-    std::string m_enum;
     std::vector<std::string> m_wishes; // keys of the configuration that go with the session
     std::vector<std::pair<std::string, std::string>> m_members; // lists, and what is in them
 };
@@ -186,24 +178,6 @@ static constexpr DrvCommand s_commands[] = {
      .logState = 4,
      .enter = DrvDo<&DrvSessionCommands::EnterSessionbegin>,
      .exit = DrvDo<&DrvSessionCommands::ExitSessionbegin>,
-     .elements = {R"(
-    <monitorbuttonevents enter='session.TakeFlag'/>
-    <language enter='session.TakeLanguage'/>
-    <ui enter='session.TakeConfig'/>
-    <skipresourceunlock enter='session.TakeFlag'/>
-    <profileitem>
-        <value enter='session.TakeProfile'/>
-    </profileitem>
-    <compressionallowed enter='session.TakeMember'/>
-    <usesheetheight enter='session.TakeFlag'/>
-    <setsupport>
-        <enum>
-            <id enter='session.TakeEnumId'/>
-            <action enter='session.TakeEnumAction'/>
-            <value enter='session.TakeEnumValue'/>
-        </enum>
-    </setsupport>
-)"},
      .about = "Opens the scanner, and tells what it can do",
      .example = "<language>en_usa</language>"},
     {.name = "sessionbounce",
@@ -248,5 +222,4 @@ static constexpr DrvCommand s_commands[] = {
      .about = "Tells that the computer falls asleep, or wakes",
      .example = "<deviceonline>false</deviceonline>"},
 };
-constexpr DrvCommandGroup g_drvSessionCommands =
-    DrvMakeGroup<DrvSessionCommands, s_commands>("session");
+constexpr DrvCommandGroup g_drvSessionCommands = DrvMakeGroup<DrvSessionCommands, s_commands>();

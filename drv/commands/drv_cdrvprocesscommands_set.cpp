@@ -17,140 +17,13 @@ class DrvSetCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    // ---- What is wanted
-
-    EOSSTS EnterSet()
-    {
-        m_set = {};
-        m_regionPart.clear();
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSetCommands, TakeId)
-    {
-        m_set.type |= DRV_SET_ID;
-        m_set.id = WordOf(a_callback->content);
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSetCommands, TakeCameratype)
-    {
-        m_set.cameraType = a_callback->content;
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSetCommands, TakeWindowtype)
-    {
-        m_set.windowType = a_callback->content;
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSetCommands, TakeValuecurrent)
-    {
-        m_set.type |= DRV_SET_VALUE;
-        m_set.value = a_callback->content;
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSetCommands, TakeFilename)
-    {
-        m_set.fileName = a_callback->content;
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSetCommands, TakeNumber)
-    {
-        return Take(m_regionPart + a_callback->name, a_callback->content);
-    }
-
-    OS_XML_HANDLER(DrvSetCommands, TakeEnumValue)
-    {
-        static constexpr size_t s_most = 1024;
-        const DbLookupEnum* const value = CDbLookup::FindLexiconEnum(
-            m_database.LookupDriverLexicon(m_set.id.c_str()), a_callback->content);
-        if (value == nullptr || m_set.values.size() == s_most) {
-            return Refuse("badvalue", a_callback->content);
-        }
-        m_set.values.push_back(value->value);
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSetCommands, ExitEnum)
-    {
-        return Complete(DRV_SET_ENUM, !m_set.values.empty(), "badvalue",
-                        "The <value> argument is required for <enum> subcommand");
-    }
-    OS_XML_HANDLER(DrvSetCommands, ExitRange)
-    {
-        return Complete(DRV_SET_RANGE, HasLimits(), "badvalue", ms_noLimits);
-    }
-    OS_XML_HANDLER(DrvSetCommands, ExitDatafile)
-    {
-        return Complete(DRV_SET_DATAFILE,
-                        !m_set.fileName.empty() && Has("datasize") && Has("dataoffset"), "badvalue",
-                        "Missing argument(s) <filename>, <datasize>, or <dataoffset> for "
-                        "<datafile> subcommand");
-    }
-
-    // Limits in a region are those of the element before them.
-    OS_XML_HANDLER(DrvSetCommands, TakeRegionNumber)
-    {
-        m_regionPart = std::string(a_callback->name) + ".";
-        return Take(a_callback->name, a_callback->content);
-    }
-    OS_XML_HANDLER(DrvSetCommands, EnterRegionRange)
-    {
-        return m_regionPart.empty()
-                   ? Refuse("badvalue", "Must set the region values first before the range")
-                   : OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSetCommands, ExitRegionRange)
-    {
-        const EOSSTS status = Complete(0, HasLimits(), "badvalue", ms_noLimits);
-        m_regionPart.clear();
-        return status;
-    }
-    OS_XML_HANDLER(DrvSetCommands, ExitRegion)
-    {
-        const auto count = [this](const char* a_suffix) {
-            return std::ranges::count_if(g_drvRegionElements, [&](const std::string& a_name) {
-                return Has(a_name + a_suffix);
-            });
-        };
-        const size_t all = g_drvRegionElements.size();
-        const size_t ranges = count(".rangemin");
-        m_regionPart.clear();
-        m_set.type |= ranges == all ? DRV_SET_REGIONRANGES : 0U;
-        return Complete(DRV_SET_ID | DRV_SET_REGION,
-                        count("") == static_cast<long>(all) && (ranges == all || ranges == 0),
-                        "badvalue",
-                        "Missing argument(s) <imageoffsetx>, <imageoffsety>, <imagewidth>, "
-                        "<imageheight>, <imageskewangle> or <range> subcommands for <region> "
-                        "subcommand");
-    }
-
-    OS_XML_HANDLER(DrvSetCommands, TakeListValue)
-    {
-        if (DbAt(DB_ID_WINDOWBIN).Word(a_callback->content) == nullptr) {
-            return Refuse("badvalue", a_callback->content);
-        }
-        m_set.list.emplace_back(a_callback->content);
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSetCommands, ExitList)
-    {
-        return Complete(DRV_SET_LIST, !m_set.list.empty(), "fail",
-                        "The <value> argument is required for <list> subcommand");
-    }
-    OS_XML_HANDLER(DrvSetCommands, TakeProfile)
-    {
-        m_set.type |= DRV_SET_ID;
-        m_set.value = a_callback->content;
-        return OS_STS_SUCCESS;
-    }
-    OS_XML_HANDLER(DrvSetCommands, ExitProfileitem)
-    {
-        return Complete(DRV_SET_PROFILEITEM, m_set.type == DRV_SET_ID, "fail",
-                        "The <value> argument is required for <profileitem> subcommand");
-    }
-
     // ---- One setting, and what else it has changed
 
-    EOSSTS ExitSet()
+    EOSSTS ExitSet(const DrvCall& a_call)
     {
+        if (const EOSSTS status = Take(a_call.element); status != OS_STS_SUCCESS) {
+            return status;
+        }
         const CDbDoing command(DB_STATE_COMMAND);
         const CDbDoing setup(DB_STATE_SETUP);
         if (m_set.type == (DRV_SET_ID | DRV_SET_PROFILEITEM)) {
@@ -195,13 +68,15 @@ public:
         m_many.emplace(DB_STATE_COMMAND);
         return OS_STS_SUCCESS;
     }
-    OS_XML_HANDLER(DrvSetCommands, EnterSetmanySet) { return EnterSet(); }
-    OS_XML_HANDLER(DrvSetCommands, ExitSetmanySet)
+    EOSSTS ExitSetmany(const DrvCall& a_call)
     {
-        return std::string_view(Apply()) == "success" ? OS_STS_SUCCESS : OS_STS_FAILED;
-    }
-    EOSSTS ExitSetmany()
-    {
+        for (OsXmlNode one = a_call.element.First(); one; one = one.Next()) {
+            const bool isSet = one.Name() != "set" || (Take(one) == OS_STS_SUCCESS &&
+                                                       std::string_view(Apply()) == "success");
+            if (!isSet) {
+                return OS_STS_FAILED;
+            }
+        }
         const EOSSTS result = AnswerReports("success", [this](CDrvReports& a_reports) {
             const DrvRegion& region = DrvRegionOf(m_set.id);
             return a_reports.AddChanges() &&
@@ -222,21 +97,164 @@ public:
     }
 
 private:
-    static constexpr const char* ms_noLimits =
-        "Missing argument(s) <rangemin>, <rangemax> or <rangestep> for <range> subcommand";
+    // ---- What is wanted
 
-    bool Has(std::string_view a_number) const { return m_set.numbers.contains(a_number); }
-    bool HasLimits() const
+    EOSSTS Take(const OsXmlNode& a_set)
     {
-        return Has(m_regionPart + "rangemin") && Has(m_regionPart + "rangemax") &&
-               Has(m_regionPart + "rangestep");
+        static constexpr std::pair<const char*, EOSSTS (DrvSetCommands::*)(const OsXmlNode&)>
+            groups[] = {
+                {"enum", &DrvSetCommands::TakeEnum},
+                {"range", &DrvSetCommands::TakeRange},
+                {"datafile", &DrvSetCommands::TakeDatafile},
+                {"region", &DrvSetCommands::TakeRegion},
+                {"list", &DrvSetCommands::TakeList},
+                {"profileitem", &DrvSetCommands::TakeProfileitem},
+            };
+        m_set = {};
+        if (const OsXmlNode id = a_set.Last("id")) {
+            m_set.type |= DRV_SET_ID;
+            m_set.id = WordOf(id.Content());
+        }
+        if (const OsXmlNode value = a_set.Last("valuecurrent")) {
+            m_set.type |= DRV_SET_VALUE;
+            m_set.value = value.Text();
+        }
+        m_set.cameraType = a_set.Last("cameratype").Text();
+        m_set.windowType = a_set.Last("windowtype").Text();
+        for (const auto& [name, take] : groups) {
+            const OsXmlNode group = a_set[name];
+            const EOSSTS status = group ? (this->*take)(group) : OS_STS_SUCCESS;
+            if (status != OS_STS_SUCCESS) {
+                return status;
+            }
+        }
+        return OS_STS_SUCCESS;
     }
 
-    EOSSTS Take(const std::string& a_name, const char* a_number)
+    EOSSTS TakeEnum(const OsXmlNode& a_enum)
     {
-        const std::optional<int> number = OsStrNumber<int>(a_number);
+        static constexpr size_t s_most = 1024;
+        for (const std::string& word : ValuesIn(a_enum)) {
+            const DbLookupEnum* const value = CDbLookup::FindLexiconEnum(
+                m_database.LookupDriverLexicon(m_set.id.c_str()), word.c_str());
+            if (value == nullptr || m_set.values.size() == s_most) {
+                return Refuse("badvalue", word.c_str());
+            }
+            m_set.values.push_back(value->value);
+        }
+        return Complete(DRV_SET_ENUM, !m_set.values.empty(), "badvalue",
+                        "The <value> argument is required for <enum> subcommand");
+    }
+    EOSSTS TakeRange(const OsXmlNode& a_range) { return TakeLimits(a_range, "", DRV_SET_RANGE); }
+    EOSSTS TakeDatafile(const OsXmlNode& a_file)
+    {
+        m_set.fileName = a_file.Last("filename").Text();
+        const EOSSTS status = TakeNumbers(a_file, "", {"datasize", "dataoffset"});
+        return status != OS_STS_SUCCESS
+                   ? status
+                   : Complete(DRV_SET_DATAFILE,
+                              !m_set.fileName.empty() && Has("datasize") && Has("dataoffset"),
+                              "badvalue",
+                              "Missing argument(s) <filename>, <datasize>, or <dataoffset> for "
+                              "<datafile> subcommand");
+    }
+
+    // Limits in a region are those of the element before them.
+    EOSSTS TakeRegion(const OsXmlNode& a_region)
+    {
+        std::string last;
+        for (OsXmlNode one = a_region.First(); one; one = one.Next()) {
+            const bool isNumber = std::ranges::count(g_drvRegionElements, one.Name()) != 0;
+            last = isNumber ? one.Name() : last;
+            const EOSSTS status =
+                isNumber                ? TakeNumber(one, last)
+                : one.Name() != "range" ? OS_STS_SUCCESS
+                : last.empty()
+                    ? Refuse("badvalue", "Must set the region values first before the range")
+                    : TakeLimits(one, std::exchange(last, "") + ".", 0);
+            if (status != OS_STS_SUCCESS) {
+                return status;
+            }
+        }
+        const auto count = [this](const char* a_suffix) {
+            return std::ranges::count_if(g_drvRegionElements, [&](const std::string& a_name) {
+                return Has(a_name + a_suffix);
+            });
+        };
+        const size_t all = g_drvRegionElements.size();
+        const size_t ranges = count(".rangemin");
+        m_set.type |= ranges == all ? DRV_SET_REGIONRANGES : 0U;
+        return Complete(DRV_SET_ID | DRV_SET_REGION,
+                        count("") == static_cast<long>(all) && (ranges == all || ranges == 0),
+                        "badvalue",
+                        "Missing argument(s) <imageoffsetx>, <imageoffsety>, <imagewidth>, "
+                        "<imageheight>, <imageskewangle> or <range> subcommands for <region> "
+                        "subcommand");
+    }
+
+    EOSSTS TakeList(const OsXmlNode& a_list)
+    {
+        m_set.list = ValuesIn(a_list);
+        for (const std::string& window : m_set.list) {
+            if (DbAt(DB_ID_WINDOWBIN).Word(window) == nullptr) {
+                return Refuse("badvalue", window.c_str());
+            }
+        }
+        return Complete(DRV_SET_LIST, !m_set.list.empty(), "fail",
+                        "The <value> argument is required for <list> subcommand");
+    }
+    EOSSTS TakeProfileitem(const OsXmlNode& a_item)
+    {
+        if (const OsXmlNode value = a_item.Last("value")) {
+            m_set.type |= DRV_SET_ID;
+            m_set.value = value.Text();
+        }
+        return Complete(DRV_SET_PROFILEITEM, m_set.type == DRV_SET_ID, "fail",
+                        "The <value> argument is required for <profileitem> subcommand");
+    }
+
+    static std::vector<std::string> ValuesIn(const OsXmlNode& a_list)
+    {
+        std::vector<std::string> values;
+        for (OsXmlNode one = a_list.First(); one; one = one.Next()) {
+            if (one.Name() == "value") {
+                values.push_back(one.Text());
+            }
+        }
+        return values;
+    }
+
+    bool Has(std::string_view a_number) const { return m_set.numbers.contains(a_number); }
+    EOSSTS TakeNumber(const OsXmlNode& a_number, const std::string& a_name)
+    {
+        const std::string text = a_number.Text();
+        const std::optional<int> number = OsStrNumber<int>(text);
         m_set.numbers[a_name] = number.value_or(0);
-        return number ? OS_STS_SUCCESS : Refuse("badvalue", a_number);
+        return number ? OS_STS_SUCCESS : Refuse("badvalue", text.c_str());
+    }
+    // All that stand in a_group, under a_front and their names.
+    EOSSTS TakeNumbers(const OsXmlNode& a_group, const std::string& a_front,
+                       std::initializer_list<std::string_view> a_names)
+    {
+        for (OsXmlNode one = a_group.First(); one; one = one.Next()) {
+            const bool isNumber = std::ranges::count(a_names, one.Name()) != 0;
+            if (isNumber && TakeNumber(one, a_front + std::string(one.Name())) != OS_STS_SUCCESS) {
+                return OS_STS_FAILED;
+            }
+        }
+        return OS_STS_SUCCESS;
+    }
+    EOSSTS TakeLimits(const OsXmlNode& a_range, const std::string& a_front, unsigned a_type)
+    {
+        const EOSSTS status = TakeNumbers(a_range, a_front, {"rangemin", "rangemax", "rangestep"});
+        return status != OS_STS_SUCCESS
+                   ? status
+                   : Complete(a_type,
+                              Has(a_front + "rangemin") && Has(a_front + "rangemax") &&
+                                  Has(a_front + "rangestep"),
+                              "badvalue",
+                              "Missing argument(s) <rangemin>, <rangemax> or <rangestep> for "
+                              "<range> subcommand");
     }
 
     EOSSTS Refuse(const char* a_status, const char* a_reason)
@@ -253,6 +271,8 @@ private:
         m_set.type |= a_type;
         return OS_STS_SUCCESS;
     }
+
+    // ---- What becomes of it
 
     // Gives the status word.
     const char* Apply()
@@ -343,51 +363,13 @@ private:
     }
 
     DrvSetRecord m_set;
-    std::string m_regionPart;       // "imagewidth.", while its limits come
     std::optional<CDbDoing> m_many; // a <setmany> goes on
 };
 
-static constexpr const char* s_setting = R"(
-    <id enter='set.TakeId'/>
-    <cameratype enter='set.TakeCameratype'/>
-    <windowtype enter='set.TakeWindowtype'/>
-    <valuecurrent enter='set.TakeValuecurrent'/>
-    <enum exit='set.ExitEnum'>
-        <value enter='set.TakeEnumValue'/>
-    </enum>
-    <range exit='set.ExitRange'>
-        <rangemin enter='set.TakeNumber'/>
-        <rangemax enter='set.TakeNumber'/>
-        <rangestep enter='set.TakeNumber'/>
-    </range>
-    <datafile exit='set.ExitDatafile'>
-        <filename enter='set.TakeFilename'/>
-        <datasize enter='set.TakeNumber'/>
-        <dataoffset enter='set.TakeNumber'/>
-    </datafile>
-    <region exit='set.ExitRegion'>
-        <imageoffsetx enter='set.TakeRegionNumber'/>
-        <imageoffsety enter='set.TakeRegionNumber'/>
-        <imagewidth enter='set.TakeRegionNumber'/>
-        <imageheight enter='set.TakeRegionNumber'/>
-        <imageskewangle enter='set.TakeRegionNumber'/>
-        <range enter='set.EnterRegionRange' exit='set.ExitRegionRange'>
-            <rangemin enter='set.TakeNumber'/>
-            <rangemax enter='set.TakeNumber'/>
-            <rangestep enter='set.TakeNumber'/>
-        </range>
-    </region>
-    <list exit='set.ExitList'>
-        <value enter='set.TakeListValue'/>
-    </list>
-)";
 static constexpr DrvCommand s_commands[] = {
     {.name = "set",
      .states = DRV_IN_INITIALIZED,
-     .enter = DrvDo<&DrvSetCommands::EnterSet>,
      .exit = DrvDo<&DrvSetCommands::ExitSet>,
-     .elements = {s_setting, "<profileitem exit='set.ExitProfileitem'>"
-                             "<value enter='set.TakeProfile'/></profileitem>"},
      .about = "Changes a setting",
      .example = "<id>contrast</id><valuecurrent>20</valuecurrent>"},
     {.name = "setmany",
@@ -395,10 +377,8 @@ static constexpr DrvCommand s_commands[] = {
      .enter = DrvDo<&DrvSetCommands::EnterSetmany>,
      .exit = DrvDo<&DrvSetCommands::ExitSetmany>,
      .undo = DrvDo<&DrvSetCommands::UndoSetmany>,
-     .elements = {"<set enter='set.EnterSetmanySet' exit='set.ExitSetmanySet'>", s_setting,
-                  "</set>"},
      .about = "Changes several settings, or none (`badvalue`) when one can't be changed",
      .example = "<set><id>contrast</id><valuecurrent>20</valuecurrent></set>"
                 "<set><id>documenttype</id><valuecurrent>photo</valuecurrent></set>"},
 };
-constexpr DrvCommandGroup g_drvSetCommands = DrvMakeGroup<DrvSetCommands, s_commands>("set");
+constexpr DrvCommandGroup g_drvSetCommands = DrvMakeGroup<DrvSetCommands, s_commands>();

@@ -26,5 +26,4 @@ static constexpr DrvCommand s_commands[] = {
      .example = "<sortmgrset><sortpatchconfig><sortpatchenable>true</sortpatchenable>"
                 "</sortpatchconfig></sortmgrset>"},
 };
-constexpr DrvCommandGroup g_drvSortingCommands =
-    DrvMakeGroup<DrvSortingCommands, s_commands>("sorting");
+constexpr DrvCommandGroup g_drvSortingCommands = DrvMakeGroup<DrvSortingCommands, s_commands>();

@@ -59,4 +59,4 @@ static constexpr DrvCommand s_commands[] = {
      .example = R"(<task>{"actions":[{"action":"configure"}]}</task>)"},
 };
 constexpr DrvCommandGroup g_drvTwaindirectCommands =
-    DrvMakeGroup<DrvTwaindirectCommands, s_commands>("twaindirect");
+    DrvMakeGroup<DrvTwaindirectCommands, s_commands>();

@@ -115,4 +115,4 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvDo<&DrvUiWindowCommands::ExitUiend>,
      .about = "Closes the settings window"},
 };
-constexpr DrvCommandGroup g_drvUiCommands = DrvMakeGroup<DrvUiWindowCommands, s_commands>("window");
+constexpr DrvCommandGroup g_drvUiCommands = DrvMakeGroup<DrvUiWindowCommands, s_commands>();

@@ -68,6 +68,7 @@ int COsXml::GetTaskPropertyLong(const char* a_name, int a_atom) const
 {
     return ForwardOr(-999, m_impl, &COsXmlImpl::GetTaskPropertyLong, a_name, a_atom);
 }
+OsXmlNode COsXml::NodeGet() const { return Forward(m_impl, &COsXmlImpl::GetNode); }
 
 EOSSTS COsXml::DispatchAddObject(const char* a_objectName, const char* a_className, void* a_object)
 {

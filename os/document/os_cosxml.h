@@ -12,6 +12,7 @@
 
 class COsXml;
 class COsXmlImpl;
+class OsXmlNode;
 
 // What a handler receives. Handlers are found by symbol names that hold this type's name: it
 // must stay a global struct.
@@ -73,6 +74,7 @@ public:
     EOSSTS DocumentGetProperty(const char* a_name, char* a_buffer, int a_size) const;
     OsXmlProperty* DocumentGetProperty() const;
     int GetTaskPropertyLong(const char* a_name, int a_atom) const;
+    OsXmlNode NodeGet() const; // holds as long as the document
 
     // Dispatch: add the objects, load the template, then dispatch one document after another.
     // Only when the last handler has returned can another document or template be loaded.

@@ -10,6 +10,7 @@
 #include "os/document/os_cosxml.h"
 #include "os/document/os_cosxmldocument.h"
 #include "os/document/os_cosxmltemplate.h"
+#include "os/document/os_xmlnode.h"
 
 class COsXmlImpl {
 public:
@@ -39,6 +40,7 @@ public:
     EOSSTS GetDocumentProperty(const char* a_name, char* a_buffer, int a_size) const;
     OsXmlProperty* GetDocumentProperties() const;
     int GetTaskPropertyLong(const char* a_name, int a_atom) const;
+    OsXmlNode GetNode() const { return {m_document, m_loaded ? m_cursor[m_top] : nullptr}; }
 
     EOSSTS AddObject(const char* a_objectName, const char* a_className, void* a_object);
     EOSSTS LoadTemplate(const char* a_text, size_t a_length, void* a_module);

@@ -43,6 +43,14 @@ public:
         }
         return child;
     }
+    OsXmlNode Last(std::string_view a_name) const // of several the last
+    {
+        OsXmlNode last;
+        for (OsXmlNode child = First(); child; child = child.Next()) {
+            last = child.Name() == a_name ? child : last;
+        }
+        return last;
+    }
 
 private:
     OsXmlNode At(const OsXmlAtom* a_element) const { return {*m_document, a_element}; }
