@@ -31,7 +31,7 @@ static void Run(benchmark::State& a_state, std::vector<std::string> a_command)
         if (posix_spawnp(&program, arguments[0], &silence, nullptr, arguments.data(), environ) !=
                 0 ||
             waitpid(program, &status, 0) != program || status != 0) {
-            a_state.SkipWithError("it fails");
+            a_state.SkipWithError((a_command.front() + " fails, or isn't installed").c_str());
             break;
         }
     }
