@@ -24,7 +24,7 @@ public:
 private:
     static inline thread_local unsigned ms_count = 0;
     const unsigned m_before = ms_count;
-    const OsShortage m_shortage;
+    const OsShortage m_shortage = {};
 };
 
 // Whether somebody else has begun something for us. In doubt it is ended before it begins again.
