@@ -157,7 +157,6 @@ struct Refusal : std::runtime_error {
 static std::string WhyRefused(const std::string& a_id, const std::string& a_reply)
 {
     const std::string status = Element(a_reply, "status");
-    const std::string range = Element(a_reply, "range");
     std::string values;
     if (const std::string range = Element(a_reply, "range"); !range.empty()) {
         values = " " + Element(range, "rangemin") + " to " + Element(range, "rangemax");
