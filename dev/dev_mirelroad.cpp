@@ -6,7 +6,6 @@
 
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
-#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/process/os_cosspawn.h"
 

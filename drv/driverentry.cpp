@@ -15,7 +15,6 @@
 #include "drv/drv_entry.h"
 #include "drv/drv_replies.h"
 #include "drv/drv_services.h"
-#include "os/base/text/os_strgive.h"
 
 static constexpr auto s_success = COsXmlTask::ReportStatusSuccess;
 static constexpr auto s_fail = COsXmlTask::ReportStatusFail;
@@ -95,14 +94,14 @@ const char* DriverEntry(const char* a_task)
         }
         const char* reply = nullptr;
         const bool isLast = s_driver->DriverEntry(a_given, command, &reply);
-        const char* const kept = s_replies.Keep(reply);
-        if (!isLast) {
+        const char* const kept = s_replies.Keep(reply, isLast ? otherwise : reply);
+        if (isLast) {
+            shared.unlock();
+            EndDriver();
+        } else {
             RegisterEnd();
-            return kept;
         }
-        shared.unlock();
-        EndDriver();
-        return kept == reply ? otherwise : kept; // no copy: for want of memory
+        return kept;
     });
 }
 
@@ -164,12 +163,11 @@ const char* DataEntry(const char* a_task)
         CDevData* const data = s_ownData == nullptr ? device->GetDevData() : s_ownData.get();
         const char* reply = nullptr;
         const bool isLast = data->DataEntry(a_given, &reply, device);
-        const char* const kept = s_dataReplies.Keep(reply);
-        if (!isLast) {
-            return kept;
+        const char* const kept = s_dataReplies.Keep(reply, isLast ? s_success() : reply);
+        if (isLast) {
+            CloseData();
         }
-        CloseData();
-        return kept == reply ? s_success() : kept; // no copy: for want of memory
+        return kept;
     });
 }
 

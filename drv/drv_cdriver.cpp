@@ -7,6 +7,7 @@
 #include "db/model/db_cdbversion.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevscan.h"
+#include "drv/window/drv_uimessages.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxml.h"

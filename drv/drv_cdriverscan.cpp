@@ -10,7 +10,7 @@
 #include "dev/dev_messages.h"
 #include "drv/drv_cdriver.h"
 #include "drv/twaindirect/drv_twaindirectmetadata.h"
-#include "os/config/os_coscfg.h"
+#include "drv/window/drv_uimessages.h"
 #include "os/file/os_cosfile.h"
 #include "os/image/os_cosimage.h"
 

@@ -9,7 +9,6 @@
 #include "drv/drv_replies.h"
 #include "drv/drv_services.h"
 #include "os/base/os_mutex.h"
-#include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_tasklibrary.h"
@@ -115,8 +114,6 @@ const char* DeviceEvent(const char* a_task)
             if (s_events->DeviceEvent(a_given, &reply)) {
                 Close();
             }
-            const char* const kept = s_replies.Keep(reply.c_str());
-            const bool isWhole = !reply.empty() && kept != reply.c_str(); // there was memory for it
-            return isWhole ? kept : otherwise;
+            return s_replies.Keep(reply.empty() ? nullptr : reply.c_str(), otherwise);
         });
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
@@ -50,8 +51,17 @@ CDrvSetter::CDrvSetter(CDatabase& a_database, const DrvSetRecord& a_record)
 {
 }
 
-// The capability that is set. While the sides are the same that is the front's, and the rear
-// follows it. Of cameras the one that is meant counts: the other may be the last that is on.
+DbSetting CDrvSetter::LetFrontLead(CDatabase& a_database, DbSetting* a_setting)
+{
+    DbSetting otherSide = a_database.GetLinkedSide(*a_setting);
+    if (otherSide && DbIsRearBin((*a_setting)->GetBin()) &&
+        (*a_setting)->GetId() != DB_ID_CAMERAENABLE) {
+        std::swap(*a_setting, otherSide);
+    }
+    return otherSide;
+}
+
+// The capability that is set.
 DbSetting CDrvSetter::FindTarget(EDBID a_id, DbSetting* a_linkedSide)
 {
     DbSetting setting;
@@ -60,10 +70,7 @@ DbSetting CDrvSetter::FindTarget(EDBID a_id, DbSetting* a_linkedSide)
     }
     m_isBinned = bool(setting);
     setting = m_isBinned ? setting : DbAt(a_id);
-    *a_linkedSide = m_database.GetLinkedSide(setting);
-    if (*a_linkedSide && DbIsRearBin(setting->GetBin()) && a_id != DB_ID_CAMERAENABLE) {
-        std::swap(setting, *a_linkedSide);
-    }
+    *a_linkedSide = LetFrontLead(m_database, &setting);
     return setting;
 }
 

@@ -49,6 +49,10 @@ public:
 
     // Why a caller can't change it now; null when he can.
     static const char* Refusal(const DbSetting& a_setting);
+    // While the sides are the same, the front's capability is set, and the rear's, which this
+    // gives, follows it. Of cameras the one that is meant counts: the other may be the last that is
+    // on.
+    static DbSetting LetFrontLead(CDatabase& a_database, DbSetting* a_setting);
     // A new value is also that of the other side, and of the images that share it.
     static void CopyToOthers(CDatabase& a_database, const DbSetting& a_setting,
                              const DbSetting& a_otherSide);

@@ -47,8 +47,7 @@ static const char* CheckFiles() OS_REQUIRES(s_lock)
     }
     reply.FinalizeTask();
     OsMemGiveHeap(OS_SOURCE, __LINE__, users); // also where no services run
-    const char* const kept = s_replies.Keep(reply.GetTaskBuffer());
-    return kept == reply.GetTaskBuffer() ? nullptr : kept; // no copy: for want of memory
+    return s_replies.Keep(reply.GetTaskBuffer(), nullptr);
 }
 
 static bool Open() OS_REQUIRES(s_lock)

@@ -29,11 +29,11 @@ public:
         std::vector<Reply>().swap(kept.replies);
     }
 
-    // A copy; a_reply itself where there is no memory for one.
-    const char* Keep(const char* a_reply)
+    // A copy; a_otherwise where there is no reply, or no memory for one.
+    const char* Keep(const char* a_reply, const char* a_otherwise)
     {
         if (a_reply == nullptr) {
-            return nullptr;
+            return a_otherwise;
         }
         const auto keep = [&] {
             static thread_local std::string* s_own = nullptr;
@@ -43,7 +43,7 @@ public:
             *s_own = a_reply;
             return s_own->c_str();
         };
-        return OsCatch(keep, a_reply);
+        return OsCatch(keep, a_otherwise);
     }
 
 private:

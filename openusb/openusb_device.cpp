@@ -93,12 +93,12 @@ int32_t openusb_claim_interface(openusb_dev_handle_t a_device, uint8_t a_interfa
 
 int32_t openusb_release_interface(openusb_dev_handle_t a_device, uint8_t a_interface)
 {
-    return WithDevice(a_device, [&](OpenDevice& a_open, libusb_device_handle* a_handle) {
-        const bool isOne = a_interface < OpenDevice::ms_interfaces;
-        if (isOne) {
-            a_open.ForgetClaim(a_interface);
+    return WithDevice(a_device, [&](OpenDevice& a_open, libusb_device_handle* a_handle) -> int32_t {
+        if (a_interface >= OpenDevice::ms_interfaces) {
+            return OPENUSB_BADARG;
         }
-        return isOne ? ResultOf(libusb_release_interface(a_handle, a_interface)) : OPENUSB_BADARG;
+        a_open.ForgetClaim(a_interface);
+        return ResultOf(libusb_release_interface(a_handle, a_interface));
     });
 }
 

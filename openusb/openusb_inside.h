@@ -134,8 +134,8 @@ public:
     const Library* Owner() const { return m_library.get(); }
     libusb_device_handle* Handle() const { return m_handle; }
 
-    // Without a_isWaiting, the request's callback tells of the end.
     void ForgetClaim(uint8_t a_interface); // before its transfers end by the release
+    // Without a_isWaiting, the request's callback tells of the end.
     int32_t Transfer(openusb_request_handle& a_request, bool a_isWaiting);
     int32_t Abort(const openusb_request_handle* a_request);
 

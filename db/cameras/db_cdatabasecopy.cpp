@@ -234,9 +234,9 @@ static bool CopyValue(CDbDatum& a_target, CDbDatum& a_source)
         }
     } else {
         auto& target = static_cast<CDbRange&>(a_target.Twin());
-        const auto& [min, max, step] = static_cast<const CDbRange&>(a_source.Twin()).GetLimits();
-        isNewList = target.GetLimits() != DbLimits{min, max, step} &&
-                    target.SetCurrent(value, min, max, step) == DB_STS_SUCCESS;
+        const DbLimits& limits = static_cast<const CDbRange&>(a_source.Twin()).GetLimits();
+        isNewList = target.GetLimits() != limits &&
+                    target.SetCurrent(value, limits.min, limits.max, limits.step) == DB_STS_SUCCESS;
     }
     if (a_target.GetCurrentLongNoCallback() != value) {
         a_target.Copy(value);

@@ -4,7 +4,6 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_values.h"
-#include "os/base/os_coslog.h"
 
 // ---- Switches
 

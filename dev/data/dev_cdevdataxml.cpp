@@ -13,7 +13,6 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_ownedfile.h"
-#include "os/file/resource/os_cosresource.h"
 
 constexpr CDevDataXml::Command CDevDataXml::ms_commands[] = {
     {"interfaceopen", &CDevDataXml::InterfaceOpen},

@@ -17,10 +17,9 @@ public:
             return Answer("fail");
         }
         if (a_call["calibrationsavedata"]) {
-            std::ignore = DbAt(DB_ID_CALIBRATEKEEPIMAGE) // not every calibration makes one
-                              .Set(a_call.IsTrue("calibrationsavedata")
-                                       ? DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE
-                                       : DB_ID_CALIBRATEKEEPIMAGE_ENUM_FALSE);
+            DbAt(DB_ID_CALIBRATEKEEPIMAGE)
+                .Try(a_call.IsTrue("calibrationsavedata") ? DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE
+                                                          : DB_ID_CALIBRATEKEEPIMAGE_ENUM_FALSE);
         }
         if (a_call["calibrationdirectory"]) {
             DbAt(DB_ID_CALIBRATIONDIRECTORY).Try(a_call.Text("calibrationdirectory"));

@@ -14,7 +14,6 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_tasklibrary.h"
 #include "os/document/os_xmlelement.h"
-#include "os/file/resource/os_cosresource.h"
 
 // Set by front ends that look for the driver's event in the global name space.
 extern "C" {

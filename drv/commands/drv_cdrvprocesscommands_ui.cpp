@@ -1,8 +1,7 @@
 // The settings window, which the front end opens and closes. What people do in it comes as events.
 
-#include <utility>
-
 #include <optional>
+#include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
@@ -103,8 +102,8 @@ static constexpr DrvCommand s_commands[] = {
      .leave = DrvDo<&DrvUiWindowCommands::Close>,
      .about =
          "Opens the settings window, if `<sessionbegin>` has named its program as `<ui>`; with "
-         "the mode `setup` nobody can scan from it. The "
-         "event `uibutton` tells that people are done with it",
+         "the mode `setup` nobody can scan from it. The event `uibutton` tells that people are "
+         "done with it",
      .example = "<modal>false</modal><uimode>scan</uimode>"},
     {.name = "uiend",
      .states = DRV_IN_INITIALIZED | DRV_IN_SCAN | DRV_IN_UI,

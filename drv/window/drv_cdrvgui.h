@@ -7,13 +7,13 @@
 #include <optional>
 
 #include "dev/dev_types.h"
-#include "drv/window/drv_uimessages.h"
 #include "os/base/os_mutex.h"
 
 class CDatabase;
 class CDev;
 class CDriver;
 class CDrvGuiImpl;
+struct DrvUiMessage;
 
 // Any thread may call it; whoever stops or bounces it holds the driver's task lock.
 class CDrvGui {

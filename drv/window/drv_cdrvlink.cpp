@@ -209,7 +209,6 @@ bool CDrvLink::StartProgram()
     command.arguments.insert(command.arguments.begin(), m_program.path);
     command.environment = COsCfg::ChildEnvironment(environment);
     command.endsWithThread = true; // this one lives as long as the link
-    command.isApart = true;
     m_child = OsChild::Start(std::move(command));
     if (m_child == nullptr) {
         OS_LOG_ERROR("Failed to launch the %s...<%s>", m_names.program, m_program.path.c_str());

@@ -1,7 +1,6 @@
 #include "drv/window/drv_uisetvalue.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
@@ -74,14 +73,9 @@ EDBSTS DrvUiValue::Set(const DbSetting& a_setting) const
                                  : CDrvSetter::SetList(a_setting, m_selection, m_number);
 }
 
-// While the sides are the same, the rear follows the front. Of cameras the one that is meant
-// counts: the other may be the last that is on.
 bool DrvUiValue::Store(CDatabase& a_database, CDev& a_device, DbSetting a_setting) const
 {
-    DbSetting otherSide = a_database.GetLinkedSide(a_setting);
-    if (otherSide && DbIsRearBin(a_setting->GetBin()) && a_setting->GetId() != DB_ID_CAMERAENABLE) {
-        std::swap(a_setting, otherSide);
-    }
+    const DbSetting otherSide = CDrvSetter::LetFrontLead(a_database, &a_setting);
     const EDBID id = a_setting->GetId();
     if (Set(a_setting) != DB_STS_SUCCESS ||
         (id == DB_ID_SERIALNUMBER && a_device.GetDeviceStatusCallback() != DEV_STS_SUCCESS)) {

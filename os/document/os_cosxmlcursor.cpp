@@ -163,9 +163,9 @@ EOSSTS COsXmlImpl::GetContent(char* a_buffer, int a_size, bool a_keepCdata) cons
     }
     std::string text(atom.dataLength, '\0');
     m_document.CopyData(atom, text.data());
-    for (size_t at = 0; (at = text.find(g_osCdataClose, at)) != text.npos; ++at) {
+    // What would end its own section stands in two.
+    for (size_t at = 0; (at = text.find(g_osCdataClose, at)) != text.npos; at += 3) {
         text.insert(at + 2, std::string(g_osCdataClose).append(g_osCdataOpen));
-        at += 2; // it would end its own section, so it stands in two
     }
     text.insert(0, g_osCdataOpen).append(g_osCdataClose);
     return hasRoom(text.size()) ? OsStrGive(a_buffer, static_cast<size_t>(a_size), text)

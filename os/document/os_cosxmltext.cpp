@@ -2,7 +2,6 @@
 
 #include "os/document/os_cosxml.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <cwchar>

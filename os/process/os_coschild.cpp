@@ -108,7 +108,7 @@ void SetVariable(std::vector<std::string>& a_environment, const std::string& a_n
     if (give(a_command.input, STDIN_FILENO) && give(a_command.output, STDOUT_FILENO) &&
         give(a_command.output, STDERR_FILENO) &&
         (!a_command.user || (a_command.user->TakeRights() && chdir("/") == 0)) &&
-        (!a_command.isApart || setpgid(0, 0) == 0) &&
+        (!(a_command.isApart || a_command.endsWithThread) || setpgid(0, 0) == 0) &&
         (!a_command.endsWithThread || prctl(PR_SET_PDEATHSIG, SIGTERM) == 0)) {
         if (a_command.endsWithThread && getppid() != a_parent) {
             _exit(0); // killed in this moment

@@ -17,15 +17,16 @@ public:
         std::string program; // a path: no folders are searched
         std::vector<std::string> arguments;
         std::vector<std::string> environment;
-        // Keeps nothing of ours: no terminal, no output that somebody reads, no folder.
-        bool isService = false;
         int input = -1;  // becomes the child's standard input, -1: it has ours
         int output = -1; // becomes its standard output and error
         // Whose rights, home and name it gets in place of ours; only root can give them.
         std::optional<OsUser> user = {};
         bool endsWithThread = false; // that starts it, also when our process is killed
-        // In a process group of its own: Ctrl-C, which the host may handle itself, doesn't end it.
+        // In a process group of its own, as who ends with a thread: Ctrl-C, which the host may
+        // handle itself, doesn't end it.
         bool isApart = false;
+        // Keeps nothing of ours: no terminal, no output that somebody reads, no folder.
+        bool isService = false;
     };
 
     // Null, with errno set, when the program cannot be started.

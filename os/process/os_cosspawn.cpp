@@ -109,7 +109,7 @@ EOSSTS COsSpawnImpl::Spawn(unsigned a_flags, const char* a_program,
         COsCfg::ChildEnvironment(search.empty() ? std::vector<std::string>() : std::vector{search});
     command.user = a_user;
     command.endsWithThread = (a_flags & OS_SPAWNFLAGS_ENDSWITHTHREAD) != 0;
-    command.isApart = command.endsWithThread || (a_flags & OS_SPAWNFLAGS_APART) != 0;
+    command.isApart = (a_flags & OS_SPAWNFLAGS_APART) != 0;
     LogCommand(a_flags, command, search);
 
     m_text.clear();

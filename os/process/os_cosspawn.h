@@ -12,15 +12,14 @@
 #include "os/base/os_status.h"
 #include "os/process/os_coschild.h"
 
-// Options of COsThread::Spawn. For a program that serves everybody, and shall outlive whoever
-// happens to start it.
-inline constexpr unsigned OS_SPAWNFLAGS_SERVICE = 0x40000;
-// For programs that only tell us something: without it they outlive a
+// Options of COsThread::Spawn. For programs that only tell us something: without it they outlive a
 // process that is killed.
 inline constexpr unsigned OS_SPAWNFLAGS_ENDSWITHTHREAD = 0x10000; // the one that starts it
 // For programs that work for us until we let them go: a host that handles Ctrl-C itself keeps them.
 // Those that end with a thread are apart, too.
 inline constexpr unsigned OS_SPAWNFLAGS_APART = 0x20000;
+// For a program that serves everybody, and shall outlive whoever happens to start it.
+inline constexpr unsigned OS_SPAWNFLAGS_SERVICE = 0x40000;
 
 // One thread starts the child and reads; any other may cancel the read, ask and stop.
 class COsSpawnImpl {

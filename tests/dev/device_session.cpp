@@ -9,7 +9,6 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
-#include "os/file/resource/os_cosresource.h"
 #include "tests/simulator/device_library.h"
 #include "tests/simulator/mirel_script.h"
 #include "tests/support/wait_until.h"

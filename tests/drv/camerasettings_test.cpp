@@ -47,7 +47,7 @@ TEST(CameraSettings, KeepTheOtherSideOff)
                         .starts_with(OsXmlElement(cameras.Content(), "cameratype")));
     }
     EXPECT_GT(count, 1);
-    driver.Do("<set><id>windowenabledlist</id><list><value>frontbitonal_00</value></list></set>");
+    driver.SetImages("frontbitonal_00");
     EXPECT_EQ(driver.Get("sidesdifferent").Value(), "true");
     EXPECT_EQ(driver.Set("contrast", "5").Status(), "success");
     EXPECT_EQ(driver.Scan().size(), 2U) << "the front, and the end";

@@ -17,6 +17,7 @@
 #include "drv/driverentry.h"
 #include "os/config/os_coscfg.h"
 #include "tests/support/other_model.h"
+#include "tests/support/pdf_encoder.h"
 #include "tests/support/running_driver.h"
 #include "tests/support/second_process.h"
 #include "tests/support/thread_count.h"
@@ -430,8 +431,7 @@ TEST(DriverEntry, KeepsAPageUntilItsEncryptedCopyIsWritten)
                               "<passwordUser>reader</passwordUser>"
                               "<passwordOwner>owner</passwordOwner>");
     EXPECT_EQ(driver.Next().Status(), "fail") << "there is no encoder";
-    std::ignore =
-        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
+    AllowPdfPages();
     EXPECT_EQ(driver.Next()["cameratype"], "front");
     EXPECT_EQ(driver.Next()["cameratype"], "rear");
     EXPECT_EQ(driver.Next().Status(), "endofoutput");

@@ -10,6 +10,7 @@
 #include "dev/dev_callerfolder.h"
 #include "os/config/os_coscfg.h"
 #include "tests/support/other_model.h"
+#include "tests/support/pdf_encoder.h"
 #include "tests/support/set_steps.h"
 
 static std::string Cameras(const std::vector<DriverReply>& a_replies)
@@ -40,8 +41,7 @@ TEST(Flatbed, FollowsTheFeeder)
     EXPECT_EQ(Cameras(driver.Scan()), "front rear endofoutput ") << "these are enough";
     ASSERT_EQ(driver.Set("imagecount", "0").Status(), "success");
     driver.Control("sheets 1");
-    std::ignore =
-        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
+    AllowPdfPages();
     Db().SetEncryptionProfile("<type>password</type><passwordUser>reader</passwordUser>"
                               "<passwordOwner>owner</passwordOwner>");
     EXPECT_EQ(Cameras(driver.Scan()), "front rear flatbed endofoutput ");
@@ -63,13 +63,6 @@ TEST(Flatbed, FollowsTheFeeder)
     EXPECT_EQ(Cameras(driver.Scan()), "front rear flatbed endofoutput ");
 }
 
-// With an imaging component, and without.
-class SmallScanner : public testing::TestWithParam<const char*> {};
-INSTANTIATE_TEST_SUITE_P(Flatbed, SmallScanner, testing::Values(nullptr, ""),
-                         [](const auto& a_info) {
-                             return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
-                         });
-
 // It has a width of its own.
 TEST(Flatbed, IsSetUpAsWhatItIs)
 {
@@ -85,6 +78,13 @@ TEST(Flatbed, IsSetUpAsWhatItIs)
     EXPECT_THAT(driver.Told("imagewidth"), testing::HasSubstr(" 14028;"));
     EXPECT_THAT(driver.Log(), testing::HasSubstr("<papersource>flatbed</papersource>"));
 }
+
+// With an imaging component, and without.
+class SmallScanner : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Flatbed, SmallScanner, testing::Values(nullptr, ""),
+                         [](const auto& a_info) {
+                             return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
+                         });
 
 // It has room for a single image, and can't tell what follows before that is released.
 TEST_P(SmallScanner, MarksTheLastImageOfASheet)
@@ -103,11 +103,7 @@ TEST_P(SmallScanner, MarksTheLastImageOfASheet)
     };
     ASSERT_EQ(driver.Set("papersource", "flatbed").Status(), "success");
     EXPECT_EQ(marks(), "true  ");
-    ASSERT_EQ(driver
-                  .Do("<set><id>windowenabledlist</id><list><value>frontbitonal_00</value>"
-                      "<value>frontcolor_00</value></list></set>")
-                  .Status(),
-              "success");
+    ASSERT_EQ(driver.SetImages("frontbitonal_00,frontcolor_00").Status(), "success");
     EXPECT_EQ(marks(), "false true  ");
     ASSERT_EQ(driver.Set("papersource", "adf").Status(), "success");
     ASSERT_EQ(driver.Set("inputdocument", "onesidedfront").Status(), "success");
@@ -169,11 +165,7 @@ TEST(ColorLearning, TakesTheLeastThatAnyPageNeeds)
     RunningDriver driver({"sheets 4"});
     ASSERT_EQ(driver.Open().Status(), "success");
     EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "notavailable");
-    ASSERT_EQ(driver
-                  .Do("<set><id>windowenabledlist</id><list><value>frontcolor_00</value>"
-                      "<value>rearcolor_00</value></list></set>")
-                  .Status(),
-              "success");
+    ASSERT_EQ(driver.SetImages("frontcolor_00,rearcolor_00").Status(), "success");
     ASSERT_EQ(driver.Set("autocolorcontent", "custom").Status(), "success");
     EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "notenoughpages");
     driver.Control("sheets 5");

@@ -275,23 +275,13 @@ private:
     // "imageresolutionx=300_dpi"; several values for the list of images. Gives what is refused.
     std::string Step(const std::string& a_setting)
     {
-        const size_t sign = a_setting.find('=');
-        std::string value = a_setting.substr(sign + 1);
+        const std::string id = a_setting.substr(0, a_setting.find('='));
+        std::string value = a_setting.substr(id.size() + 1);
         if (value.starts_with('/')) {
             value.insert(0, Tree().Root());
         }
-        std::string element = "valuecurrent";
-        if (a_setting.starts_with("windowenabledlist=")) {
-            element = "list";
-            for (size_t comma = value.find(','); comma != value.npos;
-                 comma = value.find(',', comma + 1)) {
-                value.replace(comma, 1, "</value><value>");
-            }
-            value = "<value>" + value + "</value>";
-        }
-        const std::string status = Do("<set><id>" + a_setting.substr(0, sign) + "</id><" + element +
-                                      ">" + value + "</" + element + "></set>")
-                                       .Status();
+        const std::string status =
+            (id == "windowenabledlist" ? SetImages(value) : Set(id, value)).Status();
         return status == "success" ? "" : a_setting + " is " + status + ". ";
     }
 

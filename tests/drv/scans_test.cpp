@@ -9,9 +9,9 @@
 #include "db/values/db_values.h"
 #include "dev/dev_callerfolder.h"
 #include "drv/driverentry.h"
-#include "os/config/os_coscfg.h"
 #include "tests/support/disk_faults.h"
 #include "tests/support/other_model.h"
+#include "tests/support/pdf_encoder.h"
 #include "tests/support/second_process.h"
 #include "tests/support/windowed_driver.h"
 
@@ -64,8 +64,7 @@ TEST(Scans, LeaveNoPageAndNoEncryptionToTheNext)
     Db().SetEncryptionProfile(s_encrypted);
     EXPECT_EQ(driver.Next().Status(), "fail") << "there is no encoder, and the page is kept";
     driver.Do("<scanend/>");
-    std::ignore =
-        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
+    AllowPdfPages();
     driver.Control("sheets 1");
     EXPECT_EQ(driver.Scan().size(), 3u) << "its own two pages, and the end";
     EXPECT_FALSE(std::filesystem::exists(DevCallerFile("tmp00000000.pdf")));
@@ -113,8 +112,7 @@ TEST(Scans, WaitWithAnEncryptedPageForRoomOnTheDisk)
 {
     RunningDriver driver({"sheets 1"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    std::ignore =
-        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
+    AllowPdfPages();
     driver.Do("<scanbegin/>");
     Db().SetEncryptionProfile(s_encrypted);
     EXPECT_TRUE(WaitUntil([&] { return driver.Log().find("endofoutput") != std::string::npos; }));
@@ -205,11 +203,7 @@ TEST(Scans, LeaveTheWindowThatWasChosen)
 {
     RunningDriver driver({"sheets 1"}, "");
     ASSERT_EQ(driver.Open().Status(), "success");
-    ASSERT_EQ(driver
-                  .Do("<set><id>windowenabledlist</id><list><value>frontcolor_00</value>"
-                      "<value>frontcolor_01</value></list></set>")
-                  .Status(),
-              "success");
+    ASSERT_EQ(driver.SetImages("frontcolor_00,frontcolor_01").Status(), "success");
     ASSERT_EQ(driver.Set("windowtag", "frontcolor_01").Status(), "success");
     driver.Scan();
     EXPECT_EQ(driver.Get("windowtag").Value(), "frontcolor_01");

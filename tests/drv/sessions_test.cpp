@@ -17,6 +17,13 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::UnorderedElementsAreArray;
 
+// What the driver itself has written.
+static std::string DriverLog(const RunningDriver& a_driver)
+{
+    return InstalledTree::Read(
+        a_driver.Tree().Path("var/morva/tav100/isis/log/driver/driver_tav100.log"));
+}
+
 static std::string Windows(const std::string& a_first, const std::string& a_second)
 {
     return "<set><id>windowenabledlist</id><list><value>" + a_first + "</value><value>" + a_second +
@@ -239,12 +246,10 @@ TEST(RefusedCommands, TellTheLogWhy)
         {"<id>papersource</id><valuecurrent>adf</valuecurrent>" + range, "Wrong container"},
         {"<id>papersource</id>" + list, "Unrecognized id papersource"},
     };
-    const std::string log =
-        driver.Tree().Path("var/morva/tav100/isis/log/driver/driver_tav100.log");
     for (const auto& [set, reason] : cases) {
-        const size_t before = InstalledTree::Read(log).size();
+        const size_t before = DriverLog(driver).size();
         EXPECT_EQ(driver.Do("<set>" + set + "</set>").Status(), "fail") << set;
-        EXPECT_THAT(InstalledTree::Read(log).substr(before), HasSubstr(reason)) << set;
+        EXPECT_THAT(DriverLog(driver).substr(before), HasSubstr(reason)) << set;
     }
 }
 
@@ -260,9 +265,7 @@ TEST(RefusedCommands, TellTheLogWhyTheScannersLibraryIsOfNoUse)
             InstalledTree::Write(library, content);
         }
         EXPECT_EQ(driver.Open().Status(), "fail");
-        EXPECT_THAT(InstalledTree::Read(
-                        driver.Tree().Path("var/morva/tav100/isis/log/driver/driver_tav100.log")),
-                    HasSubstr(reason));
+        EXPECT_THAT(DriverLog(driver), HasSubstr(reason));
     }
 }
 

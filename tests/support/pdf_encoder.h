@@ -8,7 +8,13 @@
 #include "os/config/os_coscfg.h"
 #include "os/start/os_coscfgroots.h"
 
-// Image objects that are made from now on can write PDF pages.
+// Image objects that are made from now on can write PDF pages, where the encoder is installed.
+inline void AllowPdfPages()
+{
+    std::ignore =
+        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
+}
+
 inline void InstallPdfEncoder()
 {
     namespace fs = std::filesystem;
@@ -16,6 +22,5 @@ inline void InstallPdfEncoder()
                              COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) / "lib";
     fs::create_directories(library);
     fs::create_symlink(fs::path(OsCfgOwnFile()).parent_path() / "pdfras", library / "pdfras");
-    std::ignore =
-        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
+    AllowPdfPages();
 }

@@ -72,6 +72,15 @@ DriverReply RunningDriver::Set(const std::string& a_id, const std::string& a_val
     return Do("<set><id>" + a_id + "</id><valuecurrent>" + a_value + "</valuecurrent></set>");
 }
 
+DriverReply RunningDriver::SetImages(const std::string& a_tags)
+{
+    std::string values = a_tags;
+    for (size_t comma = 0; (comma = values.find(',', comma)) != values.npos;) {
+        values.replace(comma, 1, "</value><value>");
+    }
+    return Do("<set><id>windowenabledlist</id><list><value>" + values + "</value></list></set>");
+}
+
 DriverReply RunningDriver::Open()
 {
     const DriverReply opened = Do("<interfaceopen><callername>test</callername><simulate>" +

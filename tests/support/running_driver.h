@@ -28,6 +28,8 @@ public:
     std::string LastId() const;                    // as replies carry it
     DriverReply Get(const std::string& a_id);
     DriverReply Set(const std::string& a_id, const std::string& a_value);
+    DriverReply
+    SetImages(const std::string& a_tags); // that are wanted: "frontcolor_00,rearcolor_00"
 
     // Opens the driver, and begins a session.
     DriverReply Open();

@@ -23,11 +23,11 @@ public:
             return Set(word.substr(0, sign), a_step.substr(sign + 1)).Status();
         }
         if (word == "on") {
-            std::string list;
+            std::string tags;
             while (words >> word) {
-                list += "<value>" + Tag(word) + "</value>";
+                tags += (tags.empty() ? "" : ",") + Tag(word);
             }
-            return Do("<set><id>windowenabledlist</id><list>" + list + "</list></set>").Status();
+            return SetImages(tags).Status();
         }
         if (word == "region") {
             std::string region;

@@ -407,7 +407,6 @@ TEST_F(Profiles, ThatCameWithTheDriverStayBehindTheUsersCopies)
     EXPECT_EQ(InstalledTree::Read(InstalledFolder() / "42.profile"), original);
 }
 
-// An administrator may put one into everybody's folder.
 TEST_F(Profiles, ThatCameWithTheDriverLeaveFilesOfTheirNameAlone)
 {
     Install("Photos", "42", 5);
@@ -425,6 +424,7 @@ TEST_F(Profiles, ThatCameWithTheDriverLeaveFilesOfTheirNameAlone)
     EXPECT_EQ(Contrast(), 8);
 }
 
+// An administrator may put one into everybody's folder.
 TEST_F(Profiles, CanBeAddedForAll)
 {
     fs::create_directories(Folder());

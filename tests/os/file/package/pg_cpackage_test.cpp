@@ -1,9 +1,9 @@
 #include "os/file/package/pg_cpackage.h"
-#include "os/file/package/pg_package.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
 
+#include "os/file/package/pg_package.h"
 #include "tests/support/running_services.h"
 
 namespace {
