@@ -1,8 +1,7 @@
 // The settings window, which the front end opens and closes. What people do in it comes as events.
 
-#include <utility>
-
 #include <optional>
+#include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
