@@ -299,17 +299,19 @@ EDEVSTS CDevDevice::BeginAll(const Task& a_begin, const Task& a_end)
     return status;
 }
 
-// False when memory was too short to tell each of them.
+// False when one of them hasn't heard it: memory was too short, or it had no time.
 bool CDevDevice::ToAllBackwards(const char* a_command)
 {
     const OsShortage shortage;
+    bool isTold = true;
     for (const EDBID_FIRMWARE part : {DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_FIRMWARE_ENUM_ADF}) {
         if (IsLoaded(part)) {
             // A device that has gone holds nothing.
-            std::ignore = OsCatch([&] { return Do(part, a_command); }, DEV_STS_FAIL);
+            const EDEVSTS status = OsCatch([&] { return Do(part, a_command); }, DEV_STS_FAIL);
+            isTold = isTold && status != DEV_STS_BUSY;
         }
     }
-    return !shortage.HasBeen();
+    return isTold && !shortage.HasBeen();
 }
 
 EDEVSTS CDevDevice::ResourceLock()

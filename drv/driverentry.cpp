@@ -173,12 +173,18 @@ const char* DataEntry(const char* a_task)
 
 // ---- The end of the process
 
-// A host may end with an open driver, even in the middle of a task, which gets the time to end.
+// A host may end with an open driver, even in the middle of a task, which gets the time to end:
+// once, however often this was registered.
 static void EndAtExit()
 {
     constexpr std::chrono::seconds patience(3);
+    static bool s_isGivenUp = false;
+    if (s_isGivenUp) {
+        return;
+    }
     const std::unique_lock alone(s_driverLock, patience);
     if (!alone) {
+        s_isGivenUp = true;
         return CDevDevice::ShutDoors(); // the device libraries end next
     }
     const OsGuard guard(s_dataLock);

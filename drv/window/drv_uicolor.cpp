@@ -58,9 +58,6 @@ public:
 
     void LearnVariability(const DrvUiCall& a_call)
     {
-        if (m_preview.IsScannerBusy()) {
-            return Answer(a_call, false);
-        }
         m_database.GetEcdoCustomSettings()->name = "(none)";
         m_gui.wishes.isEcdoCustomLearn = true;
         const bool isLearnt = m_driver.EcdoCustomLearn() == DEV_STS_SUCCESS;
@@ -80,9 +77,6 @@ public:
 
     void LearnContent(const DrvUiCall& a_call)
     {
-        if (m_preview.IsScannerBusy()) {
-            return Answer(a_call, false);
-        }
         m_gui.wishes.isColorLearn = true;
         const bool isLearnt = m_driver.AutoColorLearn() == DEV_STS_SUCCESS;
         m_gui.wishes.isColorLearn = false;
@@ -132,13 +126,13 @@ private:
 
 static constexpr DrvUiHandler s_forward = DrvUiDo<&DrvUiColorCommands::Forward>;
 static constexpr DrvUiCommand s_commands[] = {
-    {"autocolorlearn", DrvUiBegin<&DrvUiColorCommands::LearnContent>},
-    {"ecdocustombegin", DrvUiBegin<&DrvUiColorCommands::Begin>},
+    {"autocolorlearn", DrvUiTakeScanner<&DrvUiColorCommands::LearnContent>},
+    {"ecdocustombegin", DrvUiTakeScanner<&DrvUiColorCommands::Begin>},
     {"ecdocustomdelete", s_forward},
     {"ecdocustomend", DrvUiDo<&DrvUiColorCommands::End>},
     {"ecdocustomexport", s_forward},
     {"ecdocustomimport", s_forward},
-    {"ecdocustomlearnvariability", DrvUiBegin<&DrvUiColorCommands::LearnVariability>},
+    {"ecdocustomlearnvariability", DrvUiTakeScanner<&DrvUiColorCommands::LearnVariability>},
     {"ecdocustomnew", s_forward},
     {"ecdocustomrename", s_forward},
     {"ecdocustomreset", s_forward},

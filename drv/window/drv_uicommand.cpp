@@ -25,13 +25,13 @@ std::string DrvUiDeviceNews(bool a_isOnline, const std::string& a_entries)
            "\t</notifydevicestatus>\n";
 }
 
-bool CDrvUiCommands::IsTooLate(const DrvUiCall& a_call)
+bool CDrvUiCommands::IsRefused(const DrvUiCall& a_call, bool a_needsScanner)
 {
-    const bool isOpen = m_gui.isShowWanted;
-    if (!isOpen) {
+    const bool isRefused = !m_gui.isShowWanted || (a_needsScanner && m_preview.IsScannerBusy());
+    if (isRefused) {
         Answer(a_call, false);
     }
-    return !isOpen;
+    return isRefused;
 }
 
 void CDrvUiCommands::Answer(const DrvUiCall& a_call, EDRVSTS a_status, const std::string& a_reports)

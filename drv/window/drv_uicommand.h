@@ -66,7 +66,8 @@ public:
 
     // The window closes, or its program has gone, be it in the middle of something.
     virtual void Leave() {}
-    bool IsTooLate(const DrvUiCall& a_call); // the window has closed: it is answered
+    // Whether the window has closed, or a scan has the scanner: then it is answered.
+    bool IsRefused(const DrvUiCall& a_call, bool a_needsScanner);
 
 protected:
     // A reply: its status, and what else it reports.
@@ -100,12 +101,18 @@ void DrvUiDo(CDrvUiCommands& a_group, const DrvUiCall& a_call)
 }
 
 // For what would go on without the window: people may have asked for it just before it closed.
-template <auto t_member>
+template <auto t_member, bool t_needsScanner = false>
 void DrvUiBegin(CDrvUiCommands& a_group, const DrvUiCall& a_call)
 {
-    if (!a_group.IsTooLate(a_call)) {
+    if (!a_group.IsRefused(a_call, t_needsScanner)) {
         DrvUiDo<t_member>(a_group, a_call);
     }
+}
+// The same for what a scan would fail at, be it still waiting for paper.
+template <auto t_member>
+void DrvUiTakeScanner(CDrvUiCommands& a_group, const DrvUiCall& a_call)
+{
+    DrvUiBegin<t_member, true>(a_group, a_call);
 }
 
 struct DrvUiCommand {

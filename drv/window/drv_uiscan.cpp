@@ -88,7 +88,8 @@ public:
             return;
         }
         CDrvUiPreview::LeaveMode();
-        if (m_device.SetAttributes(true, false) == DEV_STS_DISCONNECTED) {
+        if (!m_preview.IsScannerBusy() && // a scan that begins has them already
+            m_device.SetAttributes(true, false) == DEV_STS_DISCONNECTED) {
             m_device.ResourceEnd();
             if (m_device.ResourceBegin(true) != DEV_STS_SUCCESS) {
                 Answer(a_call, true);
@@ -125,7 +126,7 @@ static constexpr DrvUiCommand s_commands[] = {
     {"requestpreviewcancel", DrvUiDo<&DrvUiScanCommands::CancelPreview>},
     {"requestscan", DrvUiBegin<&DrvUiScanCommands::Scan>},
     {"requestscancancel", DrvUiDo<&DrvUiScanCommands::Cancel>, true},
-    {"requestok", DrvUiDo<&DrvUiScanCommands::TakeSettings>},
-    {"requestcancel", DrvUiDo<&DrvUiScanCommands::LeaveSettings>},
+    {"requestok", DrvUiBegin<&DrvUiScanCommands::TakeSettings>},
+    {"requestcancel", DrvUiBegin<&DrvUiScanCommands::LeaveSettings>},
 };
 const DrvUiGroup g_drvUiScanCommands = DrvUiMakeGroup<DrvUiScanCommands, s_commands>();

@@ -154,16 +154,16 @@ private:
 };
 
 static constexpr DrvUiCommand s_commands[] = {
-    {"calibratebegin", DrvUiBegin<&DrvUiServiceCommands::BeginCalibration>},
+    {"calibratebegin", DrvUiTakeScanner<&DrvUiServiceCommands::BeginCalibration>},
     {"calibrateend", DrvUiDo<&DrvUiServiceCommands::EndCalibration>, false,
      DrvUiDo<&DrvUiServiceCommands::CancelCalibration>},
     {"calibratereset", DrvUiDo<&DrvUiServiceCommands::ResetCalibration>},
     {"calibraterun", DrvUiDo<&DrvUiServiceCommands::RunCalibration>},
     {"clearlog", DrvUiDo<&DrvUiServiceCommands::ClearLog>},
-    {"diagnosticbegin", DrvUiBegin<&DrvUiServiceCommands::BeginDiagnostics>},
+    {"diagnosticbegin", DrvUiTakeScanner<&DrvUiServiceCommands::BeginDiagnostics>},
     {"diagnosticend", DrvUiDo<&DrvUiServiceCommands::EndDiagnostics>},
     {"diagnosticrun", DrvUiDo<&DrvUiServiceCommands::RunDiagnostic>},
-    {"downloadbegin", DrvUiBegin<&DrvUiServiceCommands::BeginDownload>},
+    {"downloadbegin", DrvUiTakeScanner<&DrvUiServiceCommands::BeginDownload>},
     {"downloadend", DrvUiDo<&DrvUiServiceCommands::EndDownload>},
     {"downloadrun", DrvUiDo<&DrvUiServiceCommands::RunDownload>},
     {"getlogdirectory", DrvUiDo<&DrvUiServiceCommands::GetLogFolder>},

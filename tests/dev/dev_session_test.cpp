@@ -369,6 +369,13 @@ TEST(DeviceSession, LeavesNoLockOnTheScanner)
     const size_t before = session.Log().size();
     EXPECT_EQ(session.device.ResourceLock(), DEV_STS_BUSY);
     EXPECT_THAT(session.Log().substr(before), HasSubstr(" tav900 locks=0 resourceunlock "));
+
+    ASSERT_EQ(session.device.ResourceLock(), DEV_STS_SUCCESS);
+    session.Control("on resourceunlock 1 answer busy", "tav900");
+    session.device.ResourceUnlock();
+    session.device.SessionEnd();
+    const std::string log = session.Log();
+    EXPECT_THAT(log.substr(log.rfind(" tav900 ")), HasSubstr("locks=0 "));
 }
 
 TEST(DeviceSession, BlankSidesAreLeftOut)

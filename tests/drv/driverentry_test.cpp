@@ -362,7 +362,7 @@ TEST(DriverEntry, AHostMayExitInTheMiddleOfATask)
 }
 
 // The scanner's library was loaded twice then, and its own end comes before that of what was there
-// between.
+// between. With an argument, that goes on for a while, and the library hangs in the end.
 SECOND_PROCESS(HostWhoseScannerWasBusy)
 {
     const std::string script = "/tmp/" + std::to_string(getpid()) + ".script";
@@ -370,9 +370,19 @@ SECOND_PROCESS(HostWhoseScannerWasBusy)
     auto* const driver = new RunningDriver({"script " + script}); // open to the end
     std::puts(driver->Tree().Root().c_str());
     const std::string first = driver->Open().Status();
+    for (size_t i = 0; i < 4 * a_args.size(); ++i) {
+        driver->Do("<sessionbegin/>");
+    }
     InstalledTree::Write(script, "pace 0\n");
     const std::string second = driver->Do("<sessionbegin/>").Status();
     std::filesystem::remove(script);
+    if (!a_args.empty()) {
+        RunningDriver::Control("on setupbegin hang");
+        std::thread([driver] { driver->Do("<scanbegin/>"); }).detach();
+        WaitUntil([driver] { return driver->Log().find("setupbegin waits") != std::string::npos; });
+    }
+    std::puts("exits");
+    std::fflush(stdout);
     std::exit(first == "busy" && second == "success" ? 0 : 1);
 }
 
@@ -383,6 +393,17 @@ TEST(DriverEntry, AHostMayExitInItsSecondSession)
     EXPECT_EQ(0, host.Wait());
     const std::string log = InstalledTree::Read(tree + "/simulator.log");
     EXPECT_THAT(log.substr(log.rfind("sessionbegin")), HasSubstr("interfaceclose"));
+    std::filesystem::remove_all(tree);
+}
+
+TEST(DriverEntry, AHostWhoseScannerHangsExitsSoon)
+{
+    SecondProcess host("HostWhoseScannerWasBusy", {"hangs"});
+    const std::string tree = host.ReadLine();
+    EXPECT_EQ("exits", host.ReadLine());
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(0, host.Wait());
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
     std::filesystem::remove_all(tree);
 }
 

@@ -209,6 +209,34 @@ TEST(SettingsWindow, MayGoWhileAScanBegins)
     EXPECT_EQ(driver.Next().Status(), "success");
 }
 
+// Its scanner may still wait for paper, and would take something else for it.
+TEST(SettingsWindow, TakesTheScannerFromNoScan)
+{
+    WindowedDriver driver({"sheets 0"});
+    driver.OpenWindow();
+    for (const std::string command :
+         {"calibratebegin", "diagnosticbegin", "ecdocustombegin", "requestok"}) {
+        SCOPED_TRACE(command);
+        const size_t before = driver.Log().size();
+        EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+        EXPECT_TRUE(WaitUntil(
+            [&] { return driver.Log().find("paperdetected", before) != std::string::npos; }));
+        EXPECT_THAT(driver.Reply("<" + command + "></" + command + ">"),
+                    HasSubstr(command == "requestok" ? "success" : "fail"));
+        RunningDriver::Control("sheets 1");
+        EXPECT_EQ(driver.Next().Status(), "success");
+        driver.Do("<scanend/>");
+        RunningDriver::Control("sheets 0");
+    }
+
+    // What was clicked last isn't news for the next window.
+    EXPECT_EQ(driver.Event(), "uibutton ok");
+    EXPECT_EQ(driver.Do("<uiend/>").Status(), "success");
+    const size_t before = driver.Log().size();
+    EXPECT_THAT(driver.Reply("<requestok></requestok>"), HasSubstr("fail"));
+    EXPECT_EQ(driver.Log().find("setupbegin", before), std::string::npos);
+}
+
 TEST(SettingsWindow, HasTheScannerForAsLongAsItIsOpen)
 {
     WindowedDriver driver({"sheets 3"});
