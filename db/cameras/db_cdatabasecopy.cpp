@@ -1,7 +1,5 @@
 // Copies between front and rear, bitonal and color images.
 
-#include <algorithm>
-
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_cdbrange.h"
@@ -292,7 +290,8 @@ static void CopyCameras(std::initializer_list<CameraPair> a_pairs)
         for (CDbDatum* const target : changed) {
             g_dbTable.FixCurrentAll(target);
         }
-        std::ranges::copy(CopyValues(a_pairs), std::back_inserter(changed));
+        const std::vector<CDbDatum*> again = CopyValues(a_pairs);
+        changed.insert(changed.end(), again.begin(), again.end());
     }
     CDbPass pass(*changed.front(), true);
     for (const CDbDatum* const target : changed) {

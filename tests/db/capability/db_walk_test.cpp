@@ -162,7 +162,10 @@ TEST_P(Walk, MakesBothSidesTheSame)
         db.CopySidesDifferent();
         for (int id = 1; id < DB_ID_LAST; ++id) {
             for (const EDBBIN front : {DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT}) {
-                if (id != DB_ID_PIXELFLAVOR && id != DB_ID_CAMERAENABLE) {
+                // The first two are a camera's own; the third waits for its mode.
+                const auto exceptions = {DB_ID_PIXELFLAVOR, DB_ID_CAMERAENABLE,
+                                         DB_ID_BLANKPAGECONTENT};
+                if (std::ranges::count(exceptions, id) == 0) {
                     EXPECT_EQ(state(EDBID(id), front), state(EDBID(id), DbOtherSide(front)))
                         << "round " << round << ": " << DbAt(id, front, 0)->GetName();
                 }
