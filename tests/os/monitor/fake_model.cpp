@@ -168,16 +168,15 @@ bool FakeModel::Report(const std::string& a_callback, const std::string& a_eleme
     return isReported;
 }
 
-static std::string CommandLine() { return "/proc/" + std::to_string(getpid()) + "/cmdline"; }
-
-RunningWizard::RunningWizard(const InstalledTree& a_tree)
+Disguise::Disguise(const InstalledTree& a_tree, const std::string& a_program, pid_t a_process)
+    : m_commandLine("/proc/" + std::to_string(a_process) + "/cmdline")
 {
-    const std::string name = a_tree.Path("wizard");
-    InstalledTree::Write(name, "morvasetupwizard");
-    m_isSeen = !IsEmulated() && // an emulator tells a process of its command line itself
-               unshare(CLONE_NEWNS) == 0 &&
+    const std::string name = a_tree.Path("disguise");
+    InstalledTree::Write(name, a_program);
+    // An emulator tells a process of its own command line itself.
+    m_isSeen = !(IsEmulated() && a_process == getpid()) && unshare(CLONE_NEWNS) == 0 &&
                mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-               mount(name.c_str(), CommandLine().c_str(), nullptr, MS_BIND, nullptr) == 0;
+               mount(name.c_str(), m_commandLine.c_str(), nullptr, MS_BIND, nullptr) == 0;
 }
 
-RunningWizard::~RunningWizard() { umount(CommandLine().c_str()); }
+Disguise::~Disguise() { umount(m_commandLine.c_str()); }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <unistd.h>
 #include <vector>
 
 #include "os/device/os_usbfind.h"
@@ -33,14 +34,15 @@ private:
     const std::string m_folder;
 };
 
-// While it lives, this process takes itself for the program that connects scanners. False when the
-// system doesn't let it.
-class RunningWizard {
+// While it lives, the calling thread and those that it starts take a process for another program;
+// the other tests on this computer don't. Not seen where the system forbids that.
+class Disguise {
 public:
-    RunningWizard(const InstalledTree& a_tree);
-    ~RunningWizard();
+    Disguise(const InstalledTree& a_tree, const std::string& a_program, pid_t a_process = getpid());
+    ~Disguise();
     bool IsSeen() const { return m_isSeen; }
 
 private:
+    const std::string m_commandLine; // as the system shows it
     bool m_isSeen = false;
 };

@@ -15,11 +15,11 @@
 #include "os/monitor/os_monitorownership.h"
 #include "os/network/os_pcid.h"
 #include "os/usb/os_cosusb.h"
+#include "tests/os/monitor/fake_model.h"
 #include "tests/support/own_network.h"
 #include "tests/support/running_services.h"
 #include "tests/support/scanner_record.h"
 #include "tests/support/second_process.h"
-#include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
 #include "tests/support/web_scanner.h"
 
@@ -116,6 +116,9 @@ protected:
 
 TEST_F(MonitorClient, HearsOfScannersButtonsAndTheEnd)
 {
+    SecondProcess installer("Installer");
+    ASSERT_EQ("ready", installer.ReadLine());
+    const Disguise disguise(m_services.Tree(), "UNWISE.EXE", installer.Pid());
     auto service = std::make_unique<SecondProcess>("MonitorService", ServiceNames());
     ASSERT_EQ("online", service->ReadLine());
     List("1");
@@ -174,8 +177,9 @@ TEST_F(MonitorClient, HearsOfScannersButtonsAndTheEnd)
     EXPECT_EQ("1", Next());
 
     // The software is being removed: the service ends, with its marker.
-    SecondProcess installer("Installer", {"UNWISE.EXE"});
-    ASSERT_EQ("ready", installer.ReadLine());
+    if (!disguise.IsSeen()) {
+        GTEST_SKIP() << "no process can pass for another one here";
+    }
     service->Kill();
     std::ignore = COsFile::Delete(OsServiceFile("lists", "online").c_str(), OS_FILETYPE_FILE);
     EXPECT_THAT(Next(), HasSubstr("<event>unregister</event><username><![CDATA[eve]]></username>"
@@ -199,12 +203,11 @@ TEST_F(MonitorClient, HearsNothingOfAScannerThatSomebodyElseHas)
         "<devicelist><device><group>models</group><devicetype>adf</devicetype>"
         "<vuscannerservice>true</vuscannerservice><ether><vid>0x1209</vid><pid>1</pid>"
         "<serialnumber>1</serialnumber><ipv4>127.0.0.1</ipv4></ether></device></devicelist>");
+    Event(COsTime::GetTimeStamp(), R"("username":"ann","Event":"3")");
     COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_CALLBACK, nullptr,
                nullptr, Hear, this);
-    ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
-    EXPECT_TRUE(WaitUntil([&] { return scanner.Heard().size() == 2; }));
-    Event(COsTime::GetTimeStamp(), R"("username":"ann","Event":"3")");
-    EXPECT_TRUE(HaveOthersLooked());
+    ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart()); // it has looked at the scanner and the event
+    EXPECT_EQ(2u, scanner.Heard().size());
     List("2");
     EXPECT_THAT(Next(), AllOf(HasSubstr("<event>connected<"), HasSubstr("[2]"))) << "this is ours";
 }

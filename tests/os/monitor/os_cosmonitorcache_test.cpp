@@ -237,7 +237,7 @@ TEST_F(MonitorCaches, ALibraryThatIsBusyIsAskedAgainAndOneThatCrashesHarmsNobody
 TEST_F(MonitorCaches, WhoConnectsScannersHasThemForHimself)
 {
     const FakeModel model(m_tree, "fake");
-    const RunningWizard wizard(m_tree);
+    const Disguise wizard(m_tree, "morvasetupwizard");
     if (!wizard.IsSeen()) {
         GTEST_SKIP() << "no process can pass for another one here";
     }

@@ -213,7 +213,7 @@ TEST_F(UsbHttp, CompletesAPairing)
     EXPECT_FALSE(OsIsThere(file(".pi"))) << "the program has gone, and nobody waits";
     EXPECT_FALSE(OsIsThere(file(".pifilterset")));
 
-    const RunningWizard wizard(services.Tree());
+    const Disguise wizard(services.Tree(), "morvasetupwizard");
     if (!wizard.IsSeen()) {
         GTEST_SKIP() << "no process can pass for another one here";
     }
