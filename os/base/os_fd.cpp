@@ -16,9 +16,11 @@ mode_t OsSharedFileMode()
     return static_cast<mode_t>(mode == 0 ? everybody : mode);
 }
 
+bool OsBelongsToWriter(std::string_view a_path) { return a_path.ends_with(".buttons"); }
+
 mode_t OsWithoutOthers(std::string_view a_path, const struct stat& a_file)
 {
-    const bool isRootsAlone = a_file.st_uid == 0 && a_path.ends_with(".buttons");
+    const bool isRootsAlone = a_file.st_uid == 0 && OsBelongsToWriter(a_path);
     return a_file.st_mode & ~(isRootsAlone ? 0022u : 0u);
 }
 

@@ -64,6 +64,8 @@ void OsShareFile(std::string_view a_path, int a_fd);
 // A folder that others may look into at once, and also when its maker was killed: it has its mode
 // before its name, whatever mask the process has. False, with errno, when it is there already.
 bool OsMakeFolder(const std::string& a_path, mode_t a_mode = 0777);
-// The file's mode, as far as others may have it: what a .buttons file says, root's services start
-// as the owner of the file, so root's own is written by root alone.
+// What a .buttons file says, root's services start as the owner of the file. So it belongs to
+// whoever saved it last, and root's own is written by root alone: the mode, as far as others may
+// have it.
+bool OsBelongsToWriter(std::string_view a_path);
 mode_t OsWithoutOthers(std::string_view a_path, const struct stat& a_file);

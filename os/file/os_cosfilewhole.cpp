@@ -132,6 +132,10 @@ try {
         OS_LOG_ERROR("null argument...");
         return OS_STS_FAILED;
     }
+    const size_t length = a_length == 0 ? std::strlen(a_text) : a_length;
+    if (OsBelongsToWriter(a_name)) {
+        return ReplaceFile(a_name, a_text, length);
+    }
     const EOSLOGFLAG flag = a_quiet ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR;
     COsFileImpl file;
     const EOSSTS status =
@@ -139,7 +143,6 @@ try {
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    const size_t length = a_length == 0 ? std::strlen(a_text) : a_length;
     const bool isWritten = file.Empty() && file.Write(a_text, length, nullptr) == OS_STS_SUCCESS &&
                            (!a_flush || file.Flush() == OS_STS_SUCCESS);
     if (file.Close() != OS_STS_SUCCESS || !isWritten) {

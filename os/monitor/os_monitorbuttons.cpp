@@ -417,7 +417,9 @@ bool OsMonitorButtons::UpdateOcp(bool a_locks)
     }
     const std::string before = buttons;
     const bool isUsable = OsButtonPrune(&buttons);
-    if (!isUsable || buttons != before) {
+    // A program that only its owner may see isn't missing.
+    const bool seesAll = geteuid() == 0 || geteuid() == owner;
+    if (seesAll && (!isUsable || buttons != before)) {
         StorePruned(file, before, isUsable ? &buttons : nullptr);
     }
     m_panel.clear();

@@ -18,6 +18,7 @@
 #include "os/monitor/os_monitorbuttons.h"
 #include "tests/os/monitor/fake_model.h"
 #include "tests/support/running_services.h"
+#include "tests/support/second_process.h"
 #include "tests/support/wait_until.h"
 
 using testing::ElementsAre;
@@ -26,15 +27,17 @@ using testing::Not;
 
 namespace fs = std::filesystem;
 
+static void ShortenDelays()
+{
+    for (const EOSCFGTAG delay : {OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_CHANGING_WIRES,
+                                  OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_MONITORING_DELAY}) {
+        std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, delay, "1");
+    }
+}
+
 class MonitorCaches : public testing::Test {
 protected:
-    MonitorCaches()
-    {
-        for (const EOSCFGTAG delay : {OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_CHANGING_WIRES,
-                                      OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_MONITORING_DELAY}) {
-            std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, delay, "1");
-        }
-    }
+    MonitorCaches() { ShortenDelays(); }
     static std::string Button(int a_number, const std::string& a_program,
                               const std::string& a_more = "")
     {
@@ -68,6 +71,40 @@ TEST_F(MonitorCaches, AModelHasNoFolderElsewhere)
     const std::string device = "<device><usb></usb></device><folder>";
     EXPECT_EQ("tav100", OsMonitorDevice(device + "tav100</folder>").folder);
     EXPECT_EQ("", OsMonitorDevice(device + "../../tmp/x</folder>").folder);
+}
+
+// Looks after a scanner with the rights of the user in the first argument.
+SECOND_PROCESS(UsersService)
+{
+    if (setuid(static_cast<uid_t>(std::stoul(a_args[0]))) != 0) {
+        return 1;
+    }
+    OsServicesStart(nullptr);
+    ShortenDelays();
+    {
+        COsMonitorCacheMgr caches;
+        const OsMonitorCachePtr cache = caches.New(true, true, a_args[1]);
+        std::getchar();
+    }
+    OsServicesStop();
+    return 0;
+}
+
+TEST_F(MonitorCaches, LeaveButtonsAloneWhoseProgramsOnlyTheirOwnerSees)
+{
+    const FakeModel model(m_tree, "fake");
+    const std::string home = m_tree.Path("home");
+    InstalledTree::Write(home + "/mail", "#!/bin/sh\n");
+    SetButtons(Button(3, home + "/mail", "<owner>any</owner>"));
+    const std::string before = InstalledTree::Read(m_buttonFile);
+    fs::permissions(home, fs::perms::owner_all);
+    for (const std::string& shared : {m_tree.Root(), model.Library(""), m_buttonFile}) {
+        fs::permissions(shared, fs::perms::all);
+    }
+    SecondProcess service("UsersService", {"65534", model.Device("usb")});
+    ASSERT_TRUE(WaitUntil([&] { return model.Count("registercallback") == 2; }));
+    EXPECT_EQ(1u, model.Count("setocpbuttons"));
+    EXPECT_EQ(before, InstalledTree::Read(m_buttonFile));
 }
 
 TEST_F(MonitorCaches, ButtonsWorkAsLongAsTheScannerIsThere)

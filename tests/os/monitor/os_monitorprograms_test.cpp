@@ -39,6 +39,13 @@ SECOND_PROCESS(ButtonStarter)
     return 0;
 }
 
+// Saves the buttons in the second argument as the user in the first one.
+SECOND_PROCESS(ButtonSaver)
+{
+    const bool isHim = setuid(static_cast<uid_t>(std::stoul(a_args[0]))) == 0;
+    return isHim ? COsFile::WriteFile(a_args[1].c_str(), "<ocpbuttons></ocpbuttons>") : -1;
+}
+
 class ButtonPrograms : public testing::Test {
 protected:
     ButtonPrograms()
@@ -147,6 +154,15 @@ TEST_F(ButtonPrograms, HaveTheRightsOfWhoeverWroteTheFile)
     }
     EXPECT_TRUE(OsButtonStart(ours, 3, "press"));
     EXPECT_EQ(his + m_ours, Started(6));
+
+    // Whoever saves them next has them for himself: they start as him, not as the one before.
+    for (const uid_t next : {user->pw_uid, user->pw_uid + 1}) {
+        EXPECT_EQ(OS_STS_SUCCESS,
+                  SecondProcess("ButtonSaver", {std::to_string(next), ours}).Wait());
+        struct stat state = {};
+        EXPECT_EQ(0, stat(ours.c_str(), &state));
+        EXPECT_EQ(next, state.st_uid);
+    }
 
     // So have the pictures on the panel, which everybody sees.
     const std::string secret = m_tree.Path("secret.png");
