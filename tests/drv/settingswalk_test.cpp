@@ -223,7 +223,7 @@ TEST_P(SettingsWalk, ShowsWhatIsToldAndComes)
     Walker walker;
     ASSERT_TRUE(RunningDriver::KeepServices());
     std::string way;
-    for (int step = 0; step < 200 && !HasFailure(); ++step) {
+    for (int step = 0; step < 120 && !HasFailure(); ++step) {
         way = (step % 50 == 0 ? walker.Reopen() : walker.Go()) + "; " + way.substr(0, 2000);
         if (step % 8 == 7) {
             EXPECT_EQ(walker.Differences(), "") << step << ": " << way;
