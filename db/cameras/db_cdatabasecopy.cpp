@@ -251,7 +251,8 @@ struct CameraPair {
 
 } // namespace
 
-// Also in the windows of which the source brings images. Gives what has changed.
+// Also in the other windows, but for those of which only the target brings images. Gives what has
+// changed.
 static std::vector<CDbDatum*> CopyValues(std::initializer_list<CameraPair> a_pairs)
 {
     std::vector<CDbDatum*> changed;
@@ -268,8 +269,9 @@ static std::vector<CDbDatum*> CopyValues(std::initializer_list<CameraPair> a_pai
             for (int window = 0; window < windows; ++window) {
                 CDbDatum& source = *g_dbTable.Get(window, id, from);
                 CDbDatum& target = *g_dbTable.Get(window, id, to);
-                if ((window == 0 || DbIsCameraOn(window, from)) && source.IsSupported() &&
-                    CopyValue(target, source)) {
+                const bool isItsAlone =
+                    window != 0 && DbIsCameraOn(window, to) && !DbIsCameraOn(window, from);
+                if (!isItsAlone && source.IsSupported() && CopyValue(target, source)) {
                     changed.push_back(&target);
                 }
             }

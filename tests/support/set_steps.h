@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <map>
 #include <sstream>
 
 #include "os/document/os_xmlelement.h"
@@ -44,23 +45,33 @@ public:
         return "success";
     }
 
-    // "002: 10200 13200; 003: ..." for "imagewidth imageheight", by window and camera; or why no
-    // scan begins.
-    std::string Told(const std::string& a_elements)
+    // Begins a scan. By window and camera, "023": what the scanner is told of their images.
+    std::string Begin(std::map<std::string, std::string>* a_windows)
     {
+        a_windows->clear();
         const size_t before = Log().size();
         const std::string status = Do("<scanbegin/>").Status();
-        if (status != "success") {
+        std::istringstream log(Log().substr(before));
+        for (std::string line; std::getline(log, line);) {
+            if (line.find(" windowadd ") != line.npos) {
+                (*a_windows)[Number(OsXmlElement(line, "windowid"))] = line;
+            }
+        }
+        return status;
+    }
+    static std::string Number(const std::string& a_window) { return a_window.substr(7); }
+
+    // "002: 10200 13200; 003: ..." for "imagewidth imageheight"; or why no scan begins.
+    std::string Told(const std::string& a_elements)
+    {
+        std::map<std::string, std::string> windows;
+        if (const std::string status = Begin(&windows); status != "success") {
             return status;
         }
         Do("<scanend/>");
-        std::istringstream log(Log().substr(before));
         std::string told;
-        for (std::string line; std::getline(log, line);) {
-            if (line.find(" windowadd ") == line.npos) {
-                continue;
-            }
-            told += OsXmlElement(line, "windowid").substr(std::string("window_").size()) + ":";
+        for (const auto& [window, line] : windows) {
+            told += window + ":";
             std::istringstream elements(a_elements);
             for (std::string element; elements >> element;) {
                 told += " " + OsXmlElement(line, element);
@@ -70,7 +81,6 @@ public:
         return told;
     }
 
-private:
     static std::string Tag(const std::string& a_camera) // "rc2" is rearcolor_02
     {
         const std::string window = "0" + a_camera.substr(2);
