@@ -73,15 +73,19 @@ bool CDriver::DriverEntry(const char* a_task, std::string_view a_command, const 
 // Front ends ask for events while another task runs, be it to show that it takes long.
 void CDriver::AnswerEvents(const char* a_task, const char** a_reply)
 {
-    if (m_taskLock.try_lock()) {
-        m_device.ApplyNews();
-        m_taskLock.unlock();
-    }
+    const auto applyNews = [this] {
+        if (m_taskLock.try_lock()) {
+            m_device.ApplyNews();
+            m_taskLock.unlock();
+        }
+    };
+    applyNews();
     uint64_t id = 0;
     uint64_t reply = 0;
     COsXml::GetTaskPropertyId(a_task, &id);
     COsXml::GetTaskPropertyReply(a_task, &reply);
     m_device.Events().Report(&m_events);
+    applyNews(); // a front end that has just heard of a lost scanner may have nothing more to ask
     m_events.SetId(static_cast<int64_t>(id));
     m_events.SetReplyId(static_cast<int64_t>(reply));
     *a_reply = m_events.GetTaskBuffer();
