@@ -179,7 +179,8 @@ const char* DataEntry(const char* a_task)
 static void EndAtExit()
 {
     constexpr std::chrono::seconds patience(3);
-    const std::unique_lock alone(s_driverLock, patience);
+    // The thread sanitizer knows no wait by the steady clock.
+    const std::unique_lock alone(s_driverLock, std::chrono::system_clock::now() + patience);
     if (!alone) {
         return CDevDevice::ShutDoors(); // the device libraries end next
     }
