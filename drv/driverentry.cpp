@@ -182,7 +182,8 @@ static void EndAtExit()
     if (s_isGivenUp) {
         return;
     }
-    const std::unique_lock alone(s_driverLock, patience);
+    // The thread sanitizer knows no wait by the steady clock.
+    const std::unique_lock alone(s_driverLock, std::chrono::system_clock::now() + patience);
     if (!alone) {
         s_isGivenUp = true;
         return CDevDevice::ShutDoors(); // the device libraries end next
