@@ -23,7 +23,12 @@ static constexpr auto s_fail = COsXmlTask::ReportStatusFail;
 
 // Tasks share it; whoever makes or ends the driver has it alone. So the driver outlives a query for
 // events that another thread has begun.
-static std::shared_timed_mutex s_driverLock;
+static struct : std::shared_timed_mutex {
+    bool try_lock_for(std::chrono::seconds a_patience) // so that the thread sanitizer sees it
+    {
+        return try_lock_until(std::chrono::system_clock::now() + a_patience);
+    }
+} s_driverLock;
 // A host may end in the middle of a task: so the end of the process isn't that of the driver.
 static OsLasting<OsPtr<CDriver>> s_place;
 static OsPtr<CDriver>& s_driver = *s_place;
