@@ -10,6 +10,7 @@
 enum [[nodiscard]] EDBSTS : int{
     DB_STS_SUCCESS = 0, // also when there was nothing to do
     DB_STS_FAILED = 1,  // also: the model has no such capability
+    DB_STS_TAKEN = 3,   // another process was faster: only files have it
     DB_STS_BADVALUE = 4,
     DB_STS_BADCONTAINER = 6, // a range was asked for its list, a text for its number
     DB_STS_BADARGUMENT = 13, DB_STS_NOTMODIFIABLE = 14,

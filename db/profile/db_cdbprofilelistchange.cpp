@@ -98,9 +98,11 @@ EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_mayReplace)
         return status;
     }
     const std::string text = DbWriteProfile(g_dbProfileSave, a_profile);
-    if (text.empty() || OsReplaceFile(a_profile.file, text, a_mayReplace) != OS_STS_SUCCESS) {
+    const EOSSTS status =
+        text.empty() ? OS_STS_FAILED : OsReplaceFile(a_profile.file, text, a_mayReplace);
+    if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Write failed...<%s>", a_profile.file.c_str());
-        return DB_STS_FAILED;
+        return status == OS_STS_ALREADYEXISTS ? DB_STS_TAKEN : DB_STS_FAILED;
     }
     DbResetAllProfileNotifications();
     Db().GetDbSorter()->SaveProfile();
@@ -141,11 +143,10 @@ EDBSTS CDbProfileList::SaveNew(const std::string& a_name, const std::string& a_g
     for (int i = 0; i < s_tries; ++i) {
         profile.id = OsTimeDigits(OsSystemTime()).text;
         profile.file = m_folders.user + "/" + profile.id + ".profile";
-        if (!OsIsThere(profile.file)) {
-            const EDBSTS status = Adopt(MakeProfile(profile), false);
-            if (status == DB_STS_SUCCESS || !OsIsThere(profile.file)) {
-                return status;
-            }
+        const EDBSTS status =
+            OsIsThere(profile.file) ? DB_STS_TAKEN : Adopt(MakeProfile(profile), false);
+        if (status != DB_STS_TAKEN) {
+            return status;
         }
         COsTime::Sleep(s_pause);
     }

@@ -1070,6 +1070,9 @@ SECOND_PROCESS(MakingDriver)
     for (int i = 0; i < 25; ++i) {
         const std::string name = a_args[0] + std::to_string(i);
         failures += driver.db->Profiles().Create(name.c_str(), "") != DB_STS_SUCCESS;
+        if (i % 2 == 1) {
+            failures += driver.db->Profiles().Delete("") != DB_STS_SUCCESS;
+        }
     }
     return failures;
 }
@@ -1088,8 +1091,8 @@ TEST_F(Profiles, OfSeveralProcessesAllHaveNamesOfTheirOwn)
     EXPECT_EQ(Db().Profiles().Rename("d24", ""), DB_STS_BADVALUE);
     InstalledTree::Write(Folder() / ".20270101.profile.1.1.new", "what a killed one has left");
     Open();
-    EXPECT_EQ(List().size(), 102u);
-    EXPECT_EQ(CountFiles(Folder()), 102);
+    EXPECT_EQ(List().size(), 54u);
+    EXPECT_EQ(CountFiles(Folder()), 54);
 }
 
 TEST_F(Profiles, OfTwoProcessesReplaceEachOthersCopies)
