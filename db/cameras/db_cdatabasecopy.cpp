@@ -282,24 +282,37 @@ static std::vector<CDbDatum*> CopyValues(std::initializer_list<CameraPair> a_pai
 
 // One value shuts another, or cuts it: all are there before anybody reacts, and what has given way
 // all the same is copied once more.
-static void CopyCameras(std::initializer_list<CameraPair> a_pairs)
+static void TellOfCopies(std::vector<CDbDatum*> a_changed,
+                         std::initializer_list<CameraPair> a_pairs)
 {
-    std::vector<CDbDatum*> changed = CopyValues(a_pairs);
-    if (changed.empty()) {
+    if (a_changed.empty()) {
         return;
     }
     if (CDbDatum::GetModified() == nullptr) { // during a change nobody reacts to another
-        for (CDbDatum* const target : changed) {
+        for (CDbDatum* const target : a_changed) {
             g_dbTable.FixCurrentAll(target);
         }
         const std::vector<CDbDatum*> again = CopyValues(a_pairs);
-        changed.insert(changed.end(), again.begin(), again.end());
+        a_changed.insert(a_changed.end(), again.begin(), again.end());
     }
-    CDbPass pass(*changed.front(), true);
-    for (const CDbDatum* const target : changed) {
+    CDbPass pass(*a_changed.front(), true);
+    for (const CDbDatum* const target : a_changed) {
         pass.Follows(*target);
     }
     pass.AskOthers();
+}
+
+static void CopyCameras(std::initializer_list<CameraPair> a_pairs)
+{
+    TellOfCopies(CopyValues(a_pairs), a_pairs);
+    // Whoever set the size of blank pages has shut their content, which no value tells.
+    for (const auto& [from, to] : a_pairs) {
+        const DbSetting source = DbAt(DB_ID_BLANKPAGECONTENT, from, 0);
+        const DbSetting target = DbAt(DB_ID_BLANKPAGECONTENT, to, 0);
+        if (source && target && DbSameSide(from) != to) {
+            target->SetAccess(source->GetAccess());
+        }
+    }
 }
 
 void CDatabase::CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target)
