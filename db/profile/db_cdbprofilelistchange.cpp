@@ -102,7 +102,9 @@ EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_mayReplace)
         text.empty() ? OS_STS_FAILED : OsReplaceFile(a_profile.file, text, a_mayReplace);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Write failed...<%s>", a_profile.file.c_str());
-        return status == OS_STS_ALREADYEXISTS ? DB_STS_TAKEN : DB_STS_FAILED;
+        // A file has that name, or the folder has just been replaced.
+        const bool isTaken = status == OS_STS_ALREADYEXISTS || status == OS_STS_FILENOTFOUND;
+        return isTaken ? DB_STS_TAKEN : DB_STS_FAILED;
     }
     DbResetAllProfileNotifications();
     Db().GetDbSorter()->SaveProfile();
