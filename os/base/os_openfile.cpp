@@ -100,7 +100,7 @@ static void MakeShared(const std::string& a_path)
     if (file) {
         OsShareFile(a_path, file.Get());
         linkat(AT_FDCWD, ("/proc/self/fd/" + std::to_string(file.Get())).c_str(), folder.Get(),
-               a_path.c_str() + a_path.rfind('/') + 1, AT_SYMLINK_FOLLOW);
+               a_path.c_str() + (a_path.rfind('/') + 1), AT_SYMLINK_FOLLOW);
     }
 }
 
