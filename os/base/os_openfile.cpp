@@ -113,7 +113,8 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
         MakeShared(a_path);
     }
     open_how how = {};
-    how.flags = static_cast<unsigned>(a_flags | O_CLOEXEC | O_LARGEFILE); // as open does
+    const int size = (a_flags & O_PATH) != 0 ? 0 : O_LARGEFILE; // as open does
+    how.flags = static_cast<unsigned>(a_flags | O_CLOEXEC | size);
     how.mode = isMade ? a_mode : 0;
     how.resolve = RESOLVE_NO_SYMLINKS;
     OsFd file(static_cast<int>(syscall(SYS_openat2, AT_FDCWD, a_path.c_str(), &how, sizeof how)));

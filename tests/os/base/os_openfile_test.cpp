@@ -12,7 +12,6 @@
 #include "os/file/os_cosfile.h"
 #include "os/process/os_cossync.h"
 #include "tests/support/disk_faults.h"
-#include "tests/support/emulator.h"
 #include "tests/support/running_services.h"
 #include "tests/support/second_process.h"
 
@@ -127,10 +126,7 @@ SECOND_PROCESS(KilledMaker)
 TEST_F(SharedFolder, WhatIsMadeThereIsOpenToOthersOrNotThereYet)
 {
     umask(077);
-    for (const std::string kind : {"folder", "file"}) {
-        if (kind == "file" && IsEmulated()) {
-            continue; // the emulator doesn't know O_TMPFILE
-        }
+    for (const char* const kind : {"folder", "file"}) {
         const std::string path = OsServiceFile("lists", kind);
         EXPECT_EQ(0, SecondProcess("KilledMaker", {kind, path}).Wait());
         EXPECT_FALSE(fs::exists(path)) << kind;
