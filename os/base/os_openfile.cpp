@@ -17,11 +17,11 @@ std::string FolderOf(const std::string& a_path)
     return slash == std::string::npos ? "./" : a_path.substr(0, slash + 1);
 }
 
-// A link in a folder that everybody may write. It is asked while it is open: its name may already
-// mean another one.
-class SharedLink {
+// What is at a path, if it is a link. It is asked while it is open: its name may already mean
+// another one.
+class Link {
 public:
-    explicit SharedLink(const std::string& a_path)
+    explicit Link(const std::string& a_path)
     {
         struct stat link = {};
         if (lstat(a_path.c_str(), &link) != 0 || !S_ISLNK(link.st_mode)) {
@@ -31,11 +31,12 @@ public:
         m_folder = FolderOf(a_path);
         m_link = OsFd(open(a_path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
         if (!m_link || fstat(m_link.Get(), &link) != 0 || !S_ISLNK(link.st_mode) ||
-            stat(m_folder.c_str(), &folder) != 0 || (folder.st_mode & S_IWOTH) == 0) {
+            stat(m_folder.c_str(), &folder) != 0) {
             m_link.Reset();
         }
         // Whom the folder belongs to can replace all in it anyway.
-        m_isForeign = link.st_uid != 0 && link.st_uid != geteuid() && link.st_uid != folder.st_uid;
+        m_isForeign = (folder.st_mode & S_IWOTH) != 0 && link.st_uid != 0 &&
+                      link.st_uid != geteuid() && link.st_uid != folder.st_uid;
     }
     explicit operator bool() const { return static_cast<bool>(m_link); }
     bool IsForeign() const { return m_isForeign; }
@@ -53,21 +54,24 @@ private:
     bool m_isForeign = false;
 };
 
+// What links lead to there may have no name, such as a pipe: the system itself has to follow them.
+bool IsSystems(const std::string& a_path) { return a_path.starts_with("/proc/"); }
+
 // Goes along a path, behind the links that count. False at one that doesn't, which is a_path up to
 // a_end then.
 bool Follow(std::string* a_path, size_t* a_end)
 {
-    constexpr int most = 40; // as the system follows
-    int links = 0;
-    for (*a_end = 0; *a_end < a_path->size();) {
+    int links = 40; // more the system doesn't follow, either
+    for (*a_end = 0; *a_end < a_path->size() && links > 0 && !IsSystems(*a_path);) {
         *a_end = std::min(a_path->find('/', *a_end + 1), a_path->size());
-        const SharedLink link(a_path->substr(0, *a_end));
-        if (link && (link.IsForeign() || ++links > most)) {
+        const Link link(a_path->substr(0, *a_end));
+        if (link && link.IsForeign()) {
             return false;
         }
         if (link) {
             *a_path = link.Target() + a_path->substr(*a_end);
             *a_end = 0;
+            --links;
         }
     }
     return true;
@@ -104,6 +108,13 @@ static void MakeShared(const std::string& a_path)
     }
 }
 
+// A new file takes its place.
+static bool RemoveLink(const std::string& a_path)
+{
+    const OsFd folder = OsOpenFile(FolderOf(a_path), O_PATH | O_DIRECTORY);
+    return unlinkat(folder.Get(), a_path.c_str() + (a_path.rfind('/') + 1), 0) == 0;
+}
+
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
 {
     struct stat old = {};
@@ -117,20 +128,25 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
     how.flags = static_cast<unsigned>(a_flags | O_CLOEXEC | size);
     how.mode = isMade ? a_mode : 0;
     how.resolve = RESOLVE_NO_SYMLINKS;
-    OsFd file(static_cast<int>(syscall(SYS_openat2, AT_FDCWD, a_path.c_str(), &how, sizeof how)));
+    const auto openPlain = [&how](const std::string& a_place) {
+        return OsFd(
+            static_cast<int>(syscall(SYS_openat2, AT_FDCWD, a_place.c_str(), &how, sizeof how)));
+    };
+    OsFd file = openPlain(a_path);
     const bool isUnknown = !file && (errno == ENOSYS || errno == EPERM); // by the system, or a jail
     if (file || (errno != ELOOP && !isUnknown)) {
         return file;
     }
     std::string place = a_path;
     size_t end = 0;
-    if (!Follow(&place, &end) && (!isMade || end != place.size() || unlink(place.c_str()) != 0)) {
+    if (!Follow(&place, &end) && !(isMade && end == place.size() && RemoveLink(place))) {
         TellOf(place.substr(0, end));
         return file;
     }
-    // Nobody may put a link there now. Elsewhere they are the system's to follow.
-    struct stat state = {};
-    const bool isLink = lstat(place.c_str(), &state) == 0 && S_ISLNK(state.st_mode);
-    const int follow = isLink && !SharedLink(place) ? 0 : O_NOFOLLOW;
+    // Behind the links that count there are no more: whoever puts one there now leads nowhere.
+    if (!isUnknown && !IsSystems(place)) {
+        return openPlain(place);
+    }
+    const int follow = IsSystems(place) ? 0 : O_NOFOLLOW;
     return OsFd(open(place.c_str(), a_flags | follow | O_CLOEXEC, a_mode));
 }

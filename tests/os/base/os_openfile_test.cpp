@@ -2,16 +2,20 @@
 
 #include "os/base/os_openfile.h"
 
+#include <cstdio>
+#include <fcntl.h>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <pwd.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_cossync.h"
 #include "tests/support/disk_faults.h"
+#include "tests/support/emulator.h"
 #include "tests/support/running_services.h"
 #include "tests/support/second_process.h"
 
@@ -114,6 +118,29 @@ TEST_F(SharedFolder, LinksOfOthersToFoldersStayAndLeadNowhere)
     EXPECT_EQ(OS_STS_SUCCESS, COsSync().EventCreate("event"));
 }
 
+// What was a folder may be a link in the next moment.
+TEST_F(SharedFolder, LeadsNowhereWhileSomebodyExchangesWhatIsThere)
+{
+    if (IsEmulated()) {
+        GTEST_SKIP() << "the emulator doesn't know openat2";
+    }
+    const std::string folder = OsServiceFile("lists", "folder");
+    const std::string link = OsServiceFile("lists", "link");
+    fs::create_directory(folder);
+    fs::create_directory(m_secret);
+    fs::create_directory_symlink(m_secret, link);
+    ASSERT_EQ(0, lchown(link.c_str(), m_other, m_other));
+    const std::jthread other([&](const std::stop_token& a_stop) {
+        while (!a_stop.stop_requested()) {
+            renameat2(AT_FDCWD, folder.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+        }
+    });
+    for (int i = 0; i < 1000; ++i) {
+        OsOpenFile(folder + "/" + std::to_string(i), O_WRONLY | O_CREAT, 0666);
+    }
+    EXPECT_TRUE(fs::is_empty(m_secret));
+}
+
 SECOND_PROCESS(KilledMaker)
 {
     OsServicesStart(nullptr);
@@ -131,6 +158,9 @@ TEST_F(SharedFolder, WhatIsMadeThereIsOpenToOthersOrNotThereYet)
         EXPECT_EQ(0, SecondProcess("KilledMaker", {kind, path}).Wait());
         EXPECT_FALSE(fs::exists(path)) << kind;
     }
+    const std::string list = OsServiceFile("lists", "list");
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(list.c_str(), "new", 3));
+    EXPECT_EQ(0777u, InstalledTree::Mode(list));
 }
 
 TEST_F(SharedFolder, OnesOwnLinksAreFollowed)
@@ -146,6 +176,18 @@ TEST_F(SharedFolder, OnesOwnLinksAreFollowed)
     fs::create_symlink(m_secret, own);
     ASSERT_EQ(0, lchown(own.c_str(), m_other, m_other));
     EXPECT_EQ("newer", Read(own));
+
+    // One that leads to itself is a mistake, but not another user's.
+    const std::string loop = m_services.Tree().Path("loop");
+    fs::create_symlink(loop, loop);
+    EXPECT_FALSE(OsOpenFile(loop, O_WRONLY | O_CREAT, 0666));
+    EXPECT_EQ(ELOOP, errno);
+    EXPECT_TRUE(fs::is_symlink(loop));
+
+    // Some lead to what has no name.
+    int ends[2];
+    ASSERT_EQ(0, pipe(ends));
+    EXPECT_TRUE(OsOpenFile("/dev/fd/" + std::to_string(ends[0]), O_RDONLY));
 }
 
 } // namespace
