@@ -83,6 +83,7 @@ private:
         posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDWR, 0);
         posix_spawn_file_actions_adddup2(&files, STDIN_FILENO, STDOUT_FILENO);
         posix_spawn_file_actions_adddup2(&files, STDIN_FILENO, STDERR_FILENO);
+        posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
         posix_spawn_file_actions_addchdir_np(&files, "/");
     }
 };

@@ -25,7 +25,7 @@ public:
         // In a process group of its own, as who ends with a thread: Ctrl-C, which the host may
         // handle itself, doesn't end it.
         bool isApart = false;
-        // Keeps nothing of ours: no terminal, no output that somebody reads, no folder.
+        // Keeps nothing of ours: no terminal, no file that the host has open, no folder.
         bool isService = false;
     };
 

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <ctime>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <pwd.h>
 #include <sys/wait.h>
 #include <thread>
@@ -221,6 +222,19 @@ TEST_F(Child, HasAnEnvironmentOfItsOwn)
     EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
     EXPECT_EQ("/proc/self\n", m_line);
     EXPECT_EQ(nullptr, std::getenv("LD_LIBRARY_PATH"));
+}
+
+// The host may end and start again: its lock and its port have to be free then.
+TEST_F(Child, AServiceKeepsNoFileOfTheHost)
+{
+    int ends[2];
+    ASSERT_EQ(0, pipe(ends));
+    ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_SERVICE, "ChildStubborn"));
+    close(ends[1]);
+    pollfd hasClosed = {ends[0], POLLIN, 0};
+    EXPECT_EQ(1, poll(&hasClosed, 1, 10'000));
+    close(ends[0]);
+    m_child.SpawnStop(0);
 }
 
 TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
