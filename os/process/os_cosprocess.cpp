@@ -59,11 +59,14 @@ OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid)
         sscanf(fields,
                ") %c %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %ld %*s %llu",
                &state, &threads, &startTicks) != 3) {
-        return {};
+        // Who isn't seen may live all the same: then there is somebody to send a signal to.
+        const bool isThere =
+            tgkill(static_cast<pid_t>(a_pid), static_cast<pid_t>(a_tid), 0) == 0 || errno == EPERM;
+        return {.isAlive = isThere, .isHidden = isThere};
     }
     // A process whose first thread has ended looks like a zombie while its others run on.
     const bool hasEnded = strchr("ZXx", state) != nullptr && (a_pid != a_tid || threads < 2);
-    return {!hasEnded, startTicks};
+    return {.isAlive = !hasEnded, .startTicks = startTicks};
 }
 
 bool OsProcessIsAlive(uint64_t a_pid) { return OsProcessGetLife(a_pid, a_pid).isAlive; }
@@ -77,7 +80,9 @@ OsProcessMark OsProcessGetMark(uint64_t a_pid)
 
 bool OsProcessLives(OsProcessMark a_mark)
 {
-    return static_cast<uint32_t>(a_mark) != 0 && OsProcessGetMark(OsProcessIdOf(a_mark)) == a_mark;
+    const uint64_t pid = OsProcessIdOf(a_mark);
+    return static_cast<uint32_t>(a_mark) != 0 &&
+           (OsProcessGetMark(pid) == a_mark || OsProcessGetLife(pid, pid).isHidden);
 }
 
 uint64_t COsThread::GetThreadId() { return OsThreadId(); }

@@ -9,6 +9,7 @@
 
 struct OsProcessLife {
     bool isAlive = false;
+    bool isHidden = false;   // the system tells no more of it: a stranger's, on some computers
     uint64_t startTicks = 0; // since the system started; tells two users of one id apart
 };
 

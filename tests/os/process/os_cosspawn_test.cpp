@@ -3,13 +3,17 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <pwd.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
+#include "os/process/os_cosprocess.h"
 #include "os/process/os_cosspawn.h"
 #include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
@@ -235,6 +239,28 @@ TEST_F(Child, AServiceKeepsNoFileOfTheHost)
     EXPECT_EQ(1, poll(&hasClosed, 1, 10'000));
     close(ends[0]);
     m_child.SpawnStop(0);
+}
+
+// Some computers show nobody the processes of others.
+TEST_F(Child, LivesAlsoWhereNobodySeesIt)
+{
+    if (unshare(CLONE_NEWNS) != 0 ||
+        mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        mount("proc", "/proc", "proc", 0, "hidepid=2") != 0) {
+        GTEST_SKIP() << "needs a /proc of its own";
+    }
+    ASSERT_EQ(OS_STS_SUCCESS, Spawn(0, "ChildStubborn"));
+    const OsProcessMark ended = OsProcessGetMark(m_child.SpawnProcessId());
+    m_child.SpawnStop(0);
+    const OsProcessMark mark = OsProcessGetMark(COsThread::GetProcessId());
+    const pid_t stranger = fork();
+    if (stranger == 0) {
+        const bool isStranger = setgroups(0, nullptr) == 0 && setgid(1) == 0 && setuid(1) == 0;
+        _exit(isStranger && OsProcessLives(mark) && !OsProcessLives(ended) ? 0 : 1);
+    }
+    int status = 0;
+    EXPECT_EQ(stranger, waitpid(stranger, &status, 0));
+    EXPECT_EQ(0, status);
 }
 
 TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
