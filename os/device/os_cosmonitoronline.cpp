@@ -113,7 +113,8 @@ bool COsMonitorOnline::IsServiceOnline()
         OS_LOG_ERROR("vuscannerservice is offline...(%s) <%s>", a_why, path.c_str());
         return false;
     };
-    if (!IsServiceAlive()) {
+    // On some computers nobody sees the processes of others, but their locks.
+    if (!IsServiceAlive() && TestMarker() != OS_STS_BUSY) {
         return isOffline((COsCfg::UseUsersFolder() & 1) != 0 ? "no desktop" : "no service");
     }
     if (!WaitUntil([&path] { return OsIsThere(path); })) {

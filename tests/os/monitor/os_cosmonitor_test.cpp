@@ -319,6 +319,7 @@ TEST(MonitorOnline, IsTrueWhileTheServiceHoldsItsMarker)
 
     COsMonitorOnline next;
     EXPECT_TRUE(next.SetOnline()) << "in place of the one that was killed";
+    EXPECT_TRUE(isOnline()) << "though nobody sees a process of its name";
     EXPECT_TRUE(next.SetOnline());
     next.SetOffline();
     EXPECT_FALSE(next.IsOnline());
