@@ -151,10 +151,11 @@ bool COsUsbImpl::MayListen()
 {
     const OsGuard guard(m_lock);
     const std::shared_ptr<OsUsbPort> port = Port();
-    if (port == nullptr || m_lockCount > 0 || m_request.nolock || m_isLockDisabled) {
+    if (port == nullptr || m_lockCount > 0) {
         return true;
     }
-    const bool isWanted = OsUsbIsLocked(LockPath());
+    const bool asksOthers = !m_request.nolock && !m_isLockDisabled;
+    const bool isWanted = asksOthers && OsUsbIsLocked(LockPath());
     if (!isWanted && static_cast<OsUsbCable&>(*port).ClaimOnce() == OPENUSB_SUCCESS) {
         return true;
     }

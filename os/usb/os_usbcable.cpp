@@ -81,7 +81,7 @@ EOSSTS OsUsbCable::Run(Pipe& a_pipe, const openusb_request_result& a_result)
     } else {
         const OsGuard guard(a_pipe.lock);
         a_pipe.hasEnded = true;
-        if (result != OPENUSB_UNKNOWN_DEVICE) {
+        if (result != OPENUSB_UNKNOWN_DEVICE && result != OPENUSB_IO_CANCELED) {
             return OsUsbFailed(m_usb, "openusb_xfer_aio", result);
         }
     }

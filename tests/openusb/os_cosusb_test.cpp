@@ -10,6 +10,7 @@
 #include <random>
 
 #include "os/base/os_bytes.h"
+#include "os/usb/os_usbcable.h"
 #include "tests/openusb/fake_scanner.h"
 #include "tests/support/running_services.h"
 #include "tests/support/second_process.h"
@@ -367,6 +368,38 @@ TEST_F(UsbTransport, IsFreeForOthersWhileSomebodyOnlyListens)
     second.usb.Close(false, __FILE__, __LINE__);
     ASSERT_EQ(OS_STS_SUCCESS, first.Open(0, false)) << "without a lock";
     EXPECT_EQ(OS_STS_BUSY, second.Open());
+    ASSERT_EQ(OS_STS_SUCCESS, first.WaitForEvents());
+    ASSERT_EQ(OS_STS_SUCCESS, first.usb.Lock(0));
+    ASSERT_EQ(OS_STS_SUCCESS, first.usb.Unlock());
+    first.buttons = 0;
+    m_scanner.Press("\x04-button");
+    EXPECT_TRUE(WaitUntil([&] { return first.buttons == 4; })) << "with one for a while";
+}
+
+// Else an unlock in this moment would end the hearing of buttons for good.
+TEST_F(UsbTransport, CancelsAWaitForEventsThatBeginsTooLate)
+{
+    m_scanner.Plug();
+    const COpenUsb library;
+    OsUsbCable cable(library);
+    OsUsbOpen request = {};
+    request.configuration = 1;
+    OsUsbPipes pipes = {};
+    pipes[OS_USBPIPE_INTERRUPT].eosusbpipe = OS_USBPIPE_INTERRUPT;
+    pipes[OS_USBPIPE_INTERRUPT].endpoint = 3;
+    openusb_devid_t* devices = nullptr;
+    uint32_t count = 0;
+    ASSERT_EQ(OPENUSB_SUCCESS,
+              library.openusb_get_devids_by_bus(library.Handle(), 0, &devices, &count));
+    OsUsbInfo info = {};
+    info.devid = devices[0];
+    library.openusb_free_devid_list(devices);
+    ASSERT_EQ(OS_STS_SUCCESS, cable.Open(request, 0, &info, &pipes));
+    ASSERT_EQ(OS_STS_SUCCESS, cable.Release());
+    uint8_t event[8];
+    unsigned read = 0;
+    EXPECT_EQ(OS_STS_CANCELLED,
+              cable.Read(OS_USBPIPE_INTERRUPT, event, sizeof event, &read, 0, false));
 }
 
 // It has pipes for that, and answers in blocks.
