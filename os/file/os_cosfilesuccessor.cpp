@@ -237,9 +237,20 @@ bool OsSuccessor::ReplaceFolder() const
     } else if (!isAside && errno != ENOENT) {
         return false;
     }
-    if (rename(m_path.c_str(), m_target.c_str()) != 0) {
+    // Who misses the folder in this moment makes another one, which is replaced, too.
+    const auto takePlace = [this](const std::string& a_path) {
+        int tries = 10;
+        while (rename(a_path.c_str(), m_target.c_str()) != 0) {
+            if ((errno != ENOTEMPTY && errno != EEXIST) || --tries == 0) {
+                return false;
+            }
+            Remove(m_target);
+        }
+        return true;
+    };
+    if (!takePlace(m_path)) {
         const int error = errno;
-        rename(aside.c_str(), m_target.c_str());
+        takePlace(aside);
         errno = error;
         return false;
     }

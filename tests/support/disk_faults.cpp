@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
+#include <utility>
 
 static void LimitFiles(rlim_t a_bytes)
 {
@@ -53,7 +54,13 @@ extern "C" ssize_t read(int a_fd, void* a_buffer, size_t a_count)
 
 static int s_renames = -1; // as many as it wants
 
-void RenamePlainly(int a_renames) { s_renames = a_renames; }
+static std::function<void()> s_meanwhile;
+
+void RenamePlainly(int a_renames, std::function<void()> a_meanwhile)
+{
+    s_renames = a_renames;
+    s_meanwhile = a_meanwhile ? std::move(a_meanwhile) : [] { _exit(0); };
+}
 
 extern "C" int renameat2(int a_fromFolder, const char* a_from, int a_toFolder, const char* a_to,
                          unsigned a_flags)
@@ -69,7 +76,7 @@ extern "C" int renameat2(int a_fromFolder, const char* a_from, int a_toFolder, c
 extern "C" int rename(const char* a_from, const char* a_to)
 {
     if (s_renames >= 0 && s_renames-- == 0) {
-        _exit(0);
+        s_meanwhile();
     }
     return renameat2(AT_FDCWD, a_from, AT_FDCWD, a_to, 0);
 }

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <functional>
 #include <string>
 #include <sys/resource.h>
 
@@ -14,9 +15,9 @@ void DieWhenWriting(rlim_t a_bytes);
 // The disk can't read this file any more, though it is there.
 void BreakFile(const std::string& a_path);
 
-// Two names can't be exchanged, as on network disks, and the process ends instead of its next
-// rename but so many.
-void RenamePlainly(int a_renames);
+// Two names can't be exchanged, as on network disks, and before the next rename but so many that
+// happens; else the process ends instead.
+void RenamePlainly(int a_renames, std::function<void()> a_meanwhile = nullptr);
 
 // The process ends instead of its next change of permissions.
 void DieWhenSharing();

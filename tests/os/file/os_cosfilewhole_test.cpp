@@ -144,7 +144,21 @@ TEST_F(WholeFile, AFolderIsTheOldOneOrTheNewOneWhoeverDiesAndStaysOpenToOthers)
         EXPECT_EQ(content, InstalledTree::Read(folder + "/file")) << renames;
         EXPECT_EQ(0777u, InstalledTree::Mode(folder));
     }
+    const auto missIt = [&folder] {
+        fs::create_directory(folder);
+        InstalledTree::Write(folder + "/new", "");
+    };
+    RenamePlainly(1, missIt);
     EXPECT_EQ(OS_STS_SUCCESS, ReplaceFolder(folder, "last"));
+    EXPECT_EQ("last", InstalledTree::Read(folder + "/file"));
+    RenamePlainly(1, [&] {
+        missIt();
+        OsForEachEntry(m_tree.Root(), [](const OsFolderEntry& a_entry) {
+            return !OsIsSuccessor(a_entry.name) || fs::remove_all(a_entry.path) > 0;
+        });
+    });
+    EXPECT_NE(OS_STS_SUCCESS, ReplaceFolder(folder, "lost"));
+    EXPECT_EQ("last", InstalledTree::Read(folder + "/file")) << "it is back";
     EXPECT_EQ(files, Files());
 }
 
