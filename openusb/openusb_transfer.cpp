@@ -131,12 +131,13 @@ int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_isWaiting
         a_request.type == USB_TYPE_INTERRUPT && interface.releases > 0 && !interface.isClaimed) {
         return OPENUSB_IO_CANCELED;
     }
+    m_running[&a_request] = transfer; // first: it takes memory
     const int32_t result = ResultOf(libusb_submit_transfer(transfer));
     if (result != OPENUSB_SUCCESS) {
+        m_running.erase(&a_request);
         return result;
     }
     running.release(); // to OnEnd
-    m_running[&a_request] = transfer;
     m_unfinished++;
     if (!a_isWaiting) {
         return OPENUSB_SUCCESS;

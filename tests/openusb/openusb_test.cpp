@@ -6,10 +6,14 @@
 
 #include <atomic>
 #include <future>
+#include <memory>
+#include <new>
 #include <random>
+#include <vector>
 
 #include "tests/openusb/fake_scanner.h"
 #include "tests/support/running_services.h"
+#include "tests/support/scarce_memory.h"
 #include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
 
@@ -142,6 +146,29 @@ TEST_F(OpenUsb, MovesBytes)
     Request part(device, 0x02, 1000, 50);
     EXPECT_EQ(OPENUSB_IO_TIMEOUT, m_usb.openusb_xfer_wait(&part.handle));
     EXPECT_EQ(512U, part.bulk.result.transferred_bytes);
+}
+
+// Which would wait for ever for a transfer that has ended and that nobody had counted.
+TEST_F(OpenUsb, ClosesWhateverRequestForMemoryHasFailed)
+{
+    FakeScanner scanner(m_bus);
+    const openusb_dev_handle_t device = Open(scanner);
+    std::vector<std::unique_ptr<Request>> requests;
+    bool hasFailed = true;
+    for (int good = 0; hasFailed; ++good) {
+        requests.push_back(std::make_unique<Request>(device, 0x81, 10));
+        requests.back()->handle.cb = [](openusb_request_handle*) { return 0; };
+        const ScarceMemory scarce(good, 1);
+        try {
+            std::ignore = m_usb.openusb_xfer_aio(&requests.back()->handle);
+        } catch (const std::bad_alloc&) { // as a thread of the driver does
+        }
+        hasFailed = ScarceMemory::HasFailed();
+    }
+    EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_release_interface(device, 0)); // ends them
+    Request last(device, 0x02, 4);
+    EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_xfer_wait(&last.handle));
+    EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_close_device(device));
 }
 
 // Whatever ends a read that waits, it says what it was.
