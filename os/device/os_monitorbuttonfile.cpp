@@ -66,12 +66,12 @@ bool OsButtonPrune(std::string* a_buttons)
         if ((hasProgram || program.empty()) && (hasOwner || owner.empty())) {
             continue; // nothing is wrong with it
         }
-        const size_t at = button.data() - a_buttons->data();
+        const size_t at = buttons.Written().data() - a_buttons->data();
         pruned.append(*a_buttons, copied, at - copied);
         pruned +=
             "\n\t\t\t<buttonnumber>" + OsXmlElement(button, "buttonnumber") + "</buttonnumber>";
         pruned += s_pruned;
-        copied = at + button.size();
+        copied = at + buttons.Written().size();
     }
     if (isAnyUsable) {
         *a_buttons = pruned.append(*a_buttons, copied);

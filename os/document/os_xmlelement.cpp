@@ -25,7 +25,8 @@ bool OsXmlElements::Next()
         m_isCut = true;
         return false;
     }
-    m_content = OsXmlText(m_rest.substr(0, end), &m_joined);
+    m_written = m_rest.substr(0, end);
+    m_content = OsXmlText(m_written, &m_joined);
     m_rest.remove_prefix(end + m_end.size());
     return true;
 }

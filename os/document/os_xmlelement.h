@@ -24,12 +24,14 @@ public:
     OsXmlElements& operator=(const OsXmlElements&) = delete;
     bool Next();
     std::string_view Content() const { return m_content; } // without a CDATA wrapper
+    std::string_view Written() const { return m_written; } // the same where it stands in the text
     bool IsCut() const { return m_isCut; }                 // the last one has no end
 
 private:
     std::string_view m_rest;
     std::string m_start;
     std::string m_end;
+    std::string_view m_written;
     std::string_view m_content;
     std::string m_joined;
     bool m_isCut = false;

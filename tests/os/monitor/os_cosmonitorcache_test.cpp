@@ -116,7 +116,8 @@ TEST_F(MonitorCaches, ButtonsWorkAsLongAsTheScannerIsThere)
         Button(3, program,
                "<owner>Any</owner><papersource>adf</papersource><argument>$(reboot) 'x</argument>"
                "<argument></argument><argument><![CDATA[</argument>]]></argument>");
-    SetButtons(usable + Button(4, "/gone/program", "<owner>any</owner>"));
+    SetButtons(usable +
+               Button(4, "/gone/program", "<owner>any</owner><argument><![CDATA[a]]></argument>"));
 
     const OsMonitorCachePtr cache = m_caches.New(true, true, model.Device("usb"));
     ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 2; }));
