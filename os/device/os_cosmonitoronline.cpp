@@ -4,51 +4,30 @@
 
 #include "os/base/os_costime.h"
 #include "os/config/os_coscfg.h"
+#include "os/device/os_devicebusy.h"
 #include "os/device/os_deviceconfig.h"
 #include "os/file/os_tidy.h"
 #include "os/process/os_costhread.h"
 
 static std::string MarkerPath() { return OsServiceFile("lists", "online"); }
 
-// A service that is just ending may delete the file that we have opened: then we make a new one.
-// What we write is for those who watch the file.
-static EOSSTS Mark(COsFile& a_marker, const std::string& a_path)
-{
-    constexpr int patience = 3000; // milliseconds
-    EOSSTS status = OS_STS_FAILED;
-    for (int i = 0; i < 3; ++i) {
-        status = a_marker.Open(a_path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
-                               OS_FILESHARE_READWRITE);
-        if (status == OS_STS_SUCCESS) {
-            a_marker.KeepFromForks();
-            status = a_marker.Lock(0, 1, patience, "COsMonitorOnline::SetOnline", false, false);
-        }
-        if (status != OS_STS_SUCCESS) {
-            return status;
-        }
-        if (OsIsThere(a_path)) {
-            const std::string process = std::to_string(getpid());
-            std::ignore = a_marker.Write(process.data(), process.size(), nullptr); // a full disk
-            return OS_STS_SUCCESS;
-        }
-        std::ignore = a_marker.Close();
-    }
-    return status;
-}
-
 bool COsMonitorOnline::SetOnline()
 {
+    constexpr int patience = 3000; // milliseconds
     const OsGuard guard(m_lock);
     if (m_marker != nullptr) {
         OS_LOG_ERROR("We're already online...");
         return true;
     }
     m_marker = OS_NEW(COsFile);
-    if (m_marker == nullptr || Mark(*m_marker, MarkerPath()) != OS_STS_SUCCESS) {
+    if (m_marker == nullptr || OsLockMark(*m_marker, MarkerPath(), patience) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("OsMemNew failed...<%s>", MarkerPath().c_str());
         m_marker.reset();
+        return false;
     }
-    return m_marker != nullptr;
+    const std::string process = std::to_string(getpid()); // for those who watch the file
+    std::ignore = m_marker->Write(process.data(), process.size(), nullptr); // a full disk
+    return true;
 }
 
 // Deleted while it is ours: a service that starts now makes its own.

@@ -31,3 +31,21 @@ int OsUsbIsBusy(const char* a_folder)
                          });
     return isThere ? isBusy : -1;
 }
+
+// Who is just ending may delete the file that we have opened: then we make a new one.
+EOSSTS OsLockMark(COsFile& a_mark, const std::string& a_path, int a_milliseconds)
+{
+    for (int i = 0; i < 3; ++i) {
+        EOSSTS status = a_mark.Open(a_path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
+                                    OS_FILESHARE_READWRITE);
+        if (status == OS_STS_SUCCESS) {
+            a_mark.KeepFromForks();
+            status = a_mark.Lock(0, 1, a_milliseconds, nullptr, false, false);
+        }
+        if (status != OS_STS_SUCCESS || OsIsThere(a_path)) {
+            return status;
+        }
+        std::ignore = a_mark.Close();
+    }
+    return OS_STS_FAILED;
+}

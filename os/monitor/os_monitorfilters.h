@@ -34,6 +34,7 @@ struct OsFilterChange {
     std::string displayText;
 };
 // Waits until the scanner service has followed. With a_result this pairs with a scanner: it gives
-// the <devicelist> by which the scanner is found. OS_STS_BUSY and OS_STS_NOTOWNER: others have it.
+// the <devicelist> by which the scanner is found. OS_STS_BUSY and OS_STS_NOTOWNER: others have it;
+// who comes while another program connects scanners hears OS_STS_BUSY, too.
 EOSSTS OsFilterSet(COsDeviceList& a_known, const OsFilterChange& a_change,
                    std::string* a_result = nullptr);

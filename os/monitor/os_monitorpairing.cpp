@@ -61,7 +61,8 @@ private:
     const std::string m_list = OsClientFile(".pnp.list"); // of the service, for its clients
     const std::string m_shared = OsServiceFile("filters", m_model);
     const std::string m_marker = m_shared + s_marker; // as long as this lives
-    COsFile m_markerLock;                             // and locked, which also ends with a kill
+    COsFile m_mark;                                   // and locked, which also ends with a kill
+    bool m_isAlone = false;                           // else it is another program's
     const std::string m_before = m_shared + s_before; // the filter, until this has an end
     const std::string m_pairingId = m_shared + ".pi";
     const std::string m_answer = m_shared + ".pistatus";
@@ -92,21 +93,37 @@ static bool IsForNetwork(const std::string& a_devices)
     return Has(a_devices, "<ether>") || Has(a_devices, "<wifi>") || Has(a_devices, "<staticip>");
 }
 
+// The scanners that were chosen before are still there. No copy: the disk may be full.
+static bool PutBack(const std::string& a_path)
+{
+    const std::string before = a_path + s_before;
+    if (rename(before.c_str(), (a_path + ".filter").c_str()) == 0 || errno == ENOENT) {
+        return true;
+    }
+    OS_LOG_ERROR("rename failed...%d <%s>", errno, before.c_str());
+    return false;
+}
+
 Pairing::Pairing(COsDeviceList& a_known, const OsFilterChange& a_change)
     : m_known(a_known), m_change(a_change)
 {
-    std::ignore = OsWriteListFile(m_marker, ""); // says so itself
-    if (m_markerLock.Open(m_marker.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE,
-                          OS_FILESHARE_READWRITE) == OS_STS_SUCCESS) {
-        m_markerLock.KeepFromForks();
-        std::ignore = m_markerLock.Lock(0, 1, 0, "Pairing", true, false); // nobody else knows it
+    const bool isMarked = OsIsThere(m_marker);
+    m_isAlone = OsLockMark(m_mark, m_marker, 0) != OS_STS_BUSY;
+    if (m_isAlone && isMarked) { // by a program that was killed
+        PutBack(m_shared);
+    } else if (m_isAlone) { // the service has taken note of its end
+        OsDropFile(m_before);
     }
 }
 
 Pairing::~Pairing()
 {
-    OsDropFile(m_before);
-    OsDropFile(m_marker);
+    if (!m_isAlone) {
+        return;
+    }
+    if (PutBack(m_shared)) {
+        OsDropFile(m_marker);
+    }
     OsDropFile(m_pairingId);
     OsDropFile(m_answer);
 }
@@ -116,18 +133,20 @@ EOSSTS Pairing::Run(std::string* a_result)
     if (m_change.devices.empty() && m_change.pairingId.empty()) {
         return Remove();
     }
+    if (!m_isAlone) {
+        return OS_STS_BUSY;
+    }
     StoreDisplay();
     const bool hadFilter = OsIsThere(m_filter);
     const EOSSTS status = a_result == nullptr          ? SetDevices()
                           : m_change.pairingId.empty() ? PairUsb(a_result)
                                                        : PairNetwork(a_result);
     if (status == OS_STS_SUCCESS) {
+        OsDropFile(m_before);
         return a_result == nullptr ? status : CheckOwner();
     }
     if (!hadFilter) {
         OsDropFile(m_filter);
-    } else if (OsIsThere(m_before)) { // the scanners that were chosen before are still there
-        std::ignore = OsReplaceWithCopy(m_before, m_filter); // says so itself
     }
     return status;
 }
@@ -429,12 +448,8 @@ EOSSTS Pairing::PairNetworkScannerOnUsb(const std::string& a_devices, std::strin
 void OsFilterPutBack(const std::string& a_path)
 {
     const std::string marker = a_path + s_marker;
-    const std::string before = a_path + s_before;
-    if (!OsIsThere(marker) || OsUsbIsLocked(marker)) {
-        return;
-    }
-    if (!OsIsThere(before) || OsReplaceWithCopy(before, a_path + ".filter") == OS_STS_SUCCESS) {
-        OsDropFile(before);
+    COsFile mark;
+    if (OsIsThere(marker) && OsLockMark(mark, marker, 0) == OS_STS_SUCCESS && PutBack(a_path)) {
         OsDropFile(marker);
     }
 }

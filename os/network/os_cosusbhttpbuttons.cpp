@@ -6,6 +6,7 @@
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_costime.h"
+#include "os/device/os_devicebusy.h"
 #include "os/device/os_deviceinstaller.h"
 #include "os/device/os_devicelistfile.h"
 #include "os/document/os_jsontext.h"
@@ -92,6 +93,9 @@ bool COsUsbHttpImpl::ReadPairing(Pairing* a_pairing)
                      status, idFile.c_str(), a_pairing->id.c_str());
         if (!OsIsThere(markFile) || (isSetUp && a_pairing->isFound)) {
             return true;
+        }
+        if (!isSetUp && OsUsbIsLocked(markFile)) {
+            return true; // somebody pairs all the same, and has to find it
         }
         if (IsStopping()) {
             OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: abort, we're shutting down");

@@ -16,6 +16,7 @@
 #include "os/network/os_cosdnsmonitor.h"
 #include "os/usb/os_cosusb.h"
 #include "tests/os/monitor/fake_model.h"
+#include "tests/support/disk_faults.h"
 #include "tests/support/own_network.h"
 #include "tests/support/running_services.h"
 #include "tests/support/second_process.h"
@@ -219,10 +220,18 @@ TEST_F(Filters, TheServiceFollowsWhatIsChosen)
                              user + ".displaystring", user + ".displayimage", model + "b.buttons"));
 }
 
-// Waits for a service that doesn't run.
+// Waits for a service that doesn't run. With an argument the disk is full as soon as the service
+// has forgotten the scanners.
 SECOND_PROCESS(ConnectionTool)
 {
     OsServicesStart(nullptr);
+    const std::jthread service([&a_args] {
+        if (!a_args.empty()) {
+            WaitUntil([] { return OsFilterGet().find("before") == std::string::npos; });
+            FillDisk(10);
+            std::ignore = COsDeviceList::UpdateFile("*.pnp.list", nullptr);
+        }
+    });
     COsDeviceList known;
     OsFilterChange change;
     change.devices = "<devicelist><device><folder>new</folder></device></devicelist>";
@@ -233,14 +242,19 @@ TEST_F(Filters, AToolThatIsKilledLosesNoScanners)
 {
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     const std::string before = List("<folder>before</folder>");
+    OsFilterChange change;
+    change.devices = before;
     for (const bool isServiceNext : {true, false}) {
-        InstalledTree::Write(File(model + ".filter"), before);
-        SecondProcess tool("ConnectionTool");
-        EXPECT_TRUE(WaitUntil([&] { return OsFilterGet().find("new") != std::string::npos; }));
-        OsFilterLoad(m_chosen, true, nullptr);
-        EXPECT_THAT(OsFilterGet(), HasSubstr("new")) << "it is still at work";
-        tool.Kill();
-        tool.Wait();
+        for (const std::string& filter : {before, List("")}) { // a second one finds an emptied list
+            InstalledTree::Write(File(model + ".filter"), filter);
+            SecondProcess tool("ConnectionTool");
+            EXPECT_TRUE(WaitUntil([&] { return OsFilterGet().find("new") != std::string::npos; }));
+            OsFilterLoad(m_chosen, true, nullptr);
+            EXPECT_EQ(OS_STS_BUSY, OsFilterSet(m_known, change));
+            EXPECT_THAT(OsFilterGet(), HasSubstr("new")) << "it is still at work";
+            tool.Kill();
+            tool.Wait();
+        }
         if (isServiceNext) {
             OsFilterLoad(m_chosen, true, nullptr);
         } else {
@@ -250,6 +264,17 @@ TEST_F(Filters, AToolThatIsKilledLosesNoScanners)
         EXPECT_EQ(before, OsFilterGet());
         EXPECT_THAT(Files(), testing::ElementsAre(model + ".filter"));
     }
+}
+
+TEST_F(Filters, ADiskThatFillsUpMeanwhileLosesNoScanners)
+{
+    const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
+    const std::string before = List("<folder>before</folder>");
+    InstalledTree::Write(File(model + ".filter"), before);
+    InstalledTree::Write(OsServiceFile("lists", model + ".pnp.list"), before);
+    EXPECT_EQ(OS_STS_FAILED, SecondProcess("ConnectionTool", {"full disk"}).Wait());
+    EXPECT_EQ(before, OsFilterGet());
+    EXPECT_THAT(Files(), testing::ElementsAre(model + ".filter"));
 }
 
 TEST_F(Filters, AScannerInTheNetworkSaysWhoItIsAndWhetherItIsFree)
@@ -286,6 +311,11 @@ TEST_F(Filters, AScannerInTheNetworkSaysWhoItIsAndWhetherItIsFree)
                 testing::ElementsAre("GET /api/config/settings", "GET /api/config/settings",
                                      "GET /api/scanner/status"));
     EXPECT_THAT(Files(), testing::Each(testing::EndsWith(".filter"))) << "the rest was for the way";
+
+    InstalledTree::Write(File(model + ".filter"), before);
+    FillDisk(2 * before.size());
+    EXPECT_NE(OS_STS_SUCCESS, OsFilterSet(m_known, change, &result));
+    EXPECT_EQ(before, OsFilterGet());
 }
 
 TEST_F(Filters, AScannerIsNeverAskedInClearWhereThatIsForbidden)
@@ -295,6 +325,7 @@ TEST_F(Filters, AScannerIsNeverAskedInClearWhereThatIsForbidden)
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     const std::string before = List("<folder>before</folder>");
     InstalledTree::Write(File(model + ".filter"), before);
+    InstalledTree::Write(File(model + ".pifilterold"), "of a tool that was killed long ago");
     UseOwnNetwork();
     WebScanner scanner(80);
     OsFilterChange change;

@@ -7,6 +7,7 @@
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_bytes.h"
 #include "os/config/os_coscfg.h"
+#include "os/device/os_devicebusy.h"
 #include "os/document/os_cosjson.h"
 #include "os/file/os_cosfile.h"
 #include "os/network/os_cosusbhttpimpl.h"
@@ -212,6 +213,12 @@ TEST_F(UsbHttp, CompletesAPairing)
     EXPECT_EQ(OS_STS_FILENOTFOUND, client.PostApiScannerEvent(true, true));
     EXPECT_FALSE(OsIsThere(file(".pi"))) << "the program has gone, and nobody waits";
     EXPECT_FALSE(OsIsThere(file(".pifilterset")));
+    {
+        COsFile mark;
+        ASSERT_EQ(OS_STS_SUCCESS, OsLockMark(mark, file(".pifilterset"), 0));
+        EXPECT_EQ(OS_STS_FILENOTFOUND, client.PostApiScannerEvent(true, true));
+        EXPECT_TRUE(OsIsThere(file(".pifilterset"))) << "another one is at work";
+    }
 
     const Disguise wizard(services.Tree(), "morvasetupwizard");
     if (!wizard.IsSeen()) {
