@@ -187,7 +187,7 @@ bool COsLinuxUdevadm::Listen()
     OsUsbFind device;
     for (;;) {
         if (!ReadLine(&line, forever)) {
-            if (!m_mustUpdate.exchange(false)) {
+            if (!m_mustUpdate.exchange(false) || m_reader.GetCommand() != OS_THREADCMD_RUN) {
                 return true;
             }
             WriteNics();

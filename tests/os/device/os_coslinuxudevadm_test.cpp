@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
 #include <sstream>
 
@@ -123,7 +124,10 @@ TEST(UdevMonitor, ListsTheInterfacesThatAreThere)
     std::filesystem::remove(path);
     monitor.UpdateNics();
     EXPECT_TRUE(WaitUntil(isListed)) << "told anew";
+    monitor.UpdateNics();
+    const auto start = std::chrono::steady_clock::now();
     monitor.MonitorStop();
+    EXPECT_GT(std::chrono::seconds(30), std::chrono::steady_clock::now() - start);
 }
 
 TEST(UsbMonitor, FollowsWhatOthersFind)
