@@ -1,6 +1,7 @@
 #include "os/device/os_coslinuxudevadm.h"
 
 #include <cstdlib>
+#include <cstring>
 #include <limits>
 
 #include "os/base/text/os_cosstring.h"
@@ -205,7 +206,14 @@ void COsLinuxUdevadm::Compare(std::vector<OsUsbFind> a_present)
     if (list != nullptr) {
         list->DeviceFoundClearAll();
         std::erase_if(a_present, [list](const OsUsbFind& a_device) {
-            return list->Change(a_device, [](OsUsbFind& a_listed) { a_listed.found = true; });
+            for (OsUsbFind& listed : list->Walk()) { // one for each: some have no number
+                if (!listed.found && OsIsSame(listed, a_device, OsSame::ENTRY) &&
+                    std::strcmp(listed.serialnumber, a_device.serialnumber) == 0) {
+                    listed.found = true;
+                    return true;
+                }
+            }
+            return false;
         });
         list->DeviceFoundRemoveIfNotFound(m_listener);
     }

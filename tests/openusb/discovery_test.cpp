@@ -89,8 +89,16 @@ TEST_F(Discovery, FollowsTheCable)
     EXPECT_TRUE(WaitUntil([] { return Listed() == "2 4 "; })) << Listed();
     third.Unplug();
     EXPECT_TRUE(WaitUntil([] { return Listed() == "2 "; })) << Listed();
+    FakeScanner nameless(m_bus, {.serialNumber = ""});
+    FakeScanner another(m_bus, {.serialNumber = ""});
+    nameless.Plug();
+    another.Plug();
+    EXPECT_TRUE(WaitUntil([] { return Listed() == "2   "; })) << Listed();
+    EXPECT_TRUE(WaitUntil([] { return KillChild("udevadm"); }));
+    second.Unplug();
+    EXPECT_TRUE(WaitUntil([] { return Listed() == "  "; })) << Listed() << "both are still there";
     monitor.MonitorStop();
-    EXPECT_EQ("+1_a+2-1_a+1_a-1_a+4-4", heard);
+    EXPECT_EQ("+1_a+2-1_a+1_a-1_a+4-4++-2", heard);
     EXPECT_NE(nullptr, monitor.CacheGetSnapshot());
 }
 
