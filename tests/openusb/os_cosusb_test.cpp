@@ -433,6 +433,9 @@ TEST_F(UsbTransport, AsksAScannerThatGivesALockItself)
     ASSERT_EQ(OS_STS_SUCCESS, first.usb.Unlock());
     EXPECT_EQ(OS_STS_SUCCESS, opening.get());
     EXPECT_EQ("+-+", heard);
+    ASSERT_EQ(OS_STS_SUCCESS, second.usb.Unlock());
+    ASSERT_EQ(OS_STS_SUCCESS, second.usb.Lock(0));
+    EXPECT_EQ("+-+-+", heard);
 
     // A new connection knows nothing of the old lock.
     ASSERT_EQ(OS_STS_SUCCESS, second.WaitForEvents());
@@ -440,9 +443,9 @@ TEST_F(UsbTransport, AsksAScannerThatGivesALockItself)
     EXPECT_TRUE(WaitUntil([&] { return second.connection == OS_USBCONNECTION_DISCONNECTED; }));
     m_scanner.Plug();
     EXPECT_TRUE(WaitUntil([&] { return second.connection == OS_USBCONNECTION_CONNECTED; }));
-    EXPECT_EQ("+-++", heard);
+    EXPECT_EQ("+-+-++", heard);
     second.usb.Close(false, __FILE__, __LINE__);
-    EXPECT_EQ("+-++-", heard);
+    EXPECT_EQ("+-+-++-", heard);
 }
 
 // The callback may do anything but delete the transport.

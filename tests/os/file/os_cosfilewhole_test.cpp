@@ -113,7 +113,10 @@ TEST_F(WholeFile, WhatAKilledReplacementLeftGoesWithTheNextOne)
         EXPECT_EQ(128 + SIGXFSZ, SecondProcess("KilledReplacer", {m_name}).Wait());
     }
     EXPECT_EQ("old", InstalledTree::Read(m_name));
+    OsSuccessor other;
+    EXPECT_EQ(OS_STS_SUCCESS, other.Begin(m_name, OS_FILETYPE_FILE));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(m_name.c_str(), "new", 3));
+    EXPECT_EQ(OS_STS_SUCCESS, other.TakePlace()) << "somebody was still at work on it";
     EXPECT_EQ(before, Files());
 }
 

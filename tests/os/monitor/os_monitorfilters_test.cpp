@@ -171,6 +171,9 @@ TEST_F(UsersFilters, WereEverybodysOnce)
     EXPECT_EQ("id", InstalledTree::Read(File("pcid.txt")));
     EXPECT_EQ("picture", InstalledTree::Read(OsServiceFile("avatars", "b.png")));
     EXPECT_FALSE(fs::exists(m_tree.Path("all/filters")));
+    InstalledTree::Write(m_tree.Path("all/filters/a.buttons"), "older");
+    OsFilterLoad(m_chosen, true, nullptr, m_tree.Path("all/filters"));
+    EXPECT_EQ("theirs", InstalledTree::Read(File("a.buttons"))) << "he has some of his own";
 
     // One folder under two names is nobody's legacy.
     OsFilterLoad(m_chosen, true, nullptr, OsFilterFolder() + "/");

@@ -2,6 +2,7 @@
 
 #include "os/monitor/os_monitorprograms.h"
 
+#include <chrono>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -102,6 +103,13 @@ TEST_F(ButtonPrograms, AreThoseThatTheFileOfTheModelNames)
     Press("one", "\"Event\":\"3\",\"EventSeqNum\":\"2\"");
     EXPECT_EQ(m_ours + m_ours, Started(6));
     programs.MonitorStop();
+
+    // What was pressed before the service began is over.
+    Press("one", "\"Event\":\"3\",\"EventSeqNum\":\"3\"");
+    fs::last_write_time(OsServiceFile("lists", "one.events"),
+                        fs::file_time_type::clock::now() - std::chrono::minutes(1));
+    programs.MonitorStart();
+    EXPECT_EQ(m_ours + m_ours, Started(6));
 }
 
 TEST_F(ButtonPrograms, StartOnceThoughManyHearOfThePress)

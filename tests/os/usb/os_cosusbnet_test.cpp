@@ -333,6 +333,19 @@ TEST_F(NetTransport, FollowsTheListOfTheScannerService)
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 1; }));
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
 
+    // But not when he has given it back meanwhile.
+    m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
+    EXPECT_TRUE(WaitUntil([&] { return m_events == 12; }));
+    Publish(nobody);
+    EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
+    EXPECT_TRUE(WaitUntil([&] { return m_ends == 2 && m_usb.IsLocked() == 0; }));
+    EXPECT_EQ(OS_STS_SUCCESS, m_usb.Unlock());
+    Publish(m_list);
+    EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
+    EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 0; }));
+    ASSERT_EQ(OS_STS_SUCCESS, m_usb.Lock(0));
+    ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
+
     // The scanner leaves its cable for the wireless network, but not before it has to.
     Publish(List({OS_USBWIRE_WIFI, OS_USBWIRE_ETHER}));
     EXPECT_TRUE(WaitForConnection(3)) << "connected again";
