@@ -52,12 +52,12 @@ private:
             if (text != last) {
                 last = text;
                 const bool hasDevice = text.find("<device>") != text.npos;
-                std::ignore =
-                    OsWriteListFile(list, hasDevice ? text : "<devicelist>\n</devicelist>");
                 if (fs::exists(OsServiceFile("filters", m_model + ".pi")) && hasDevice) {
                     std::ignore =
                         OsWriteListFile(OsServiceFile("filters", m_model + ".pistatus"), "busy");
                 }
+                std::ignore = // last: who waits for it goes on at once
+                    OsWriteListFile(list, hasDevice ? text : "<devicelist>\n</devicelist>");
             }
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
         }
