@@ -13,9 +13,11 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbtable.h"
+#include "dev/dev_cdevevents.h"
 #include "drv/driverentry.h"
 #include "drv/drv_cdrvdispatch.h"
 #include "os/base/text/os_strgive.h"
+#include "os/document/os_cosxmltask.h"
 #include "tests/support/other_model.h"
 #include "tests/support/windowed_driver.h"
 
@@ -366,6 +368,32 @@ TEST(Pages, TellAllSettings)
 {
     if (IsRunAs("tav900")) {
         Check("settings.md", Settings);
+    }
+}
+
+// What happens without being asked for: the driver's events, and the calls of device libraries.
+TEST(Pages, TellAllEvents)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const std::string forFrontEnds = InstalledTree::Read(SOURCE_DIR "/docs/front-end.md");
+    const std::string forLibraries = InstalledTree::Read(SOURCE_DIR "/docs/device-library.md");
+    const std::string table = forFrontEnds.substr(forFrontEnds.find("| `<event>` |"));
+    CDevEvents events([] {}, {});
+    events.AllowImages(true);
+    for (unsigned event = DEV_EVENT_DEVICEBUTTON; event < DEV_EVENT_LAST; ++event) {
+        COsXmlTask report(nullptr, 0);
+        events.Set(static_cast<EDEVEVENT>(event));
+        events.Report(&report);
+        const std::string word = OsXmlElement(report.GetTaskBuffer(), "event");
+        EXPECT_TRUE(table.find("`" + word + "`") != table.npos || event == DEV_EVENT_IDMODIFIED)
+            << "say in docs/front-end.md what the event " << word << " means";
+    }
+    const std::string log = driver.Log();
+    for (OsXmlElements calls(log, "callbackname"); calls.Next();) {
+        const std::string name = "`" + std::string(calls.Content()) + "`";
+        EXPECT_NE(forLibraries.find(name), forLibraries.npos)
+            << "say in docs/device-library.md what the call " << name << " tells";
     }
 }
 
