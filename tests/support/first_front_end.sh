@@ -9,10 +9,14 @@ trap 'rm -rf "$root"' EXIT
 mkdir "$root/tmp"
 cp -rL "$1/opt" "$root/opt"
 export TAV_OVERRIDEINI=$root HOME=$root TMPDIR=$root/tmp TERM=dumb
+simulated=$1/opt/morva/tav100/lib/device.so
 shift
 
 # Other places than /tmp, which belongs to everybody.
-program_in() { sed -n '/^```cpp$/,/^```$/{//!p}' "$source/$1" | sed "s#/tmp/#$root/tmp/#"; }
+program_in() { # PAGE [N]
+    awk -v n="${2:-1}" '/^```/ { isIn = $0 == "```cpp" && --n == 0; next } isIn' "$source/$1" |
+        sed "s#/tmp/#$root/tmp/#"
+}
 scan() { # gives the number of fronts
     "$root/first" "$root/opt/morva/tav100/lib/scancore.so" | tee "$root/output" >&2
     [[ $(tail -1 "$root/output") == endofoutput ]]
@@ -34,3 +38,7 @@ for page in docs/office.md README.md; do
 done
 "$root/linked" # that of README.md
 grep -q hello "$root/var/morva/tav100/isis/log/driver/driver_tav100.log"
+
+program_in docs/device-library.md 2 >"$root/bytes.cpp"
+"$@" -std=c++20 "-I$source" "$root/bytes.cpp" "$lib/scancore.so" "-Wl,-rpath,$lib" -o "$root/bytes"
+[[ $("$root/bytes" "$simulated") == "success: 5 bytes came back" ]]
