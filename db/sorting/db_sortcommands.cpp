@@ -51,11 +51,9 @@ bool Do(const Task& a_task, const OsXmlAtom& a_element, DbSortFeature* a_feature
         DbSorterReply* a_reply)
 {
     DbSortEdit edit(a_task.offer, a_task.document, a_element, a_feature->rules, a_task.isCancelled);
-    // Of several ways to sort, those are set that can be: only when there is none has it failed.
     const bool isSet = a_task.command.run == &DbSortEdit::Set;
     if (!(edit.*a_task.command.run)()) {
-        a_reply->isBadValue = isSet && a_reply->rules.empty();
-        return isSet && !a_task.document.Data(a_element).empty();
+        return isSet && !a_task.document.Data(a_element).empty(); // others may be set
     }
     DbSortSettle(edit.rules, a_task.offer);
     if (a_task.command.reply == s_changes) {
@@ -69,7 +67,7 @@ bool Do(const Task& a_task, const OsXmlAtom& a_element, DbSortFeature* a_feature
     } else {
         a_reply->rules += DbSortWrite(edit.rules, a_task.offer, edit.view);
     }
-    a_reply->isBadValue = edit.isBadValue || (a_reply->isBadValue && !isSet);
+    a_reply->isBadValue = a_reply->isBadValue || edit.isBadValue;
     DbSortForgetNamed(edit.rules);
     a_feature->rules = std::move(edit.rules);
     return true;
@@ -105,6 +103,7 @@ DbSorterReply CDbSorter::ProcessSortmgrSend(std::string_view a_xml)
         }
     }
     const bool isGet = command->run == &DbSortEdit::Get;
+    const bool isSet = command->run == &DbSortEdit::Set;
     if (command->isForMany ? element->dataLength == 0 && !isGet : named.size() != 1) {
         OS_LOG_SEVERE("Illegal XML encountered for <%s>. Only 1 feature allowed...",
                       command->element.data());
@@ -114,7 +113,7 @@ DbSorterReply CDbSorter::ProcessSortmgrSend(std::string_view a_xml)
         DbSortFeature* const kept = Find(feature);
         if (kept == nullptr) {
             OS_LOG_DEBUG("No Sorter %s data is defined...", KindOf(feature).name);
-            if (isGet || command->run == &DbSortEdit::Set) {
+            if (isGet || isSet) {
                 continue;
             }
             return reply;
@@ -124,5 +123,7 @@ DbSorterReply CDbSorter::ProcessSortmgrSend(std::string_view a_xml)
         }
     }
     reply.isDone = true;
+    // Of several ways to sort, those are set that can be: only when there is none has it failed.
+    reply.isBadValue = reply.isBadValue || (isSet && reply.rules.empty());
     return reply;
 }

@@ -108,6 +108,8 @@ TEST(Sorting, IsNothingForScannersThatCannot)
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
     EXPECT_EQ(driver.Get("sortpatchconfig").Status(), "fail");
+    EXPECT_EQ(Send(driver, std::string("<sortmgrset>") + s_patches + "</sortmgrset>").Status(),
+              "badvalue");
     EXPECT_EQ(Send(driver,
                    std::string("<sortmgrsettingchanged>") + s_patches + "</sortmgrsettingchanged>")
                   .Status(),
