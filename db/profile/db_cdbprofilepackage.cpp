@@ -37,9 +37,8 @@ public:
         OsWalk walk;
         walk.pattern = a_folder + "/*";
         walk.visit = [this](const OsWalkEntry& a_entry) { return Visit(a_entry); };
-        const EOSSTS status = OsIsThere(a_folder) ? walk.Run() : OS_STS_SUCCESS;
-        if ((status != OS_STS_SUCCESS && status != OS_STS_FILENOTFOUND) ||
-            walk.GetMissing() != OS_STS_SUCCESS) {
+        const EOSSTS status = IsNone(a_folder) ? OS_STS_SUCCESS : walk.Run(); // nothing saved yet
+        if (status != OS_STS_SUCCESS || walk.GetMissing() != OS_STS_SUCCESS) {
             OS_LOG_ERROR("Export failed...%d <%s>", status, a_folder.c_str());
             return DB_STS_FAILED;
         }
@@ -51,6 +50,13 @@ public:
     }
 
 private:
+    // What can't be looked at may well be there.
+    static bool IsNone(const std::string& a_path)
+    {
+        std::error_code error;
+        return fs::status(a_path, error).type() == fs::file_type::not_found;
+    }
+
     EOSSTS Visit(const OsWalkEntry& a_entry)
     {
         // What somebody is just writing, the package perhaps, isn't there yet.
@@ -64,7 +70,7 @@ private:
             m_list.FinalizeCommand(s_item);
         } else if (a_entry.step == OsWalkStep::FILE) {
             const OsMappedFile file(a_entry.file.path.c_str(), true);
-            if (!file && OsIsThere(a_entry.file.path)) {
+            if (!file && !IsNone(a_entry.file.path)) {
                 OS_LOG_ERROR("OsMemSharedAllocReadonly failed...<%s>", a_entry.file.path.c_str());
                 return OS_STS_FAILED;
             }
@@ -104,8 +110,11 @@ private:
 
 EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_package)
 {
-    return a_folder.empty() || a_package.empty() ? DB_STS_FAILED
-                                                 : PackageWriter().Run(a_folder, a_package);
+    if (a_folder.empty() || a_package.empty()) {
+        return DB_STS_FAILED;
+    }
+    OsTakeBackFolder(a_folder); // an import may have been killed
+    return PackageWriter().Run(a_folder, a_package);
 }
 
 // ---- Import

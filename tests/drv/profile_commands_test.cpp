@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "os/document/os_xmlelement.h"
+#include "tests/support/disk_faults.h"
 #include "tests/support/running_driver.h"
 
 using testing::HasSubstr;
@@ -116,4 +117,18 @@ TEST_F(ProfileCommands, PackThemAndBringThemBack)
                   .Status(),
               "success");
     EXPECT_THAT(driver.Get("profilelist").text, HasSubstr("Default Settings"));
+}
+
+// Such as another user's, whose home is his own: an empty package would delete those of whoever
+// imports it.
+TEST_F(ProfileCommands, MakeNoPackageOfWhatNobodyLetsThemSee)
+{
+    const std::filesystem::path home = driver.Tree().Path("var/morva/tav100");
+    const std::string package = driver.Tree().Path("all");
+    ObeyPermissions();
+    std::filesystem::permissions(home, std::filesystem::perms::none);
+    EXPECT_EQ(driver.Do("<export><id>profilelist</id><filename>" + package + "</filename></export>")
+                  .Status(),
+              "fail");
+    std::filesystem::permissions(home, std::filesystem::perms::all);
 }

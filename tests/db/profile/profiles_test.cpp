@@ -861,6 +861,7 @@ TEST_F(Profiles, TravelInPackages)
     InstalledTree::Write(Folder() / "stamps/<packagelist>", "seal");
     InstalledTree::Write(Folder() / "empty", "");
     InstalledTree::Write(Folder() / ".x.profile.12.3.new", "half");
+    fs::rename(Folder(), Folder().parent_path() / ".profiles.1.1.old"); // by a killed import
     ASSERT_EQ(Db().Profiles().Export(package.c_str(), ""), DB_STS_SUCCESS);
     EXPECT_THAT(InstalledTree::Read(package), testing::StartsWith("*PROFILEPACKAGE*"));
 
