@@ -350,13 +350,12 @@ EDBSTS CDbProfileList::Hide()
 
 static bool DeleteFile(const std::string& a_file)
 {
-    // Another process may have been faster.
-    const bool isGone =
-        !OsIsThere(a_file) || COsFile::Delete(a_file.c_str(), OS_FILETYPE_FILE) == OS_STS_SUCCESS;
-    if (!isGone) {
+    std::error_code error; // none when another process was faster
+    std::filesystem::remove(a_file, error);
+    if (error) {
         OS_LOG_SEVERE("failed to delete file...<%s>", a_file.c_str());
     }
-    return isGone;
+    return !error;
 }
 
 EDBSTS CDbProfileList::Delete(const char* a_next)

@@ -121,14 +121,16 @@ TEST_F(ProfileCommands, PackThemAndBringThemBack)
 
 // Such as another user's, whose home is his own: an empty package would delete those of whoever
 // imports it.
-TEST_F(ProfileCommands, MakeNoPackageOfWhatNobodyLetsThemSee)
+TEST_F(ProfileCommands, TakeNothingForGoneThatNobodyLetsThemSee)
 {
     const std::filesystem::path home = driver.Tree().Path("var/morva/tav100");
     const std::string package = driver.Tree().Path("all");
+    ASSERT_EQ(Create("Bills").Status(), "success");
     ObeyPermissions();
     std::filesystem::permissions(home, std::filesystem::perms::none);
     EXPECT_EQ(driver.Do("<export><id>profilelist</id><filename>" + package + "</filename></export>")
                   .Status(),
               "fail");
+    EXPECT_EQ(driver.Do("<destroy><id>profile</id></destroy>").Status(), "fail");
     std::filesystem::permissions(home, std::filesystem::perms::all);
 }
