@@ -21,9 +21,7 @@ void CDbProfileItem::SetHidden(bool a_isHidden)
                (id == s_builtIn && CDbProfileList::CheckConfig(DB_PROFILECONFIG_HIDEDEFAULT) != 0);
 }
 
-// As replies can hold it. Old files have names in Latin-1, and some with characters that no
-// document can hold.
-static std::string Readable(std::string_view a_text)
+std::string DbReadableName(std::string_view a_text)
 {
     const std::string text(a_text); // a character may be cut short at its end
     if (std::ranges::all_of(a_text, [](char a_byte) { return a_byte >= ' ' && a_byte <= '~'; })) {
@@ -65,7 +63,7 @@ void CDbProfileItem::LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom
     for (const OsXmlAtom* child = a_header.FirstChild(); child != nullptr;
          child = child->Sibling()) {
         const std::string_view element = a_document.Name(*child);
-        const std::string text = Readable(a_document.Data(*child));
+        const std::string text = DbReadableName(a_document.Data(*child));
         for (const auto& row : s_texts) {
             if (element == row.element && text.size() <= row.most) {
                 this->*row.field = text;

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "db/model/db_types.h"
@@ -28,6 +29,10 @@ constexpr bool DbIsControl(uint32_t a_character)
 {
     return a_character < ' ' && a_character != '\t' && a_character != '\n' && a_character != '\r';
 }
+
+// As replies can hold it. Old files have names in Latin-1, and some with characters that no
+// document can hold; callers may remember them so.
+std::string DbReadableName(std::string_view a_text);
 
 struct CDbProfileItem {
     struct Translation {

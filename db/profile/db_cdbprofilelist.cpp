@@ -171,8 +171,9 @@ CDbProfileItem* CDbProfileList::FirstVisible() const
 
 CDbProfileItem* CDbProfileList::FindVisible(std::string_view a_name) const
 {
+    const std::string name = DbReadableName(a_name);
     const auto found = std::ranges::find_if(m_profiles, [&](const Profile& a_profile) {
-        return !a_profile->isHidden && a_profile->name == a_name;
+        return !a_profile->isHidden && a_profile->name == name;
     });
     return found == m_profiles.end() ? nullptr : found->get();
 }

@@ -481,12 +481,14 @@ TEST_F(Profiles, SurviveOddNamesOrRefuseThem)
     }
     EXPECT_EQ(List().size(), std::size(good) + 1);
 
-    // Old files have others.
-    InstalledTree::Write(Folder() / "old.profile", Profile("Gr\xfc\xdf"
-                                                           "e\1",
-                                                           "old", ""));
+    // Old files have others, which programs may remember.
+    const char* const old = "Gr\xfc\xdf"
+                            "e\1";
+    InstalledTree::Write(Folder() / "old.profile", Profile(old, "old", ""));
     Open();
-    EXPECT_EQ(Db().Profiles().SetCurrent("Gr\u00fc\u00dfe"), DB_STS_SUCCESS);
+    for (const char* const name : {"Gr\u00fc\u00dfe", old}) {
+        EXPECT_EQ(Db().Profiles().SetCurrent(name), DB_STS_SUCCESS) << name;
+    }
 }
 
 TEST_F(Profiles, HavePicturesOfTheirOwn)
