@@ -64,7 +64,7 @@ bool CDbProfileList::IsTaken(const std::string& a_name, bool a_isRenaming) const
         if (!isTaken && a_entry.name.ends_with(".profile") && document.ReadHeader(a_entry.path)) {
             CDbProfileItem profile = {.file = a_entry.path, .isUser = true};
             profile.LoadHeader(document.Xml(), *document.Header(), m_folders);
-            isTaken = isIt(profile);
+            isTaken = !m_filteredTypes.contains(profile.type) && isIt(profile);
         }
         return !isTaken;
     });

@@ -489,6 +489,15 @@ TEST_F(Profiles, SurviveOddNamesOrRefuseThem)
     for (const char* const name : {"Gr\u00fc\u00dfe", old}) {
         EXPECT_EQ(Db().Profiles().SetCurrent(name), DB_STS_SUCCESS) << name;
     }
+
+    // Those for another scanner are in nobody's way.
+    std::string other = Profile("Other", "other", "");
+    other.insert(other.find("\t</header>"), "<type>velbrook</type>");
+    InstalledTree::Write(Folder() / "other.profile", other);
+    Open();
+    Db().Profiles().FilterProfilesByType("velbrook");
+    EXPECT_EQ(Db().Profiles().SetCurrent("Other"), DB_STS_FAILED);
+    EXPECT_EQ(Db().Profiles().Create("Other", ""), DB_STS_SUCCESS);
 }
 
 TEST_F(Profiles, HavePicturesOfTheirOwn)
