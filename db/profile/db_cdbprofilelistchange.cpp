@@ -472,5 +472,8 @@ EDBSTS CDbProfileList::Import(const char* a_package, bool a_isKeepingList, const
         return status;
     }
     LoadFiles();
+    if (const DbSetting graphic = DbAt(DB_ID_STAMPGRAPHICFILENAME)) {
+        graphic->FixDefault(); // others have come
+    }
     return SelectOrBuiltIn(BuiltIn().isHidden ? *FirstVisible() : BuiltIn());
 }

@@ -197,7 +197,11 @@ private:
     // The graphic may have come from another computer: what counts is its name.
     void TakeStamp(CDbDatum& a_datum, const std::string& a_word)
     {
-        const std::optional<int> value = DbProfileNumber(a_datum, m_folders.FindStamp(a_word));
+        const std::string file = m_folders.FindStamp(a_word);
+        if (!file.empty()) {
+            a_datum.FixDefault(); // it may have come only now
+        }
+        const std::optional<int> value = DbProfileNumber(a_datum, file);
         if (!value || !Take(a_datum, *value)) {
             OS_LOG_DEBUG("Changed STAMPGRAPHICFILENAME from %s to 'undefined'", a_word.c_str());
             DbPutProfileNumber(a_datum, 0);

@@ -917,6 +917,47 @@ TEST_F(Profiles, TravelInPackages)
     EXPECT_TRUE(fs::exists(Folder() / "empty"));
 }
 
+TEST_F(Profiles, BringTheirStampsAlong)
+{
+    const fs::path stamps = Folder() / "stamps";
+    const auto openWith = [&](const char* a_one, const char* a_other) {
+        fs::remove_all(stamps);
+        for (const char* const name : {a_one, a_other}) { // a PNG's head says all that is asked for
+            const std::string head(
+                "\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\x10\0\0\0\x10\x08\x06\0\0\0", 29);
+            InstalledTree::Write(stamps / name, head + std::string(8, '\0'));
+        }
+        Open("tav900");
+    };
+    const auto stamped = [] {
+        const DbSetting graphic = DbAt(DB_ID_STAMPGRAPHICFILENAME);
+        const DbLookupEnum* const word = graphic.Word(graphic.Number());
+        return fs::path(word == nullptr ? "" : word->lexicon).filename().string();
+    };
+    openWith("a.png", "b.png");
+    ASSERT_EQ(DbAt(DB_ID_STAMPGRAPHIC).Set(DB_ID_STAMPGRAPHIC_ENUM_ON), DB_STS_SUCCESS);
+    const DbSetting graphic = DbAt(DB_ID_STAMPGRAPHICFILENAME);
+    ASSERT_EQ(graphic.Set(graphic.Word(stamps / "b.png")->value), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Mine", ""), DB_STS_SUCCESS);
+    const std::string package = m_services.Tree().Path("all.package");
+    ASSERT_EQ(Db().Profiles().Export(package.c_str(), nullptr), DB_STS_SUCCESS);
+
+    openWith("x.png", "y.png"); // as many others
+    ASSERT_EQ(Db().Profiles().Import(package.c_str(), false, nullptr), DB_STS_SUCCESS);
+    EXPECT_THAT(stamped(), testing::AnyOf("a.png", "b.png")) << "the others have gone";
+    ASSERT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
+    EXPECT_EQ(stamped(), "b.png");
+
+    // Another program may have given it a new one since.
+    std::string profile = InstalledTree::Read(Files()[0]);
+    profile.replace(profile.find("b.png"), 5, "c.png");
+    InstalledTree::Write(Files()[0], profile);
+    fs::rename(stamps / "b.png", stamps / "c.png");
+    ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
+    EXPECT_EQ(stamped(), "c.png");
+}
+
 static std::string s_homeOfAnn;
 
 // Stands in front of the system's own.
