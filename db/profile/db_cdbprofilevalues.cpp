@@ -12,6 +12,7 @@
 #include "db/values/db_cdbrange.h"
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
+#include "os/file/os_cosfile.h"
 
 // ---- Numbers
 
@@ -153,6 +154,9 @@ private:
         } else {
             const std::string value =
                 a_id == DB_ID_MULTIFEEDSOUND ? SoundOf(text) : std::string(text);
+            if (a_id == DB_ID_MULTIFEEDSOUND && !OsIsThere(value)) {
+                return; // old drivers had none
+            }
             datum->CopyCurrentString(value.c_str());
             datum->UpdateProfile();
         }

@@ -802,6 +802,16 @@ TEST_F(Profiles, OfEarlierDriversAreConvertedAndKept)
     Open();
     EXPECT_EQ(InstalledTree::Read(Folder() / "old.profile"), now) << "once is enough";
 
+    // They had no sound of their own.
+    InstalledTree::Write(Folder() / "sounds/multifeed.wav", "ding");
+    for (const char* const sound : {"", "gone.wav"}) {
+        const std::string value = std::string("<d i='multifeedsound'><m>") + sound + "</m></d>\n";
+        InstalledTree::Write(Folder() / "mute.profile", Profile("Mute", "mute", value));
+        Open("tav900");
+        EXPECT_EQ(Db().Profiles().SetCurrent("Mute"), DB_STS_SUCCESS);
+        EXPECT_THAT(DbAt(DB_ID_MULTIFEEDSOUND).Text(), HasSubstr("multifeed.wav"));
+    }
+
     // Other programs compare what it becomes.
     EXPECT_EQ(
         DbConvertProfileIni("[Header]\nfamily=old\nid=1\nl_en_usa=Old\n[ICAP_GRAYSCALE]\na=TRUE"
