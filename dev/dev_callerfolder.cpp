@@ -28,6 +28,9 @@ std::string DevCallerFolder()
 std::string DevCallerFile(const std::string& a_name)
 {
     const std::string folder = DevCallerFolder();
+    if (!OsIsThere(folder)) {
+        DevDropCallerFolders(); // else they pile up where nobody scans
+    }
     OsNeedFolder(folder);
     return folder + "/" + a_name;
 }

@@ -104,8 +104,13 @@ TEST(Scans, LeaveTheFilesOfOtherPrograms)
     EXPECT_TRUE(std::filesystem::exists(file));
     other.Kill();
     other.Wait();
+    SecondProcess next("OtherFrontEnd");
+    const std::filesystem::path left = next.ReadLine();
+    EXPECT_FALSE(std::filesystem::exists(file.parent_path())) << "nobody has to scan for that";
+    next.Kill();
+    next.Wait();
     driver.Do("<scanbegin/>");
-    EXPECT_FALSE(std::filesystem::exists(file.parent_path()));
+    EXPECT_FALSE(std::filesystem::exists(left.parent_path()));
 }
 
 TEST(Scans, WaitWithAnEncryptedPageForRoomOnTheDisk)
