@@ -1,6 +1,8 @@
 #include "dev/dev_capabilities.h"
 
 #include "db/core/db_cdatabase.h"
+#include "db/indexing/db_cdbia.h"
+#include "db/values/db_values.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevscan.h"
@@ -108,17 +110,6 @@ const DevCapabilities::Row DevCapabilities::Row::ms_rows[] = {
 #undef DEV_DIAGNOSTIC
 // clang-format on
 
-// The rows above ask the scanner for whatever is read.
-void DevReadCounters()
-{
-    const std::string address = DbAt(DB_ID_IMAGEADDRESSSCANNER).Text();
-    const int document = DbAt(DB_ID_INDEXINGDOCUMENT).Number();
-    const int sheet = DbAt(DB_ID_INDEXINGSHEET).Number();
-    OS_LOG_DEBUG("DB_ID_IMAGEADDRESSSCANNER...%s", address.c_str());
-    OS_LOG_DEBUG("DB_ID_INDEXINGDOCUMENT...%d", document);
-    OS_LOG_DEBUG("DB_ID_INDEXINGSHEET...%d", sheet);
-}
-
 static EDBBIN BinOf(EDBID a_id)
 {
     return a_id == DB_ID_ECDO ? DB_BIN_BITONAL_FRONT : DB_BIN_MACHINE;
@@ -177,6 +168,45 @@ void DevCapabilities::Exchange(const Row& a_row, CDbDatum& a_datum)
     if (a_row.isTold) {
         m_status.store(status);
     }
+}
+
+static std::array<int, 2> Counters()
+{
+    return {DbAt(DB_ID_INDEXINGDOCUMENT).Number(DbOf::KEPT),
+            DbAt(DB_ID_INDEXINGSHEET).Number(DbOf::KEPT)};
+}
+
+void DevCapabilities::ReadCounters()
+{
+    if (DbIsPreview()) {
+        return; // the next scan doesn't go on from there
+    }
+    if (CDbIa* const rules = m_parts.database.GetDbIa()) {
+        rules->ExpectAddress();
+    }
+    m_missing = Counters();
+    ReadMissingCounters();
+}
+
+void DevCapabilities::ReadMissingCounters()
+{
+    if (DbIsPreview() || m_missing != Counters()) {
+        return;
+    }
+    bool isTold = m_parts.events.IsOnline();
+    const auto read = [&](const auto& a_read) { // for which the rows above ask the scanner
+        m_status.store(DEV_STS_SUCCESS);
+        const auto value = a_read();
+        isTold = isTold && m_status == DEV_STS_SUCCESS;
+        return value;
+    };
+    const std::string address = read([] { return DbAt(DB_ID_IMAGEADDRESSSCANNER).Text(); });
+    const int document = read([] { return DbAt(DB_ID_INDEXINGDOCUMENT).Number(); });
+    const int sheet = read([] { return DbAt(DB_ID_INDEXINGSHEET).Number(); });
+    OS_LOG_DEBUG("DB_ID_IMAGEADDRESSSCANNER...%s", address.c_str());
+    OS_LOG_DEBUG("DB_ID_INDEXINGDOCUMENT...%d", document);
+    OS_LOG_DEBUG("DB_ID_INDEXINGSHEET...%d", sheet);
+    m_missing = isTold ? std::nullopt : std::optional(Counters());
 }
 
 EDEVSTS DevCapabilities::GetConfig(CDbDatum* a_datum, EDBID_FIRMWARE a_part)

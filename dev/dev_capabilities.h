@@ -3,7 +3,9 @@
 
 #pragma once
 
+#include <array>
 #include <atomic>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,9 +14,6 @@
 #include "dev/dev_types.h"
 
 class CDevScan;
-
-// The scanner counts documents by itself: the next scan goes on where it stands.
-void DevReadCounters();
 
 class DevCapabilities {
 public:
@@ -25,6 +24,11 @@ public:
 
     void Register();                               // once the model is known
     EDEVSTS GetStatus() const { return m_status; } // of the last one that the device was told
+
+    // The scanner counts documents by itself: the next scan goes on where it stands. What it
+    // doesn't tell is asked again before that scan, unless somebody has set it since.
+    void ReadCounters();
+    void ReadMissingCounters();
 
     struct Row;
 
@@ -57,4 +61,5 @@ private:
     CDevScan& m_scan;
     std::vector<Link> m_links; // whom the database calls
     std::atomic<EDEVSTS> m_status = DEV_STS_SUCCESS;
+    std::optional<std::array<int, 2>> m_missing; // what the counters are until it has told them
 };

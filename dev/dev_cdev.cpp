@@ -69,3 +69,4 @@ void CDev::StopThreads()
 }
 
 EDEVSTS CDev::GetDeviceStatusCallback() { return m_capabilities->GetStatus(); }
+void CDev::ReadCounters() { m_capabilities->ReadCounters(); }

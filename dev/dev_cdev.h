@@ -98,6 +98,7 @@ public:
     // dev_cdevsetup.cpp: all settings for a scan, which each scan wants first, or only the
     // configuration.
     EDEVSTS SetAttributes(bool a_isConfigOnly, bool a_isFlatbed);
+    void ReadCounters(); // how far the scanner has counted, once it has scanned
 
     // dev_cdevservice.cpp: single tasks of the device library. What they call XML are elements of
     // the device's own, which go there as they are.

@@ -374,7 +374,7 @@ EDEVSTS CDev::CompleteOpen()
         }
         SelectProfile();
     }
-    DevReadCounters();
+    m_capabilities->ReadCounters();
     m_events->SetInquiry(DevMakeReportInquiry(m_database));
     for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
         if (m_device->IsLoaded(part)) {

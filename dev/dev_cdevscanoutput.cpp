@@ -4,7 +4,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/data/dev_cdevdata.h"
-#include "dev/dev_capabilities.h"
+#include "dev/dev_cdev.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevmirel.h"
@@ -254,7 +254,7 @@ void CDevScan::End()
         queue->ResetAll();
     }
     if (hasRun) {
-        DevReadCounters();
+        m_parts.session.ReadCounters();
         m_parts.data.UpdateDeviceXml(m_plan.part, m_parts.database, m_parts.session);
     }
 }

@@ -1,6 +1,7 @@
 // The set-up of a device: the settings that it gets before a scan.
 
 #include "db/core/db_cdatabase.h"
+#include "dev/dev_capabilities.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
@@ -44,6 +45,7 @@ void ScanFromFlatbed(bool a_isWanted)
 
 EDEVSTS CDev::SetAttributes(bool a_isConfigOnly, bool a_isFlatbed)
 {
+    m_capabilities->ReadMissingCounters();
     const SetupStates states(a_isConfigOnly);
     if (!m_events->IsOnline()) {
         OS_LOG_ERROR("Device offline...");

@@ -243,9 +243,6 @@ void CDbIa::FixDefault(CDbDatum& a_datum)
         Db().FixDefaultEnumFromDbConfig(static_cast<CDbEnum&>(a_datum), DB_CONFIGTARGET_COMMON);
         isThere = static_cast<CDbEnum&>(a_datum).GetDefaultItemCount() > 0;
         break;
-    case DB_ID_IMAGEADDRESS:
-        m_address.clear(); // a new session takes the scanner's
-        break;
     case DB_ID_INDEXINGDOCUMENT:
         isThere = CanCountDocuments();
         break;
@@ -261,10 +258,14 @@ void CDbIa::FixDefault(CDbDatum& a_datum)
     }
 }
 
+void CDbIa::ExpectAddress() { m_address = DbText(DB_ID_IMAGEADDRESS); }
+
 bool CDbIa::IsNewAddress(const char* a_text)
 {
-    const std::string before = std::exchange(m_address, a_text);
-    return before.empty() || DbAddressFromScanner(before) != DbAddressFromScanner(m_address);
+    const std::string known = DbAddressFromScanner(std::exchange(m_address, a_text));
+    // Somebody may have set another one, of which the scanner has yet to hear.
+    return known == DbAddressFromScanner(DbText(DB_ID_IMAGEADDRESS)) &&
+           known != DbAddressFromScanner(m_address);
 }
 
 // Without addresses the scanner needn't look for patches.

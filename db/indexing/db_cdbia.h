@@ -18,8 +18,9 @@ public:
     void React(CDbDatum& a_datum, const CDbDatum& a_changed);
     void MakeXml(CDbDatum& a_datum, int a_value, EDBDEVICEDATA a_mask);
 
-    // The scanner counts its address on by itself, from the one that it was told.
-    void TellAddress(const char* a_text) { m_address = a_text; }
+    // The scanner counts its address on by itself: what it tells after a scan, or first in a
+    // session, takes the place of ours.
+    void ExpectAddress();
     bool IsNewAddress(const char* a_text); // that it tells; else a caller's own one stays
 
     // db_cdbiavalidate.cpp
@@ -35,5 +36,5 @@ public:
     static bool IsRelaxed();           // while values come that belong together
 
 private:
-    std::string m_address; // that the scanner was told last, or has told
+    std::string m_address; // where the scanner stands, as far as it is known
 };

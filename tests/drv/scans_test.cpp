@@ -172,15 +172,30 @@ TEST(Scans, CountDocumentsOn)
     driver.Control("config indexingdocument 503");
     driver.Do("<scanend/>");
     EXPECT_EQ(scan("indexingdocument"), "503");
+    driver.Control("config indexingdocument 506\non getconfig answer busy");
+    driver.Do("<scanend/>");
+    driver.Control("forget");
+    EXPECT_EQ(scan("indexingdocument"), "506") << "it was asked once more";
     driver.Do("<scanend/>");
 
     ASSERT_EQ(driver.Set("iatemplate", "1").Status(), "success");
     ASSERT_EQ(driver.Set("iastarting", "A.5.1.1").Status(), "success");
+    driver.Control("on setupend 1 answer busy");
+    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "busy") << "it hasn't heard of ours";
     EXPECT_EQ(driver.Get("iascanner").Value(), "1.1.1") << "which is no news";
     EXPECT_EQ(scan("iastarting"), "A.5.1.1");
     driver.Control("config iascanner A.005.001.009");
     driver.Do("<scanend/>");
     EXPECT_EQ(scan("iastarting"), "A.5.1.9");
+    driver.Control("config iascanner A.005.002.001\non getconfig answer busy");
+    driver.Do("<scanend/>");
+    driver.Control("forget");
+    EXPECT_EQ(scan("iastarting"), "A.5.2.1");
+    driver.Control("config iascanner A.005.002.007\non getconfig answer busy");
+    driver.Do("<scanend/>");
+    ASSERT_EQ(driver.Set("iastarting", "A.8.1.1").Status(), "success");
+    driver.Control("forget");
+    EXPECT_EQ(scan("iastarting"), "A.8.1.1") << "it was set since";
     driver.Do("<scanend/>");
 
     ASSERT_EQ(driver.Set("stamptext", "on").Status(), "success");

@@ -309,6 +309,9 @@ TEST_F(Addresses, TheScannersAddressLosesItsFilling)
         Change(DB_ID_IMAGEADDRESSSCANNER, scanner);
         EXPECT_STREQ(address, DbText(DB_ID_IMAGEADDRESS));
     }
+    PutText(DB_ID_IMAGEADDRESS, "X.1");
+    Change(DB_ID_IMAGEADDRESSSCANNER, "");
+    EXPECT_STREQ("X.1", DbText(DB_ID_IMAGEADDRESS)) << "it still has none, which is no news";
 }
 
 TEST_F(Addresses, PatchesAreLookedForOnlyWhileTheyCount)
