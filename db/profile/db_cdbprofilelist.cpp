@@ -266,9 +266,9 @@ void CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
     } else {
         DbResetToBuiltInValues(false);
     }
-    std::vector<CDbDatum*> kept;
+    DbTaken taken;
     if (a_hasDocument) {
-        kept = DbTakeProfileValues(m_document, *m_current, m_folders);
+        taken = DbTakeProfileValues(m_document, *m_current, m_folders);
         if (a_group.sorting != 0) {
             const OsXmlAtom* const element = m_document.Sorting();
             const std::string rules(element == nullptr ? "" : m_document.Text(*element));
@@ -278,15 +278,7 @@ void CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
     }
     m_share.Apply(shared);
     DbSetProfileContainer();
-    if (a_group.isPart) { // all else stays as it is
-        kept.clear();
-        DbVisitSettings([&](CDbDatum& a_datum) {
-            if (a_datum.GetDataType() == DB_DATATYPE_LONG) {
-                kept.push_back(&a_datum);
-            }
-        });
-    }
-    DbSettle(kept);
+    DbSettle(taken, a_group.isPart);
 }
 
 EDBSTS CDbProfileList::Reset(bool a_isAll)

@@ -73,7 +73,7 @@ public:
     {
     }
 
-    std::vector<CDbDatum*> Run()
+    DbTaken Run()
     {
         for (const OsXmlAtom* element = m_document.Values()->FirstChild(); element != nullptr;
              element = element->Sibling()) {
@@ -93,11 +93,19 @@ public:
 private:
     bool Take(CDbDatum& a_datum, int a_value)
     {
+        const int before = a_datum.GetCurrentLongNoCallback();
         const bool isTaken = DbTakeProfileNumber(a_datum, a_value);
         if (isTaken) {
-            m_taken.push_back(&a_datum);
+            m_taken.numbers.push_back(&a_datum);
         }
+        NoteIf(a_datum.GetCurrentLongNoCallback() != before, a_datum);
         return isTaken;
+    }
+    void NoteIf(bool a_isChanged, CDbDatum& a_datum)
+    {
+        if (a_isChanged) {
+            m_taken.changed.push_back(&a_datum);
+        }
     }
 
     // "m" is the machine; "fc01" is the front color camera of window 1.
@@ -157,6 +165,7 @@ private:
             if (a_id == DB_ID_MULTIFEEDSOUND && !OsIsThere(value)) {
                 return; // old drivers had none
             }
+            NoteIf(value != datum->GetCurrentStringNoCallback(), *datum);
             datum->CopyCurrentString(value.c_str());
             datum->UpdateProfile();
         }
@@ -242,11 +251,12 @@ private:
     void OpenFirst() const
     {
         const auto place = [this](EDBID a_id) {
-            return std::ranges::find(m_taken, a_id, &CDbDatum::GetId);
+            return std::ranges::find(m_taken.numbers, a_id, &CDbDatum::GetId);
         };
         const auto merge = place(DB_ID_IMAGEMERGE);
         const auto split = place(DB_ID_SPLITDOCUMENTCOUNT);
-        if (DbIsMergedAndSplit() && merge != m_taken.end() && split != m_taken.end()) {
+        if (DbIsMergedAndSplit() && merge != m_taken.numbers.end() &&
+            split != m_taken.numbers.end()) {
             (*std::min(merge, split))->SetAccess(DB_ACCESS_READWRITE);
             (*std::max(merge, split))->SetAccess(DB_ACCESS_READWRITEDISABLED);
         }
@@ -277,11 +287,13 @@ private:
         if (a_datum.GetId() == DB_ID_WINDOWBIN) {
             return TakeWindowOrder(a_datum, DbIsColorBin(DbBinOf(values[0])));
         }
+        const std::vector<int> before = a_datum.CurrentList();
         a_datum.DeleteAllCurrentItems();
         for (const int value : values) {
             a_datum.AddCurrentItem(value);
         }
         DbPutProfileNumber(a_datum, values[0]);
+        NoteIf(a_datum.CurrentList() != before, a_datum);
     }
 
     // Of windows and cameras a profile only says which images of a sheet come first.
@@ -302,30 +314,33 @@ private:
     const CDbProfileDocument& m_document;
     const CDbProfileItem& m_profile;
     const DbProfileFolders& m_folders;
-    std::vector<CDbDatum*> m_taken;
+    DbTaken m_taken;
     bool m_isResponseMissing = false;
 };
 
-std::vector<CDbDatum*> DbTakeProfileValues(const CDbProfileDocument& a_document,
-                                           const CDbProfileItem& a_profile,
-                                           const DbProfileFolders& a_folders)
+DbTaken DbTakeProfileValues(const CDbProfileDocument& a_document, const CDbProfileItem& a_profile,
+                            const DbProfileFolders& a_folders)
 {
     return ProfileReader(a_document, a_profile, a_folders).Run();
 }
 
-void DbSettle(const std::vector<CDbDatum*>& a_kept)
+void DbSettle(const DbTaken& a_taken, bool a_isPart)
 {
+    if (a_isPart && a_taken.changed.empty()) {
+        return;
+    }
+    const std::vector<CDbDatum*>& kept = a_taken.numbers;
     std::vector<int> numbers;
-    numbers.reserve(a_kept.size());
-    for (const CDbDatum* const datum : a_kept) {
+    numbers.reserve(kept.size());
+    for (const CDbDatum* const datum : kept) {
         numbers.push_back(datum->GetCurrentLongNoCallback());
     }
-    DbFixCurrentAccessAll();
+    DbFixCurrentAccessAll(a_isPart ? &a_taken.changed : nullptr);
     bool isAny = false;
-    for (size_t i = 0; i < a_kept.size(); ++i) {
-        if (a_kept[i]->GetCurrentLongNoCallback() != numbers[i]) {
-            if (const std::optional<int> number = FindOffered(*a_kept[i], numbers[i])) {
-                a_kept[i]->Put(*number);
+    for (size_t i = 0; i < kept.size(); ++i) {
+        if (kept[i]->GetCurrentLongNoCallback() != numbers[i]) {
+            if (const std::optional<int> number = FindOffered(*kept[i], numbers[i])) {
+                kept[i]->Put(*number);
                 isAny = true;
             }
         }

@@ -12,14 +12,18 @@
 class CDbDatum;
 class CDbProfileDocument;
 
-// All that the document has; what the scanner doesn't know or offer is left out. Gives those that
-// have got a number, in the order of the document.
-std::vector<CDbDatum*> DbTakeProfileValues(const CDbProfileDocument& a_document,
-                                           const CDbProfileItem& a_profile,
-                                           const DbProfileFolders& a_folders);
+// What a document has brought.
+struct DbTaken {
+    std::vector<CDbDatum*> numbers; // in its order
+    std::vector<CDbDatum*> changed; // was otherwise before
+};
+// All that the document has; what the scanner doesn't know or offer is left out.
+DbTaken DbTakeProfileValues(const CDbProfileDocument& a_document, const CDbProfileItem& a_profile,
+                            const DbProfileFolders& a_folders);
 // Lets the settings reach each other, and these keep their numbers: what was changed last counts,
-// and that can't be told from a file.
-void DbSettle(const std::vector<CDbDatum*>& a_kept);
+// and that can't be told from a file. Of a part only what it has changed reaches the others: sent
+// back, it changes nothing.
+void DbSettle(const DbTaken& a_taken, bool a_isPart);
 
 // Of an enumeration or a range. Nothing for an unknown word or an empty number.
 std::optional<int> DbProfileNumber(const CDbDatum& a_datum, std::string_view a_text);

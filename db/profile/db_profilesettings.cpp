@@ -2,6 +2,8 @@
 
 #include "db/profile/db_profilesettings.h"
 
+#include <algorithm>
+
 #include "db/core/db_cdatabase.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "db/values/db_cdbenum.h"
@@ -16,15 +18,20 @@ bool DbIsMergedAndSplit()
            split.Number() != DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE;
 }
 
-void DbFixCurrentAccessAll()
+void DbFixCurrentAccessAll(const std::vector<CDbDatum*>* a_changed)
 {
     const OsGuard guard(g_dbLock);
-    DbVisitSettings([](CDbDatum& a_datum) {
+    const auto reach = [](CDbDatum& a_datum) {
         // What a window has for a camera that is off there matters to nobody.
         if (a_datum.GetWindow() == 0 || DbIsCameraOn(a_datum.GetWindow(), a_datum.GetBin())) {
             g_dbTable.FixCurrentAll(&a_datum);
         }
-    });
+    };
+    if (a_changed == nullptr) {
+        DbVisitSettings(reach);
+    } else {
+        std::ranges::for_each(*a_changed, [&](CDbDatum* a_datum) { reach(*a_datum); });
+    }
     Db().FixAccessAll();
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "db/values/db_cdbtable.h"
 
@@ -39,8 +40,8 @@ struct DbProfileState : CDbDoing {
     DbProfileState() : CDbDoing(DB_STATE_PROFILE) {}
 };
 
-// After many values were laid in at once: lets each reach the others.
-void DbFixCurrentAccessAll();
+// After many values were laid in at once: lets each reach the others, or only these.
+void DbFixCurrentAccessAll(const std::vector<CDbDatum*>* a_changed = nullptr);
 // What is set now, and the lists, are the profile's from here on: nothing counts as changed.
 void DbResetAllProfileNotifications();
 void DbSetProfileContainer(); // only the lists

@@ -647,7 +647,7 @@ TEST_F(Profiles, TakeSettingsFromFiles)
     EXPECT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 4);
 
-    // A part of the settings leaves the others alone.
+    // A part of the settings leaves the others alone, but for what it excludes.
     Open("tav900");
     const DbSetting batch = DbAt(DB_ID_BATCHCOUNTENABLED);
     ASSERT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
@@ -657,9 +657,11 @@ TEST_F(Profiles, TakeSettingsFromFiles)
     EXPECT_THAT(InstalledTree::Read(part), Not(HasSubstr("contrast")));
     ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
     SetContrast(2);
+    ASSERT_EQ(DbAt(DB_ID_XFERCOUNT).Set(3), DB_STS_SUCCESS);
     EXPECT_EQ(Db().Profiles().SetCurrent("profileiaprinter", part.c_str(), 1'000'000),
               DB_STS_SUCCESS);
     EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
+    EXPECT_EQ(DbAt(DB_ID_XFERCOUNT).Number(), 0) << "batches count otherwise";
     EXPECT_EQ(Contrast(), 2);
 }
 
