@@ -11,6 +11,7 @@
 #include "db/profile/db_cdbprofilevalues.h"
 #include "db/profile/db_cdbprofilewriter.h"
 #include "db/profile/db_profilesettings.h"
+#include "db/values/db_values.h"
 #include "os/base/memory/os_mappedfile.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
@@ -238,6 +239,13 @@ EDBSTS CDbProfileList::SelectOrBuiltIn(CDbProfileItem& a_profile)
     return status;
 }
 
+// No file tells whether images have settings of their own.
+static bool DecidesOnImages(const CDbDatum* a_changed)
+{
+    const std::vector<CDbDatum*>& reacting = g_dbTable.ReactingTo(*a_changed).all;
+    return std::ranges::count(reacting, DB_ID_IMAGESDIFFERENT, &CDbDatum::GetId) != 0;
+}
+
 EDBSTS CDbProfileList::SetCurrent(const char* a_group, const char* a_file, int a_size)
 {
     const OsGuard guard(g_dbLock);
@@ -249,15 +257,22 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_group, const char* a_file, int a
         return DB_STS_FAILED;
     }
     m_isCovered = true;
-    Apply(group, true);
+    const std::vector<CDbDatum*> changed = Apply(group, true);
+    if (!group.isPart || std::ranges::any_of(changed, DecidesOnImages)) {
+        const int current = Db().GetWindowBin();
+        if (!DbIsCameraUsed(DbWindowOf(current), DbBinOf(current))) {
+            std::ignore = Db().SetCurrentWindowBin(); // it logs
+        }
+        Db().FixImagesDifferent(true);
+    }
     if (!group.isPart) {
         DbResetAllProfileNotifications();
     }
     return DB_STS_SUCCESS;
 }
 
-// Nothing here can fail: what could be wrong was read before.
-void CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
+// Gives what the document has changed. Nothing here can fail: what could be wrong was read before.
+std::vector<CDbDatum*> CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
 {
     const DbProfileState state;
     CDbProfileShare::Values shared;
@@ -279,6 +294,7 @@ void CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
     m_share.Apply(shared);
     DbSetProfileContainer();
     DbSettle(taken, a_group.isPart);
+    return taken.changed;
 }
 
 EDBSTS CDbProfileList::Reset(bool a_isAll)

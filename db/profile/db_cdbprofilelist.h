@@ -70,7 +70,7 @@ private:
     CDbProfileItem* FindVisible(std::string_view a_name) const;
     EDBSTS Select(CDbProfileItem& a_profile);
     EDBSTS SelectOrBuiltIn(CDbProfileItem& a_profile); // when it can't be read, which is a failure
-    void Apply(const DbProfileGroup& a_group, bool a_hasDocument);
+    std::vector<CDbDatum*> Apply(const DbProfileGroup& a_group, bool a_hasDocument);
     bool IsProfileModified() const;
     bool IsChanged() const { return m_isCovered || IsProfileModified(); }
     const char* StateOf(const CDbProfileItem& a_profile) const;

@@ -663,6 +663,18 @@ TEST_F(Profiles, TakeSettingsFromFiles)
     EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
     EXPECT_EQ(DbAt(DB_ID_XFERCOUNT).Number(), 0) << "batches count otherwise";
     EXPECT_EQ(Contrast(), 2);
+
+    // What follows from the cameras stands in no file.
+    for (const char* const group : {"profileall", "profilenoiaprinter"}) {
+        ASSERT_EQ(Db().SetCameras(
+                      {DB_ID_WINDOWBIN_ENUM_REARBITONAL_00, DB_ID_WINDOWBIN_ENUM_REARCOLOR_00}),
+                  DB_STS_SUCCESS);
+        const std::string rear = OsXmlElement(Db().Profiles().ReportDataFile(group), "filename");
+        ASSERT_EQ(Db().SetCameras({DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00}), DB_STS_SUCCESS);
+        EXPECT_EQ(Db().Profiles().SetCurrent(group, rear.c_str(), 1'000'000), DB_STS_SUCCESS);
+        EXPECT_EQ(Db().GetWindowBin(), DB_ID_WINDOWBIN_ENUM_REARBITONAL_00) << group;
+        EXPECT_EQ(DbAt(DB_ID_IMAGESDIFFERENT).Number(), DB_ID_IMAGESDIFFERENT_ENUM_TRUE) << group;
+    }
 }
 
 TEST_F(Profiles, ShareWhatTheyWantTo)
