@@ -6,11 +6,13 @@
 #include <charconv>
 
 #include "db/core/db_cdatabase.h"
+#include "db/paper/db_sizes.h"
 #include "db/profile/db_cdbprofiledocument.h"
 #include "db/profile/db_profilesettings.h"
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_cdbrange.h"
 #include "db/values/db_cdbtable.h"
+#include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 #include "os/file/os_cosfile.h"
 
@@ -86,6 +88,10 @@ public:
         if (m_isResponseMissing) {
             ReplaceResponse();
         }
+        if (m_missingSource) { // in the one that there is paper lies elsewhere
+            DbFollowPaperSource(*m_missingSource, DbNumber(DB_ID_PAPERSOURCE));
+        }
+        ReplaceRear();
         OpenFirst();
         return std::move(m_taken);
     }
@@ -137,6 +143,10 @@ private:
     {
         const std::string_view name = m_document.Name(a_element);
         CDbDatum* const datum = Find(a_id, name);
+        if (datum != nullptr && !datum->IsSupported() && a_id == DB_ID_CAMERAENABLE &&
+            DbIsRearBin(datum->GetBin()) && m_document.Text(a_element) == "true") {
+            m_missingRear.push_back(datum);
+        }
         if (datum == nullptr || !datum->IsSupported() || datum->GetAccess() == DB_ACCESS_READONLY ||
             datum->GetAccess() == DB_ACCESS_READONLYHIDDEN) {
             return;
@@ -202,6 +212,7 @@ private:
             const bool isStopping = id == DB_ID_MULTIFEEDRESPONSE &&
                                     Take(a_datum, DB_ID_MULTIFEEDRESPONSE_ENUM_STOPFEEDER);
             m_isResponseMissing = m_isResponseMissing || id == DB_ID_TRANSPORTTIMEOUTRESPONSE;
+            m_missingSource = id == DB_ID_PAPERSOURCE ? a_value : m_missingSource;
             OS_LOG_DEBUG("Discarding unsupported value from profile%s...%d %d <%s>",
                          isStopping ? " (using 'Pause')" : "", id, *a_value, a_word.c_str());
         }
@@ -244,6 +255,20 @@ private:
         }
         if (unique && !m_profile.isUser && unique.Number() == DB_ID_ADFUNIQUE_ENUM_TRUE) {
             DbPutProfileNumber(*unique, DB_ID_ADFUNIQUE_ENUM_FALSE);
+        }
+    }
+
+    // A scanner without a rear scans the front in its place: else no scan would begin.
+    void ReplaceRear()
+    {
+        constexpr int none = -1;
+        if (DbHasImagesWithout(none)) {
+            return;
+        }
+        for (const CDbDatum* const camera : m_missingRear) {
+            Take(*g_dbTable.Get(camera->GetWindow(), DB_ID_CAMERAENABLE,
+                                DbOtherSide(camera->GetBin())),
+                 DB_ID_CAMERAENABLE_ENUM_TRUE);
         }
     }
 
@@ -315,6 +340,8 @@ private:
     const CDbProfileItem& m_profile;
     const DbProfileFolders& m_folders;
     DbTaken m_taken;
+    std::optional<int> m_missingSource;
+    std::vector<const CDbDatum*> m_missingRear; // cameras that are on in the file
     bool m_isResponseMissing = false;
 };
 

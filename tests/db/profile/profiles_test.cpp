@@ -677,6 +677,30 @@ TEST_F(Profiles, TakeSettingsFromFiles)
     }
 }
 
+// They travel, and accessories are switched off.
+TEST_F(Profiles, ServeScannersWithFewerParts)
+{
+    Open("tav900");
+    ASSERT_EQ(Db().SetCameras({DB_ID_WINDOWBIN_ENUM_REARCOLOR_00}), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Rear", ""), DB_STS_SUCCESS);
+    Db().Config().Add("inquiryflatbed");
+    Db().FixDefaultAll();
+    ASSERT_EQ(DbAt(DB_ID_PAPERSOURCE).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_STS_SUCCESS);
+    const DbSetting left = DbAt(DB_ID_FRAMEXOFFSET, DB_BIN_COLOR_FRONT);
+    ASSERT_EQ(DbAt(DB_ID_CROPPINGMODE).Set(DB_ID_CROPPINGMODE_ENUM_TRANSPORT), DB_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_SUPPORTEDSIZES).Set(DB_ID_SUPPORTEDSIZES_ENUM_A4), DB_STS_SUCCESS);
+    EXPECT_EQ(left.Number(), 0);
+    ASSERT_EQ(Db().Profiles().Create("Glass", ""), DB_STS_SUCCESS);
+
+    Db().Config().Delete("inquiryflatbed");
+    Db().Config().Delete("duplex");
+    Db().FixDefaultAll();
+    EXPECT_EQ(Db().Profiles().SetCurrent("Rear"), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().GetWindowBin(), DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Glass"), DB_STS_SUCCESS);
+    EXPECT_EQ(left.Number(), 2244) << "in the middle of the feeder";
+}
+
 TEST_F(Profiles, ShareWhatTheyWantTo)
 {
     const auto timeout = [] { return DbAt(DB_ID_TRANSPORTTIMEOUT).Number(); };
