@@ -69,6 +69,10 @@ TEST_F(ProfileCommands, MakeChooseRenameAndDeleteThem)
                   .Status(),
               "success");
     EXPECT_EQ(Contrast(), "7");
+    driver.Do("<sessionend/>");
+    ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+    EXPECT_EQ(Contrast(), before) << "that was the last caller's wish";
+    EXPECT_EQ(Choose("Bills").Status(), "success");
     EXPECT_EQ(driver.Do("<destroy><id>profile</id><text>Default</text></destroy>").Status(),
               "success");
     EXPECT_THAT(driver.Get("profilelist").text, Not(HasSubstr("Bills")));

@@ -297,11 +297,13 @@ TEST_F(Profiles, DoNotReachTheNextSession)
     ASSERT_EQ(graphic.Set(graphic.List()[graphic.List()[0] == before]), DB_STS_SUCCESS);
     ASSERT_EQ(Db().Profiles().Create("Mine", ""), DB_STS_SUCCESS);
     Db().SetEncryptionProfile("<passwordUser>x</passwordUser>");
+    Db().GetOverride()->ecdo = DB_ID_ECDO_ENUM_FILE01;
     Db().StartOver();
     Db().FixDefaultAll();
     ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
     EXPECT_EQ(graphic.Number(), before);
     EXPECT_EQ(Db().GetEncryptionProfile(), "");
+    EXPECT_EQ(Db().GetOverride()->ecdo, 0);
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "Mine"));
 }
 
@@ -325,6 +327,13 @@ TEST_F(Profiles, KeepSortingRules)
     ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
     EXPECT_EQ(sorter.GetAll(false), none);
     ASSERT_EQ(Db().Profiles().SetCurrent("Sorted"), DB_STS_SUCCESS);
+    EXPECT_EQ(sorter.GetAll(false), rules);
+
+    ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+    ASSERT_EQ(sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_CURRENT, rules.c_str()), OS_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_TRANSPORTTIMEOUT).Set(30), DB_STS_SUCCESS); // which all profiles share
+    EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
     EXPECT_EQ(sorter.GetAll(false), rules);
 
     // Several settings of which one was refused: rules that weren't saved yet come back, too.
@@ -645,6 +654,14 @@ TEST_F(Profiles, TakeSettingsFromFiles)
     EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
     Open();
     EXPECT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
+    EXPECT_EQ(Contrast(), 4);
+
+    // They are saved, also when only something was changed since that all profiles share.
+    ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().SetCurrent("profileall", file.c_str(), 1'000'000), DB_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_TRANSPORTTIMEOUT).Set(30), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 4);
 
     // A part of the settings leaves the others alone, but for what it excludes.
@@ -990,6 +1007,15 @@ TEST_F(Profiles, BringTheirStampsAlong)
     const std::string package = m_services.Tree().Path("all.package");
     ASSERT_EQ(Db().Profiles().Export(package.c_str(), nullptr), DB_STS_SUCCESS);
 
+    // What comes from another computer names a graphic in a folder of that one.
+    const std::string file = m_services.Tree().Path("brought");
+    InstalledTree::Write(file, Profile("Brought", "1",
+                                       "<d i='stampgraphicfilename'><m>/elsewhere/stamps/a.png</m>"
+                                       "</d>"));
+    ASSERT_EQ(Db().Profiles().SetCurrent("profileall", file.c_str(), 1'000'000), DB_STS_SUCCESS);
+    EXPECT_EQ(stamped(), "a.png");
+    ASSERT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
+
     openWith("x.png", "y.png"); // as many others
     ASSERT_EQ(Db().Profiles().Import(package.c_str(), false, nullptr), DB_STS_SUCCESS);
     EXPECT_THAT(stamped(), testing::AnyOf("a.png", "b.png")) << "the others have gone";
@@ -1131,6 +1157,11 @@ TEST_F(Profiles, SurviveAWriterThatDiesHalfWay)
     EXPECT_EQ(Db().Profiles().SetCurrent("Kept"), DB_STS_SUCCESS);
     EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
     EXPECT_EQ(CountFiles(Folder()), 2) << "what they left has gone";
+
+    // Who imports some moves the old ones aside, where two folders can't change places.
+    fs::rename(Folder(), Folder().parent_path() / ".profiles.1.1.old");
+    Open();
+    EXPECT_THAT(List(), ElementsAre("Default Settings*", "Kept"));
 }
 
 TEST_F(Profiles, StayAsTheyAreOnAFullDisk)
