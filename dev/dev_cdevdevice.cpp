@@ -2,6 +2,7 @@
 
 #include "dev/dev_cdevdevice.h"
 
+#include <cstdlib>
 #include <cxxabi.h>
 #include <unistd.h>
 
@@ -93,19 +94,15 @@ EDEVSTS CDevDevice::Load(EDBID_FIRMWARE a_part)
     return status;
 }
 
-// Where the loader takes two files for one library, the flatbed would speak for the feeder: it has
-// to be new.
+// Where the loader takes two files for one library, or the driver of another model in this process
+// has the flatbed, it would speak for both. That it was loaded before doesn't tell, since many
+// libraries are never unloaded: so whoever uses one leaves a mark in the environment.
 EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_folder, bool a_isOnlyNew)
 {
     const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
                              a_folder + "/lib/" + DbAt(DB_ID_DEVICEDLL).Text();
     const OsGuard guard(a_library->lock);
     OsTaskLibrary& tasks = a_library->tasks;
-    if (a_isOnlyNew && COsFile().SharedLibraryLoad(path.c_str(), OS_FILEOPEN_EXISTING) == 0) {
-        OS_LOG_ERROR("Flatbed library has already been loaded into this process...<%s>",
-                     path.c_str());
-        return DEV_STS_BUSY;
-    }
     if (tasks.Load(path) != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("LoadLibrary <%s>, could not find or load DLL file...", path.c_str());
         const std::string other = path + "wia";
@@ -119,6 +116,16 @@ EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_folder, bo
         OS_LOG_ERROR("Unabled to load the scannerentry for the <%s> library", path.c_str());
         return DEV_STS_FAIL;
     }
+    const std::string mark = "TAV_INUSE_" + tasks.Place();
+    const std::string process = std::to_string(getpid()); // a child has the variable, too
+    if (a_isOnlyNew && OsStrOr(getenv(mark.c_str())) == process) {
+        OS_LOG_ERROR("Flatbed library has already been loaded into this process...<%s>",
+                     path.c_str());
+        tasks.Unload();
+        return DEV_STS_BUSY;
+    }
+    a_library->mark = mark;
+    std::ignore = COsCfg::SetEnv(mark.c_str(), process.c_str()); // it logs
     a_library->isLoaded = true;
     return DEV_STS_SUCCESS;
 }
@@ -141,6 +148,7 @@ void CDevDevice::Unload(EDBID_FIRMWARE a_part)
     const OsGuard guard(library.lock);
     library.isLoaded = false;
     library.tasks.Unload();
+    std::ignore = COsCfg::SetEnv(library.mark.c_str(), nullptr); // it logs
     m_events.SetLoaded(a_part, false);
 }
 

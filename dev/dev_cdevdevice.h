@@ -139,6 +139,7 @@ private:
         std::atomic<bool> hasTrouble = false;
         OsTimedMutex lock; // from a task until its reply is copied
         OsTaskLibrary tasks;
+        std::string mark; // the variable that says so to other drivers in this process
     };
 
     EDEVSTS LoadFile(Library* a_library, const std::string& a_folder, bool a_isOnlyNew);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <string>
 
 #include "os/file/os_cosfile.h"
@@ -15,6 +16,8 @@ public:
     // Finds the function that takes the tasks. False when there is none: the library is unloaded.
     bool Bind(const char* a_entry);
     bool IsBound() const { return m_entry != nullptr; }
+    // Where it lies in this process: the loader may take two files for one library.
+    std::string Place() const { return std::to_string(reinterpret_cast<uintptr_t>(m_entry)); }
     void Unload();
 
     // The reply is a copy, and empty where the library gives none. False when it has crashed.

@@ -1,5 +1,6 @@
 // Scans that go on on the flatbed, and those that learn colors.
 
+#include <dlfcn.h>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -9,9 +10,14 @@
 #include "db/values/db_cdbtable.h"
 #include "dev/dev_callerfolder.h"
 #include "os/config/os_coscfg.h"
+#include "tests/simulator/device_library.h"
 #include "tests/support/other_model.h"
 #include "tests/support/pdf_encoder.h"
 #include "tests/support/set_steps.h"
+#include "tests/support/thread_count.h"
+#include "tests/support/wait_until.h"
+
+namespace fs = std::filesystem;
 
 static std::string Cameras(const std::vector<DriverReply>& a_replies)
 {
@@ -46,7 +52,7 @@ TEST(Flatbed, FollowsTheFeeder)
                               "<passwordOwner>owner</passwordOwner>");
     EXPECT_EQ(Cameras(driver.Scan()), "front rear flatbed endofoutput ");
     for (const char* const page : {"tmp00000000.pdf", "tmp00000001.pdf", "tmp00000002.pdf"}) {
-        EXPECT_TRUE(std::filesystem::exists(DevCallerFile(page))) << page;
+        EXPECT_TRUE(fs::exists(DevCallerFile(page))) << page;
     }
 
     // An end of the scan ends that, too.
@@ -111,7 +117,7 @@ TEST_P(SmallScanner, MarksTheLastImageOfASheet)
     EXPECT_EQ(marks(), "false true false true  ");
 }
 
-// Another program may scan with it for a while.
+// Another program may scan with it for a while. Its library may be one that is never unloaded.
 TEST(Flatbed, IsLookedForInEachSession)
 {
     if (!IsRunAs("tav900")) {
@@ -119,11 +125,30 @@ TEST(Flatbed, IsLookedForInEachSession)
     }
     RunningDriver driver({"flatbed", "for tav900flatbed on sessionbegin 2 answer busy"});
     ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_NE(dlopen(DeviceLibrary::Path("tav900flatbed").c_str(), RTLD_LAZY | RTLD_NODELETE),
+              nullptr);
     for (const bool isThere : {true, false, true}) {
         EXPECT_EQ(driver.Set("papersource", "flatbed").Status(), isThere ? "success" : "badvalue");
         driver.Do("<sessionend/>");
         ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
     }
+}
+
+// A library in which both would be one scanner is no flatbed's.
+TEST(Flatbed, HasALibraryOfItsOwn)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"flatbed"});
+    const fs::path models = driver.Tree().Path("opt");
+    const fs::path feeder = fs::read_symlink(models) / "morva/tav900";
+    fs::remove(models);
+    fs::create_directories(models / "morva");
+    fs::create_directory_symlink(feeder, models / "morva/tav900");
+    fs::create_directory_symlink(feeder, models / "morva/tav900flatbed");
+    ASSERT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(driver.Set("papersource", "flatbed").Status(), "badvalue");
 }
 
 // What begins in both devices begins in none when the flatbed refuses it.
