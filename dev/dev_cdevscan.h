@@ -47,9 +47,9 @@ public:
 
     // dev_cdevscanbegin.cpp
     EDEVSTS Begin();
-    int GetOutputImageCount(); // that the settings ask for
-    int CountImages();         // the same; -1 where there is no limit
-    void SetLastWindow(const std::string& a_id) { m_lastWindow = a_id; } // of the next scan's order
+    int GetOutputImageCount();                       // that the settings ask for
+    int CountImages();                               // the same; -1 where there is no limit
+    void SetWindowOrder(const std::string& a_order); // of the next scan's images
 
     // dev_cdevscanoutput.cpp
     EDEVSTS GetOutput(DevOutput* a_output); // DEV_STS_NOIMAGEAVAILABLE: ask again. Never waits long
@@ -93,6 +93,8 @@ private:
         int size = 0;
         int content = 0;
     };
+    // Whose image ends a sheet. It may be one of two.
+    using LastWindows = std::array<std::string, 2>;
     // What the settings say when a scan begins; the thread reads it, and nobody changes it then.
     struct Plan {
         EDBID_FIRMWARE part = DB_ID_FIRMWARE_ENUM_ADF;
@@ -106,7 +108,7 @@ private:
         bool tellsEndOfSheet = true;
         bool isMarked = false; // the last image of a sheet says so; and one from a flatbed:
         bool isMarkedOfFlatbed = false;
-        std::string lastWindow;              // whose image ends a sheet; empty: nobody can say
+        LastWindows last;                    // none: nobody can say
         int cache = 1;                       // how many images the scanner may hold for us
         std::array<BlankRule, 6> blank = {}; // by EDBBIN
     };
@@ -183,7 +185,7 @@ private:
 
     const DevParts m_parts;
     Plan m_plan;
-    std::string m_lastWindow;
+    LastWindows m_last; // of the next scan
     DevCounts m_counts;
     OsMutex m_statisticsLock;
     DevStatistics m_statistics OS_GUARDED_BY(m_statisticsLock);

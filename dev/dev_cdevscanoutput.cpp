@@ -1,5 +1,6 @@
 // The caller's side of a scan: its images, their release, and its end.
 
+#include <algorithm>
 #include <strings.h>
 
 #include "db/core/db_cdatabase.h"
@@ -82,8 +83,8 @@ DevSheet CDevScan::CheckSheet()
         return sheet;
     }
     // The scanner has no room to go on, and may say nothing before this image is released.
-    if (!m_plan.lastWindow.empty() &&
-        OsXmlElement(m_images.FirstText(), "windowid") == m_plan.lastWindow) {
+    const std::string window = OsXmlElement(m_images.FirstText(), "windowid");
+    if (!window.empty() && std::ranges::find(m_plan.last, window) != m_plan.last.end()) {
         return DevSheet::ENDS;
     }
     const auto now = std::chrono::steady_clock::now();

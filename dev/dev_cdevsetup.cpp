@@ -131,8 +131,8 @@ EOSSTS CDev::SendToDevice()
     const EDBID_FIRMWARE part = SetupPart();
     const std::string order =
         OsXmlElement(m_database.GetDbMakeXml()->GetTaskBuffer(), "setwindoworder");
-    for (OsXmlElements windows(order, "windowid"); windows.Next();) {
-        m_scan->SetLastWindow(std::string(windows.Content()));
+    if (!order.empty()) {
+        m_scan->SetWindowOrder(order);
     }
     const std::string reply = m_device->ScannerEntry(part, m_database.GetDbMakeXml());
     switch (m_device->Dispatch(part, reply)) {

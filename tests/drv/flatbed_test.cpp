@@ -115,6 +115,13 @@ TEST_P(SmallScanner, MarksTheLastImageOfASheet)
     ASSERT_EQ(driver.Set("inputdocument", "onesidedfront").Status(), "success");
     ASSERT_EQ(driver.Set("paperondemand", "true").Status(), "success");
     EXPECT_EQ(marks(), "false true false true  ");
+    ASSERT_EQ(driver.Set("autocolorcontent", "medium").Status(), "success");
+    driver.Control("sheets 2\nsheet 1 blank front"); // which has no color
+    EXPECT_EQ(marks(), "true true  ");
+    ASSERT_EQ(driver.SetImages("frontbitonal_00").Status(), "success");
+    ASSERT_EQ(driver.Set("patchtogglemode", "bothsides").Status(), "success");
+    driver.Control("sheets 1");
+    EXPECT_EQ(marks(), "true  ");
 }
 
 // Another program may scan with it for a while. Its library may be one that is never unloaded.
