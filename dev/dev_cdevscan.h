@@ -198,11 +198,13 @@ private:
     CImgQueue m_released{96, false};                        // for the scanner, which deletes them
     CImgQueue m_inputs{8};                                  // other messages for the scanner
     std::chrono::steady_clock::time_point m_undecidedSince; // the first record; 0: it isn't
+    bool m_isCramped = false; // the scanner holds fewer images for us than it was asked to
     std::optional<std::pair<DevRecord, DevSheet>> m_next; // on its way from the queue to the caller
 
     std::atomic<bool> m_isScanning = false; // from Begin to End
     std::atomic<bool> m_isStopRequested = false;
     std::atomic<bool> m_isAwaitingCaller = false;
+    std::atomic<bool> m_isAwaitingScanner = false; // and no imaging component is at work
     std::atomic<bool> m_hasImage = false;
     std::atomic<bool> m_hasDiscardedBlank = false;
     std::atomic<EDEVSTS> m_stopReason = DEV_STS_CANCEL; // what a halted thread tells the caller

@@ -49,6 +49,7 @@ EDEVSTS CDevScan::Begin()
         queue->ResetAll();
     }
     m_undecidedSince = {};
+    m_isCramped = false;
     m_next.reset();
     {
         const OsGuard guard(m_statisticsLock);
@@ -56,6 +57,7 @@ EDEVSTS CDevScan::Begin()
     }
     m_isStopRequested = false;
     m_isAwaitingCaller = m_plan.isOnDemand;
+    m_isAwaitingScanner = false;
     m_hasImage = false;
     m_hasDiscardedBlank = false;
     m_stopReason.store(DEV_STS_CANCEL);

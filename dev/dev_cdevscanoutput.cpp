@@ -70,32 +70,35 @@ EDEVSTS CDevScan::GetOutput(DevOutput* a_output)
 // Some models mark the last image of a sheet, which only the record behind it tells.
 DevSheet CDevScan::CheckSheet()
 {
-    constexpr auto patience = 300ms;
     const bool isOver = m_thread.GetState() != OS_THREADSTATE_RUNNING; // its last record counts
     const DevSheet sheet = CheckMark();
     if (sheet != DevSheet::UNDECIDED || isOver) {
         m_undecidedSince = {};
+        m_isCramped = m_isCramped && sheet != DevSheet::ENDS;
         return sheet == DevSheet::UNDECIDED ? DevSheet::GOESON : sheet;
     }
     const auto isOfScanner = [](const DevRecord& a_image) { return !a_image.isOfMirel; };
-    if (m_delivered.Count(isOfScanner) + m_released.Count(isOfScanner) <
-        static_cast<size_t>(m_plan.cache)) {
-        return sheet;
-    }
+    const size_t held = m_delivered.Count(isOfScanner) + m_released.Count(isOfScanner);
+    const auto isLast = [&] {
+        const std::string window = OsXmlElement(m_images.FirstText(), "windowid");
+        return !window.empty() && std::ranges::find(m_plan.last, window) != m_plan.last.end();
+    };
     // The scanner has no room to go on, and may say nothing before this image is released.
-    const std::string window = OsXmlElement(m_images.FirstText(), "windowid");
-    if (!window.empty() && std::ranges::find(m_plan.last, window) != m_plan.last.end()) {
+    const bool isFull = m_isCramped || held >= static_cast<size_t>(m_plan.cache);
+    if (isFull && isLast()) {
         return DevSheet::ENDS;
     }
     const auto now = std::chrono::steady_clock::now();
-    if (m_undecidedSince == std::chrono::steady_clock::time_point()) {
+    if (m_undecidedSince == std::chrono::steady_clock::time_point() || !m_isAwaitingScanner) {
         m_undecidedSince = now;
     }
-    if (now < m_undecidedSince + patience) {
+    // It may also have less room than it was asked for, or keep what was released.
+    if (now < m_undecidedSince + (isFull ? 300ms : 5000ms)) {
         return sheet;
     }
     m_undecidedSince = {};
-    return DevSheet::GOESON;
+    m_isCramped = m_isCramped || !isFull;
+    return isLast() ? DevSheet::ENDS : DevSheet::GOESON;
 }
 
 // The image stays the next one until nothing more can fail.

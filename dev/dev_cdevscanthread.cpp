@@ -214,11 +214,13 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
             m_thread.Rest(whileFull); // the caller is slow
             continue;
         }
+        m_isAwaitingScanner = true;
         const EDEVSTS status = m_parts.device.GetOutput(m_plan.part, &report);
         if (status == DEV_STS_NOIMAGEAVAILABLE) {
             m_thread.Rest(forever); // the device library calls
             continue;
         }
+        m_isAwaitingScanner = false;
         if (!TakeOutput(status, report, a_progress)) {
             return m_lastPushed;
         }

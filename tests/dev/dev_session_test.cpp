@@ -427,6 +427,39 @@ TEST(DeviceSession, MarksTheLastImageOfASheet)
     }
 }
 
+// An imaging component may take its time with what turns out to be blank.
+TEST(DeviceSession, MarksTheLastImageHoweverLongTheRestTakes)
+{
+    DeviceSession session({"sheets 1", "sheet 1 blank rear"}, "tav100",
+                          "pass\non setinput 2 delay 5500");
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    session.database.Config().Add("endofsheetreportimage");
+    std::ignore =
+        DbAt(DB_ID_BLANKPAGEMODE, DB_BIN_BITONAL_REAR).Set(DB_ID_BLANKPAGEMODE_ENUM_CONTENT);
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    std::vector<ScannedImage> images;
+    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    ASSERT_EQ(images.size(), 1u);
+    EXPECT_EQ(images[0]["endofsheet"], "true");
+}
+
+// It may hold fewer images than it was asked to, or keep some that were released.
+TEST(DeviceSession, AScannerWithLittleRoomBringsAllThatItCan)
+{
+    DeviceSession session({"on imageend answer fail"});
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    session.database.Config().Add("endofsheetreportimage");
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    for (int image = 1; image <= 6; ++image) {
+        DevOutput output;
+        EDEVSTS status = session.Next(&output);
+        status = status == DEV_STS_ENDOFSHEET ? session.Next(&output) : status;
+        ASSERT_EQ(status, DEV_STS_SUCCESS) << image;
+        EXPECT_EQ(OsXmlElement(output.text, "endofsheet"), image % 2 == 0 ? "true" : "false");
+        session.device.Scan().ImageEnd(OsXmlElement(output.text, "imagefilename"));
+    }
+}
+
 TEST(DeviceSession, TheDriverAnswersTheScannersQuestion)
 {
     DeviceSession session({"sheets 2", "on getoutput 4 delay 1000"}); // time for the answer
