@@ -174,7 +174,8 @@ bool CDevScan::IsBlank(const std::string& a_report) const
     const std::string value = OsXmlElement(a_report, isBySize ? "imagesize" : "blankimagecontent");
     char* end = nullptr;
     const long long number = std::strtoll(value.c_str(), &end, 10);
-    const bool isKnown = end != value.c_str() && *end == '\0'; // and not "unknown", or a dash
+    // And not "unknown", a dash or less than nothing.
+    const bool isKnown = end != value.c_str() && *end == '\0' && number >= 0;
     return isKnown && number <= (isBySize ? rule.size : rule.content);
 }
 

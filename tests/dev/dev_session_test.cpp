@@ -395,7 +395,7 @@ TEST(DeviceSession, BlankSidesAreLeftOut)
 
     // Nobody knows whether these are.
     const std::string reply = session.Tree().Path("image.xml");
-    for (const char* const content : {"unknown", "-", "0.9", ""}) {
+    for (const char* const content : {"unknown", "-", "-1", "0.9", ""}) {
         InstalledTree::Write(
             reply, "<task bytes='0' id='1' reply='1'><reportstatus><status>success"
                    "</status></reportstatus><reportimage><cameratype>front</cameratype>"
