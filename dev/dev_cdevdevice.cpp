@@ -380,6 +380,11 @@ void CDevDevice::ResourceEnd()
 {
     OS_LOG_DEBUG("ResourceEnd...");
     if (m_resource != DevHeld::NO) {
+        for (const EDBID_FIRMWARE part : s_parts) {
+            if (!m_libraries[part].isWatching) {
+                std::ignore = ScanEnd(part); // where it is still due
+            }
+        }
         const DevDoubt doubt;
         std::ignore = ToAllBackwards("resourceend");
         m_resource = doubt.HasBeen() ? DevHeld::UNSURE : DevHeld::NO;

@@ -90,7 +90,14 @@ EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE a_part)
     if (wasScanning) {
         m_database.SetData(nullptr, false);
     }
-    return wasWatching || wasScanning ? Do(a_part, "scanend") : DEV_STS_SUCCESS;
+    if (!wasWatching && !wasScanning) {
+        return DEV_STS_SUCCESS;
+    }
+    const DevDoubt doubt;
+    const EDEVSTS status = Do(a_part, "scanend");
+    // One that scans on refuses all that follows: it is told again before the scanner is let go.
+    library.isScanning = wasScanning && (status == DEV_STS_BUSY || doubt.HasBeen());
+    return status;
 }
 
 // While a scan runs, its own images tell.

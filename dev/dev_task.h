@@ -27,13 +27,15 @@ private:
     const OsShortage m_shortage = {};
 };
 
-// Whether somebody else has begun something for us. In doubt it is ended before it begins again.
+// Whether somebody else has begun something for us. In doubt it is ended before it begins again:
+// some answers also say that it goes on.
 enum class DevHeld { NO, YES, UNSURE };
 inline DevHeld DevIsHeld(EDEVSTS a_status, const DevDoubt& a_doubt)
 {
-    return a_status == DEV_STS_SUCCESS ? DevHeld::YES
-           : a_doubt.HasBeen()         ? DevHeld::UNSURE
-                                       : DevHeld::NO;
+    const bool isOnItsWay = a_status == DEV_STS_LAMPSWARMINGUP || a_status == DEV_STS_NOTCOMPLETE;
+    return a_status == DEV_STS_SUCCESS       ? DevHeld::YES
+           : isOnItsWay || a_doubt.HasBeen() ? DevHeld::UNSURE
+                                             : DevHeld::NO;
 }
 
 // A whole task with one command.

@@ -261,6 +261,20 @@ TEST(LostReplies, CostOneCommand)
     EXPECT_THAT(log.substr(log.rfind("locks=")), testing::StartsWith("locks=0"));
 }
 
+TEST(OddAnswers, CostOneScan)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const std::string line :
+         {"on scanend 1 answer invalidstate\non scanend 2 answer busy\non scanend 3 answer busy",
+          "on resourcebegin 1 answer lampswarming", "on resourcebegin 1 answer notcomplete"}) {
+        SCOPED_TRACE(line);
+        driver.Control(line);
+        Scan(driver);
+        EXPECT_EQ(Scan(driver), s_whole);
+    }
+}
+
 // Somebody who does anything at any time, in the front end and in its window, with a scanner, an
 // imaging component and a window that fail, lose replies and go. For a longer walk, each time
 // another one:
