@@ -147,6 +147,7 @@ private:
     void DropFlatbed();
     void RetryFlatbed();
     EDEVSTS OpenMirel(EDBID_FIRMWARE a_part);
+    void OpenFlatbedsMirel();
     EDEVSTS OpenMirels();
     EDEVSTS LockForSession();
     EDEVSTS BeginSessions();

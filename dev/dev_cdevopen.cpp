@@ -73,6 +73,7 @@ void CDev::ClosePart(EDBID_FIRMWARE a_part)
 // Everything else takes the key for a flatbed that works.
 void CDev::DropFlatbed()
 {
+    OS_LOG_ERROR("***Running without flatbed...");
     ClosePart(s_flatbed);
     m_droppedFlatbed = OsStrOr(m_database.Config().GetString(s_flatbedKey));
     m_database.Config().Delete(s_flatbedKey);
@@ -86,8 +87,9 @@ void CDev::RetryFlatbed()
         return;
     }
     m_database.Config().SetString(s_flatbedKey, folder);
-    if (OpenPart(s_flatbed) != DEV_STS_SUCCESS || OpenMirel(s_flatbed) != DEV_STS_SUCCESS) {
-        OS_LOG_ERROR("***Running without flatbed...");
+    if (OpenPart(s_flatbed) == DEV_STS_SUCCESS) {
+        OpenFlatbedsMirel();
+    } else {
         DropFlatbed();
     }
 }
@@ -106,7 +108,6 @@ EDEVSTS CDev::InterfaceOpen(EDEVDRIVER a_kind)
         return status;
     }
     if (m_main == s_feeder && m_device->HasFlatbed() && OpenPart(s_flatbed) != DEV_STS_SUCCESS) {
-        OS_LOG_ERROR("***Running without flatbed...");
         DropFlatbed();
     }
     if (const EDEVSTS result = OpenMirels(); result != DEV_STS_SUCCESS) {
@@ -121,6 +122,15 @@ EDEVSTS CDev::OpenMirel(EDBID_FIRMWARE a_part)
     return status == DEV_STS_SUCCESS ? m_mirel->InterfaceOpen(a_part) : status;
 }
 
+// One that doesn't work may take long to show it, and no session shall wait for that again.
+void CDev::OpenFlatbedsMirel()
+{
+    if (OpenMirel(s_flatbed) != DEV_STS_SUCCESS) {
+        DropFlatbed();
+        m_droppedFlatbed.clear();
+    }
+}
+
 // The feeder's has to work where there is one; a flatbed is given up with its own.
 EDEVSTS CDev::OpenMirels()
 {
@@ -130,10 +140,8 @@ EDEVSTS CDev::OpenMirels()
         InterfaceClose();
         return status;
     }
-    if (m_main == s_feeder && m_device->IsLoaded(s_flatbed) &&
-        OpenMirel(s_flatbed) != DEV_STS_SUCCESS) {
-        OS_LOG_ERROR("***Running without flatbed...");
-        DropFlatbed();
+    if (m_main == s_feeder && m_device->IsLoaded(s_flatbed)) {
+        OpenFlatbedsMirel();
     }
     return DEV_STS_SUCCESS;
 }

@@ -296,6 +296,21 @@ TEST(Mirel, TalksWithTheDeviceLibrary)
     EXPECT_THAT(session.Log(), HasSubstr("tav100 locks=1 messagerelay endofmessages <gamma>7"));
 }
 
+// A flatbed does without one that never works, and later sessions don't wait for it.
+class LameMirel : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Mirel, LameMirel,
+                         testing::Values("for tav900flatbed-mirel die",
+                                         "for tav900flatbed-mirel on interfaceopen answer fail"));
+
+TEST_P(LameMirel, IsAwaitedOnce)
+{
+    MirelSession session(GetParam(), s_hosted, {"flatbed"}, "tav900");
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    session.device.SessionEnd();
+    EXPECT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
+    EXPECT_EQ(CountOf(session.Log(), "tav900flatbed locks=0 interfaceopen"), 1);
+}
+
 TEST(Mirel, MayReportWithoutAStatus)
 {
     const std::string reply = "/tmp/" + std::to_string(getpid()) + ".reply";
