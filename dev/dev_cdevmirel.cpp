@@ -188,7 +188,7 @@ void CDevMirel::EndHanging(const COsThread& a_stopped)
 
 // ---- Tasks
 
-std::string CDevMirel::MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
+std::string CDevMirel::MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task, unsigned a_patience)
 {
     if (a_part != DB_ID_FIRMWARE_ENUM_ADF && a_part != DB_ID_FIRMWARE_ENUM_FLATBED) {
         OS_LOG_ERROR("Unrecognize a_edbidfirmware %d...", a_part);
@@ -207,7 +207,7 @@ std::string CDevMirel::MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
         const OsGuard guard(road->lock);
         if (!road->IsReady()) {
             OS_LOG_SEVERE("ravexe is gone...");
-        } else if (!road->Ask(task, &reply)) {
+        } else if (!road->Ask(task, a_patience, &reply)) {
             OS_LOG_ERROR("MIREL problem...firmware=%d task=<%s>", a_part, task);
             reply.clear();
         }
@@ -226,5 +226,5 @@ std::string CDevMirel::MirPassThrough(EDBID_FIRMWARE a_part, std::string_view a_
     task.StartTask(0, 0, nullptr);
     task.AddPassThrough(a_xml.data(), a_xml.size(), 0);
     task.FinalizeTask();
-    return MirEntry(a_part, &task);
+    return MirEntry(a_part, &task, ms_long);
 }

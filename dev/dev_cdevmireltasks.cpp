@@ -51,7 +51,8 @@ EDEVSTS CDevMirel::Read(const std::string& a_reply)
     return StatusOf(OsXmlReply(a_reply).status);
 }
 
-EDEVSTS CDevMirel::Do(EDBID_FIRMWARE a_part, const char* a_command, const DevElements& a_elements)
+EDEVSTS CDevMirel::Do(EDBID_FIRMWARE a_part, const char* a_command, const DevElements& a_elements,
+                      unsigned a_patience)
 {
     if (!m_components[a_part].isPresent) {
         return DEV_STS_SUCCESS;
@@ -59,7 +60,8 @@ EDEVSTS CDevMirel::Do(EDBID_FIRMWARE a_part, const char* a_command, const DevEle
     constexpr size_t size = 0x1000;
     COsXmlTask task(nullptr, size);
     DevWriteTask(&task, a_command, a_elements);
-    const EDEVSTS status = task.IsError(true) ? DEV_STS_FAIL : Read(MirEntry(a_part, &task));
+    const EDEVSTS status =
+        task.IsError(true) ? DEV_STS_FAIL : Read(MirEntry(a_part, &task, a_patience));
     if (status != DEV_STS_SUCCESS && status != DEV_STS_ENDOFMESSAGES) {
         OS_LOG_ERROR("Mirel %s failed...%d", a_command, status);
     }
@@ -292,8 +294,10 @@ EDEVSTS CDevMirel::DoWithImage(EDBID_FIRMWARE a_part, const char* a_command,
         OS_LOG_SEVERE("<reportimage> tags not found...");
         return DEV_STS_FAIL;
     }
-    return Do(a_part, a_command,
-              [&](COsXmlTask& a_task) { a_task.AddPassThrough(image.c_str(), image.size(), 0); });
+    return Do(
+        a_part, a_command,
+        [&](COsXmlTask& a_task) { a_task.AddPassThrough(image.c_str(), image.size(), 0); },
+        ms_long);
 }
 
 EDEVSTS CDevMirel::SetInput(EDBID_FIRMWARE a_part, const std::string& a_report)
@@ -317,7 +321,7 @@ EDEVSTS CDevMirel::GetOutput(EDBID_FIRMWARE a_part, std::string* a_report)
 {
     COsXmlTask task(nullptr, 0);
     DevWriteTask(&task, "getoutput");
-    const std::string text = MirEntry(a_part, &task);
+    const std::string text = MirEntry(a_part, &task, ms_long);
     const OsXmlReply reply(text);
     a_report->assign(reply.body);
     return StatusOf(reply.status);

@@ -22,7 +22,7 @@ std::string CDev::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
 
 std::string CDev::MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
 {
-    return m_mirel->MirEntry(a_part, a_task);
+    return m_mirel->MirEntry(a_part, a_task, CDevMirel::ms_long);
 }
 
 std::string CDev::PassThroughMirel(const char* a_xml)

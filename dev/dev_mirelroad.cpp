@@ -41,7 +41,7 @@ OsPtr<DevMirelRoad> DevMirelLibrary::Open(const std::string& a_library)
     return road;
 }
 
-bool DevMirelLibrary::Ask(const char* a_task, std::string* a_reply)
+bool DevMirelLibrary::Ask(const char* a_task, unsigned, std::string* a_reply)
 {
     const bool isAnswered = m_library.Ask(a_task, a_reply);
     OsCancelPoint(); // nobody waits any more for one that has hung
@@ -156,27 +156,26 @@ bool DevRavexe::Kill()
 }
 
 // A reply that comes too late would be taken for the answer to the next task.
-bool DevRavexe::Ask(const char* a_task, std::string* a_reply)
+bool DevRavexe::Ask(const char* a_task, unsigned a_seconds, std::string* a_reply)
 {
     m_isInStep = false;
     if (m_socket.WriteString(a_task, nullptr) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("MIREL problem...");
         return false;
     }
-    m_isInStep = Read(a_reply);
+    m_isInStep = Read(a_seconds, a_reply);
     return m_isInStep;
 }
 
-bool DevRavexe::Read(std::string* a_reply)
+bool DevRavexe::Read(unsigned a_seconds, std::string* a_reply)
 {
-    constexpr unsigned patience = 600'000; // an image may take its time
     constexpr std::string_view end = "</task>";
     std::array<char, 0x10000> piece;
     a_reply->clear();
     while (true) {
         unsigned size = 0;
         const EOSSTS status = m_socket.Read(reinterpret_cast<unsigned char*>(piece.data()),
-                                            piece.size(), &size, patience);
+                                            piece.size(), &size, 1000 * a_seconds);
         if (status != OS_STS_SUCCESS || size == 0) {
             OS_LOG_ERROR("MIREL problem...eossts=%d offset=%zu reply=<%s>", status, a_reply->size(),
                          a_reply->c_str());

@@ -16,9 +16,11 @@ class DevMirelRoad {
 public:
     virtual ~DevMirelRoad() = default;
 
-    // False when the component gives no answer. Whoever asks holds the lock; it stands here since
-    // somebody may outlive the link in a component that hangs.
-    virtual bool Ask(const char* a_task, std::string* a_reply) OS_REQUIRES(lock) = 0;
+    // False when the component gives no answer, in a program of its own after a_seconds. Whoever
+    // asks holds the lock; it stands here since somebody may outlive the link in a component that
+    // hangs.
+    virtual bool Ask(const char* a_task, unsigned a_seconds, std::string* a_reply)
+        OS_REQUIRES(lock) = 0;
     OsMutex lock;
 
     // From any thread. False while it works on a task, and for good when whoever asked was
@@ -38,7 +40,7 @@ public:
     static OsPtr<DevMirelRoad> Open(const std::string& a_library); // null, with a line in the log
     static bool HasOneHung() { return ms_hasOneHung; }             // in the life of this process
 
-    bool Ask(const char* a_task, std::string* a_reply) override;
+    bool Ask(const char* a_task, unsigned a_seconds, std::string* a_reply) override;
     bool IsReady() override { return !m_library.IsInside(); }
     bool Kill() override
     {
@@ -63,7 +65,7 @@ public:
     static OsPtr<DevMirelRoad> Open(const std::string& a_program, const std::string& a_library,
                                     OsPtr<DevRavexe> a_begun);
 
-    bool Ask(const char* a_task, std::string* a_reply) override;
+    bool Ask(const char* a_task, unsigned a_seconds, std::string* a_reply) override;
     bool IsReady() override { return m_isInStep && m_process.SpawnIsRunning(); }
     bool Kill() override;
     bool Leave() override;
@@ -71,7 +73,7 @@ public:
 private:
     void Start(const std::string& a_program, const std::string& a_library);
     bool Accept();
-    bool Read(std::string* a_reply);
+    bool Read(unsigned a_seconds, std::string* a_reply);
 
     COsThread m_process;
     COsSocket m_socket;

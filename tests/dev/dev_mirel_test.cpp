@@ -283,6 +283,16 @@ TEST(Mirel, ItsProgramIsStartedThreeTimes)
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)); // two pauses
 }
 
+// Only images take long.
+TEST(Mirel, ThatHangsWhenAScanEndsCostsNoOtherOne)
+{
+    MirelSession session("on scanend 1 hang");
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
+    InstalledTree::Write(session.Tree().Path("mirel.txt"), ""); // for the new one
+    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
+}
+
 // Before they work together, both sides tell each other what they have to say.
 TEST(Mirel, TalksWithTheDeviceLibrary)
 {
