@@ -74,23 +74,6 @@ void CDevMirel::CheckForMirelSetupScan(EDBID_FIRMWARE a_part, bool a_isConfigOnl
 
 // ---- Loading
 
-// Where it writes its own log.
-void CDevMirel::TellLogFolder()
-{
-    if (m_logPath) {
-        return;
-    }
-    constexpr std::string_view last = "/driver";
-    std::string folder = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
-    if (folder.ends_with(last)) {
-        folder.resize(folder.size() - last.size());
-    }
-    folder += "/mirel";
-    std::ignore = COsFile::Create(folder.c_str()); // it logs, and the component does without
-    m_logPath.emplace("MIREL_LOGPATH", folder);
-    m_logDebug.emplace("MIREL_LOGDEBUG", COsCfg::GetText(OS_CFGTAG_DEBUG));
-}
-
 enum Call { USUAL = 0, INPROCESS = 1, HOSTED = 2, HOSTEDTOO = 3 };
 
 static long WantedCall() { return COsCfg::GetLong(OS_CFGTAG_FORCE_MIREL_CALL, USUAL); }
@@ -101,7 +84,6 @@ void CDevMirel::BeginLoad()
     CheckForMirelInterfaceOpen();
     const std::string program = Folder(feeder) + "ravexe";
     if (HaveAdf() && WantedCall() != INPROCESS && OsIsThere(program)) {
-        TellLogFolder();
         m_begun = DevRavexe::Begin(program, m_components[feeder].library);
     }
 }
@@ -122,12 +104,14 @@ EDEVSTS CDevMirel::Load(EDBID_FIRMWARE a_part)
         return DEV_STS_FAIL;
     }
     component.leaving.reset();
-    TellLogFolder();
     const std::string program = Folder(a_part) + "ravexe";
     const bool isHosted = call != INPROCESS && OsIsThere(program);
     if (call != INPROCESS && !isHosted) {
         OS_LOG_DEBUG("Ravexe not found, running in-process... <%s>", program.c_str());
         OS_LOG_DEBUG("(depending on the mirel version and OS we may abort soon)");
+    }
+    if (!isHosted && !m_log) {
+        m_log.emplace();
     }
     OsPtr<DevRavexe> begun = a_part == DB_ID_FIRMWARE_ENUM_ADF ? std::move(m_begun) : nullptr;
     SetRoad(a_part, isHosted ? DevRavexe::Open(program, component.library, std::move(begun))

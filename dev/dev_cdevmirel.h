@@ -14,7 +14,6 @@
 #include "dev/dev_mirelroad.h"
 #include "dev/dev_task.h"
 #include "dev/dev_types.h"
-#include "os/config/os_environment.h"
 
 class CDatabase;
 
@@ -88,7 +87,6 @@ private:
     // Gives the one before.
     std::shared_ptr<DevMirelRoad> SetRoad(EDBID_FIRMWARE a_part,
                                           std::shared_ptr<DevMirelRoad> a_road);
-    void TellLogFolder();
     bool IsLost(EDBID_FIRMWARE a_part); // it ended, or was ended, since it was loaded
 
     EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const DevElements& a_elements = {},
@@ -98,8 +96,7 @@ private:
     std::string AskVersion(EDBID_FIRMWARE a_part, const char* a_command);
 
     CDatabase& m_database;
-    std::optional<OsTemporaryVariable> m_logPath; // for the components
-    std::optional<OsTemporaryVariable> m_logDebug;
+    std::optional<DevMirelLog> m_log;      // for components in this process
     std::array<Component, 3> m_components; // by EDBID_FIRMWARE
     OsPtr<DevRavexe> m_begun;              // until the feeder's component is loaded
     std::atomic<int> m_taskId = 0;

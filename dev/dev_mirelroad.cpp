@@ -7,7 +7,26 @@
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
 #include "os/config/os_coscfg.h"
+#include "os/file/os_cosfile.h"
 #include "os/process/os_cosspawn.h"
+
+static std::string LogFolder()
+{
+    constexpr std::string_view last = "/driver";
+    std::string folder = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
+    if (folder.ends_with(last)) {
+        folder.resize(folder.size() - last.size());
+    }
+    folder += "/mirel";
+    std::ignore = COsFile::Create(folder.c_str()); // it logs, and the component does without
+    return folder;
+}
+
+DevMirelLog::DevMirelLog()
+    : folder("MIREL_LOGPATH", LogFolder()),
+      level("MIREL_LOGDEBUG", COsCfg::GetText(OS_CFGTAG_DEBUG))
+{
+}
 
 // Somebody who still awaits its answer holds the lock.
 bool DevMirelRoad::IsLost()
@@ -120,6 +139,7 @@ void DevRavexe::Start(const std::string& a_program, const std::string& a_library
         "pid:" + std::to_string(COsThread::GetProcessId()),
         std::string("maxmemory:") + COsCfg::GetText(OS_CFGTAG_FORCE_RAVEXE_MAX_MEMORY),
     };
+    const DevMirelLog log;
     const EOSSTS status = m_process.Spawn(
         OS_SPAWNFLAGS_ALTSEARCH | OS_SPAWNFLAGS_APART, a_program.c_str(), a_program.c_str(),
         arguments[0].c_str(), "entry:MirEntry", arguments[1].c_str(), arguments[2].c_str(),

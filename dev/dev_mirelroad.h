@@ -9,8 +9,18 @@
 #include "os/base/os_mutex.h"
 #include "os/base/os_object.h"
 #include "os/channel/os_cossocket.h"
+#include "os/config/os_environment.h"
 #include "os/document/os_tasklibrary.h"
 #include "os/process/os_costhread.h"
+
+// Tells components where to write their own log, as long as it lives. A program that hosts one only
+// has to hear it when it starts: the drivers of other models in this process tell theirs.
+struct DevMirelLog {
+    DevMirelLog();
+
+    const OsTemporaryVariable folder;
+    const OsTemporaryVariable level;
+};
 
 class DevMirelRoad {
 public:

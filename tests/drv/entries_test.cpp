@@ -108,6 +108,12 @@ TEST(Entries, LeaveTheEnvironmentAsItWas)
     EXPECT_THAT(LogCollector("<task><interfaceclose/></task>"), HasSubstr(s_success));
     EXPECT_EQ(before, environment());
     EXPECT_EQ(driver.Open().Status(), "success");
+    EXPECT_EQ(getenv("MIREL_LOGPATH"), nullptr) << "the driver of another model has its own";
+    std::string others;
+    for (const auto& process : fs::directory_iterator("/proc")) {
+        others += InstalledTree::Read(process.path() / "environ");
+    }
+    EXPECT_THAT(others, HasSubstr("MIREL_LOGPATH=" + driver.Tree().Path("var/")));
     EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
     EXPECT_EQ(before, environment());
 }
