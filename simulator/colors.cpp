@@ -26,12 +26,19 @@ bool Colors::Do(std::string_view a_task, std::string_view a_content, Reply* a_re
     return true;
 }
 
+// People call what they teach "R&D red", too.
+static std::string Named(std::string_view a_name, const std::string& a_text)
+{
+    return a_text.find_first_of("&<") == a_text.npos ? Tag(a_name, a_text)
+                                                     : TagText(a_name, a_text);
+}
+
 std::string Colors::List(bool a_isWithOwn, bool a_isWithLearnt) const
 {
     std::string list;
     for (const Color& color : m_colors) {
         if (color.algorithm == "discovery" ? a_isWithLearnt : a_isWithOwn) {
-            list += Tag("ecdo", color.name) + Tag("text", color.text) +
+            list += Named("ecdo", color.name) + Named("text", color.text) +
                     Tag("algorithm", color.algorithm);
         }
     }

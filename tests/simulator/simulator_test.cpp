@@ -278,6 +278,15 @@ TEST_F(SimulatorTest, RefusesWhatIsOutOfTurn)
     EXPECT_EQ(device.Do("scanbegin").status, "invalidstate");
 }
 
+TEST_F(SimulatorTest, KeepsColorsUnderAnyName)
+{
+    DeviceLibrary device("tav100");
+    device.Do("ecdocustombegin");
+    device.Do("ecdocustomnew", "<ecdo><![CDATA[R&D red]]></ecdo>");
+    EXPECT_THAT(device.Do("getecdocustom").text,
+                testing::HasSubstr("<ecdo><![CDATA[R&D red]]></ecdo>"));
+}
+
 TEST_F(SimulatorTest, FailsWithoutRoomForImages)
 {
     DeviceLibrary device("tav100");
