@@ -179,6 +179,7 @@ TEST_P(EachCall, FaultsEndTheScanOnly)
         {"on getoutput reply " + same, DEV_STS_FAIL, 1}, // again and again
         {"on scanbegin 1 answer fail", DEV_STS_FAIL, 0},
         {"on setupbegin 1 answer fail", DEV_STS_FAIL, 0},
+        {"on setupend 1 answer fail", DEV_STS_FAIL, 0},
         {"on resourcebegin 1 answer nomemory", DEV_STS_LOWMEMORY, 0},
         {"on getoutput 3 mute", DEV_STS_FAIL, 1, s_inProcess},
         {"on getoutput 3 die", DEV_STS_FAIL, 1, s_hosted},

@@ -283,13 +283,6 @@ TEST(DeviceSession, AFlatbedStandsBesideTheFeeder)
     DeviceSession session({"flatbed"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     EXPECT_TRUE(session.database.Config().Exists("modeldirectoryflatbed"));
-    ASSERT_EQ(DbAt(DB_ID_PAPERSOURCE).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_STS_SUCCESS);
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    std::vector<ScannedImage> images;
-    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
-    ASSERT_EQ(images.size(), 1u);
-    EXPECT_EQ(images[0]["cameraid"], "flatbed");
-    session.device.Scan().End();
 
     // Its button is one of the scanner's panel, and only the feeder's library knows which.
     session.Control("lose buttonevent\nbutton 4");
@@ -298,7 +291,16 @@ TEST(DeviceSession, AFlatbedStandsBesideTheFeeder)
         session.device.ApplyNews();
         return session.Events() == "devicebutton ";
     }));
-    EXPECT_THAT(session.Log(), HasSubstr(" getocpbutton "));
+    const std::string log = session.Log();
+    EXPECT_THAT(log, HasSubstr(" tav900 locks=1 getocpbutton "));
+    EXPECT_THAT(log.substr(log.rfind(" tav900 ")), HasSubstr("locks=0 "));
+
+    ASSERT_EQ(DbAt(DB_ID_PAPERSOURCE).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_STS_SUCCESS);
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    std::vector<ScannedImage> images;
+    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    ASSERT_EQ(images.size(), 1u);
+    EXPECT_EQ(images[0]["cameraid"], "flatbed");
 }
 
 // A driver of the system's own drives it, and others find it in the list of scanners.

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <tuple>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
@@ -58,11 +59,12 @@ TEST(Flatbed, FollowsTheFeeder)
     // An end of the scan ends that, too.
     driver.Control("sheets 1");
     ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
-    std::string held;
-    while (driver.Do("<getoutput/>").Status() != "success") {
-    }
+    const std::string held = driver.Next()["imagefilename"];
     driver.Next();
+    EXPECT_TRUE(WaitUntil([&] { return driver.Log().ends_with(" endofoutput \n"); }));
     driver.Do("<getoutput/>"); // the end of the feeder, while both images are held
+    HaveOthersLooked();
+    EXPECT_NE(InstalledTree::Read(held), "") << "its caller still reads it";
     EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
     EXPECT_EQ(driver.Set("contrast", "5").Status(), "success");
     driver.Control("sheets 1");
@@ -204,8 +206,10 @@ TEST(ColorLearning, TakesTheLeastThatAnyPageNeeds)
     EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "notenoughcolor") << "no image tells any";
 
     const std::string before = driver.Get("autocoloramount").Value();
-    for (const auto& [amount, status] :
-         {std::pair{"0", "notenoughcolor"}, std::pair{"9", "success"}}) {
+    for (const auto& [amount, status, differ] : {std::tuple{"0", "notenoughcolor", "false"},
+                                                 {"9", "success", "false"},
+                                                 {"8", "success", "true"}}) {
+        ASSERT_EQ(driver.Set("sidesdifferent", differ).Status(), "success");
         driver.Control("sheets 6");
         for (int sheet = 1; sheet <= 6; ++sheet) {
             const std::string number = "sheet " + std::to_string(sheet);
@@ -217,9 +221,11 @@ TEST(ColorLearning, TakesTheLeastThatAnyPageNeeds)
         }
         EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), status);
     }
-    EXPECT_EQ(driver.Get("autocoloramount").Value(), "9");
+    EXPECT_EQ(driver.Get("autocoloramount").Value(), "8");
+    EXPECT_EQ(DbAt(DB_ID_AUTOCOLORAMOUNT, DB_BIN_COLOR_REAR).Number(), 9) << "it may differ";
     EXPECT_EQ(driver.Get("autocolorthreshold").Value(), "20");
     EXPECT_FALSE(CDatabase::TestDbState(DB_STATE_COLORLEARNING));
     driver.Control("sheets 1");
     EXPECT_EQ(Cameras(driver.Scan()), "front rear endofoutput ");
+    EXPECT_THAT(driver.Get("eventlist").text, testing::HasSubstr("imageavailable"));
 }

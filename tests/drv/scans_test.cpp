@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <filesystem>
+#include <future>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -13,6 +14,8 @@
 #include "tests/support/other_model.h"
 #include "tests/support/pdf_encoder.h"
 #include "tests/support/second_process.h"
+#include "tests/support/thread_count.h"
+#include "tests/support/wait_until.h"
 #include "tests/support/windowed_driver.h"
 
 using testing::HasSubstr;
@@ -42,6 +45,28 @@ TEST(Scans, BringEveryPageWithTheNumberOfItsSheet)
               "front 1, rear 1, front 2, rear 2, front 3, rear 3, endofoutput");
 }
 
+// Without an imaging component, and with one that has its own view of what is blank.
+class BlankSheets : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Scans, BlankSheets, testing::Values(nullptr, "blank 2"),
+                         [](const auto& a_info) {
+                             return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
+                         });
+
+// A blank sheet may wait to be sent on, and a patch may only be told.
+TEST_P(BlankSheets, AreLeftOutAlone)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"sheets 2", "sheet 1 parked", "sheet 1 blank front", "sheet 1 blank rear",
+                          "sheet 2 patch patchtype4"},
+                         GetParam());
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver.Set("blankimagemode", "content").Status(), "success");
+    ASSERT_EQ(driver.Set("patchtogglemode", "detectonly").Status(), "success");
+    EXPECT_EQ(Pages(driver.Scan()), "front 2, rear 2, endofoutput");
+}
+
 TEST(Scans, FeedSheetsOnRequest)
 {
     RunningDriver driver({"sheets 3"});
@@ -49,6 +74,18 @@ TEST(Scans, FeedSheetsOnRequest)
     ASSERT_EQ(driver.Set("paperondemand", "true").Status(), "success");
     EXPECT_EQ(Pages(driver.Scan()),
               "front 1, rear 1, front 2, rear 2, front 3, rear 3, endofoutput");
+
+    driver.Control("sheets 2");
+    driver.Do("<scanbegin/>");
+    driver.Release(driver.Next());
+    driver.Release(driver.Next());
+    const auto isBetweenSheets = [&] {
+        const std::string log = driver.Log();
+        return log.substr(log.rfind(" getoutput ")).starts_with(" getoutput endofsheet ");
+    };
+    EXPECT_TRUE(WaitUntil(isBetweenSheets));
+    HaveOthersLooked();
+    EXPECT_TRUE(isBetweenSheets()) << "nobody has asked for the next one yet";
 }
 
 static const char* const s_encrypted = "<type>password</type><passwordUser>reader</passwordUser>"
@@ -127,9 +164,9 @@ TEST(Scans, WaitWithAnEncryptedPageForRoomOnTheDisk)
 
 TEST(Scans, CountTheirJams)
 {
-    RunningDriver driver({"sheets 3", "sheet 2 jam"});
+    RunningDriver driver({"on getoutput 2 answer paperjam"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    driver.Scan();
+    EXPECT_EQ(Pages(driver.Scan()), "front 1, paperjam");
     std::string counts;
     for (const auto& entry :
          std::filesystem::recursive_directory_iterator(driver.Tree().Path("var"))) {
@@ -138,6 +175,8 @@ TEST(Scans, CountTheirJams)
         }
     }
     EXPECT_THAT(counts, HasSubstr("<paperjamcount>1<"));
+    driver.Control("sheets 1");
+    EXPECT_EQ(Pages(driver.Scan()), "front 2, rear 2, endofoutput") << "it is another sheet";
 }
 
 TEST(Scans, PrintNoNumberTwice)
@@ -235,7 +274,9 @@ TEST(Scans, DoNotBeginWithHalfOfTheSettings)
     ASSERT_EQ(driver.Open().Status(), "success");
     driver.Control("on windowadd 1 answer fail");
     EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "fail");
-    EXPECT_THAT(driver.Log(), HasSubstr(" setupend success <cancel>true</cancel>"));
+    const std::string log = driver.Log();
+    EXPECT_THAT(log, HasSubstr(" setupend success <cancel>true</cancel>"));
+    EXPECT_THAT(log.substr(log.rfind("locks=")), HasSubstr("locks=0 ")) << "others may scan";
     driver.Control("on setupend 1 answer fail");
     EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "fail");
 }
@@ -244,6 +285,19 @@ TEST(Scans, StopWhenPeopleCancelThem)
 {
     WindowedDriver driver({"sheets 50"});
     driver.OpenWindow();
+    driver.Control("on createcamera 1 delay 300");
+    auto begun = std::async(std::launch::async, [&] { return driver.Do("<scanbegin/>").Status(); });
+    EXPECT_TRUE(WaitUntil([&] { return driver.Log().find(" setupbegin ") != std::string::npos; }));
+    EXPECT_THAT(driver.Reply("<requestscancancel></requestscancancel>"), HasSubstr("success"));
+    EXPECT_EQ(begun.get(), "cancel");
+
+    // But a click begins none in the middle of another one.
+    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+    driver.Release(driver.Next());
+    EXPECT_THAT(driver.Reply("<requestscan></requestscan>"), HasSubstr("success"));
+    EXPECT_EQ(driver.Next()["cameratype"], "rear");
+    driver.Do("<scanend/>");
+
     EXPECT_THAT(driver.Reply("<requestscan></requestscan>"), HasSubstr("success"));
     driver.Release(driver.Next());
     EXPECT_THAT(driver.Reply("<requestscancancel></requestscancancel>"), HasSubstr("success"));

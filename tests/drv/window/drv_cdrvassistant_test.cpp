@@ -18,8 +18,9 @@ namespace {
 
 constexpr size_t s_imagesOfASheet = 2;
 
-// Three sheets; the scanner proposes to keep the second one.
-class Assistant : public testing::Test {
+// Three sheets; the scanner proposes to keep the second one. With an imaging component, and
+// without.
+class Assistant : public testing::TestWithParam<const char*> {
 protected:
     Assistant()
     {
@@ -73,12 +74,15 @@ protected:
         return images;
     }
 
-    RunningDriver driver{{"sheets 3", "sheet 2 question keep"}};
+    RunningDriver driver{{"sheets 3", "sheet 2 question keep"}, GetParam()};
     std::optional<PlayedProgram> program; // its addresses go before the driver's services
     std::vector<std::string> shown;
 };
+INSTANTIATE_TEST_SUITE_P(Driver, Assistant, testing::Values(nullptr, ""), [](const auto& a_info) {
+    return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
+});
 
-TEST_F(Assistant, APersonDecides)
+TEST_P(Assistant, APersonDecides)
 {
     for (const auto& [answer, images] : {std::pair("keep", 2), {"drop", 1}, {"stop", 0}}) {
         Ask();
@@ -100,7 +104,7 @@ TEST_F(Assistant, APersonDecides)
     }
 }
 
-TEST_F(Assistant, WithoutAnAnswerTheScannersProposalCounts)
+TEST_P(Assistant, WithoutAnAnswerTheScannersProposalCounts)
 {
     Ask();
     program->Leave();
@@ -115,7 +119,7 @@ TEST_F(Assistant, WithoutAnAnswerTheScannersProposalCounts)
     EXPECT_EQ(driver.Scan().size(), 3 * s_imagesOfASheet + 1);
 }
 
-TEST_F(Assistant, TheSessionEndsWithAQuestionOpen)
+TEST_P(Assistant, TheSessionEndsWithAQuestionOpen)
 {
     Ask();
     const auto start = std::chrono::steady_clock::now();
