@@ -134,11 +134,15 @@ std::string Canvas::Grays() const
     return grays;
 }
 
-size_t Canvas::Ink() const
+size_t Canvas::Ink(int a_width, int a_height) const
 {
+    const Box sheet = Pixels(0, 0, a_width, a_height);
     size_t ink = 0;
-    for (size_t green = 1; green < m_pixels.size(); green += 3) {
-        ink += static_cast<uint8_t>(m_pixels[green]) < 128;
+    for (int row = sheet.top; row < sheet.bottom; ++row) {
+        for (int x = sheet.left; x < sheet.right; ++x) {
+            const auto pixel = static_cast<size_t>(row * m_raster.width + x);
+            ink += static_cast<uint8_t>(m_pixels[pixel * 3 + 1]) < 128; // its green
+        }
     }
     return ink;
 }

@@ -45,8 +45,8 @@ public:
     const std::string& Colors() const { return m_pixels; }
     std::string Grays() const;
     std::string Bits() const;
-    // How many pixels are dark.
-    size_t Ink() const;
+    // How many pixels of a sheet are dark. So is all that lies beside it.
+    size_t Ink(int a_width, int a_height) const;
 
     // How wide a text of that height is.
     static int TextWidth(int a_height, std::string_view a_text);

@@ -14,6 +14,8 @@ static Window Complete(Window a_window, const Page& a_page)
         a_window.left = a_window.top = 0;
         a_window.width = a_page.width;
         a_window.height = a_page.height;
+    } else if (a_window.transport > 0) { // by its middle, to a hundredth of an inch, as frames are
+        a_window.sheet = (a_window.transport - a_page.width) / 24 * 12;
     }
     const std::string_view fitting = a_window.format == "bw" ? "group4" : "jpeg";
     if (a_window.compression != fitting) {
@@ -27,8 +29,8 @@ static Raster RasterOf(const Window& a_window)
     const auto pixels = [&](int length) {
         return static_cast<int>(static_cast<int64_t>(length) * a_window.dpi / UnitsPerInch);
     };
-    return {a_window.dpi, pixels(a_window.width), pixels(a_window.height), a_window.left,
-            a_window.top};
+    return {a_window.dpi, pixels(a_window.width), pixels(a_window.height),
+            a_window.left - a_window.sheet, a_window.top};
 }
 
 // The row of the image at that height of the sheet, or one a little above, where a part may begin.
@@ -48,7 +50,7 @@ Picture::Picture(const Window& a_window, const Page& a_page)
                        m_window.quality);
     }
     m_page.Draw(&m_number);
-    std::atomic<size_t> ink = m_number.Ink();
+    std::atomic<size_t> ink = m_number.Ink(a_page.width, a_page.height);
     m_above = Draw(0, m_numberRow, &ink);
     m_below = Draw(RowAt(m_raster, Page::NumberEnd), m_raster.height, &ink);
     const size_t pixels =
@@ -67,7 +69,7 @@ std::vector<std::string> Picture::Draw(int a_from, int a_to, std::atomic<size_t>
             const int row = a_from + static_cast<int>(part) * rows;
             Canvas canvas(m_raster, row, std::min(row + rows, a_to));
             m_page.Draw(&canvas);
-            *a_ink += canvas.Ink();
+            *a_ink += canvas.Ink(m_page.width, m_page.height);
             parts[part] = Encode(canvas, row);
         }
     };

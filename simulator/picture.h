@@ -21,6 +21,8 @@ struct Window {
     int dpi = 200;
     bool isInverted = false;
     bool isFramed = false; // the frame is the image, not the sheet
+    int transport = 0;     // the feeder's width, if the frame is a part of that
+    int sheet = 0;         // where the sheet begins there
     int left = 0;
     int top = 0;
     int width = 0;

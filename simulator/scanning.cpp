@@ -50,6 +50,16 @@ Reply CreateCamera(Device* a_device, std::string_view a_content)
     return {};
 }
 
+// The feeder's width: it draws sheets in by their middle. On the glass they lie in the corner.
+static int TransportWidth(const Device& a_device)
+{
+    const std::string_view inquiry = a_device.inquiry;
+    const size_t width = inquiry.find("<id>sheetwidth</id>");
+    return width == inquiry.npos || a_device.IsFlatbed()
+               ? 0
+               : Number(inquiry.substr(width), "rangemax");
+}
+
 Reply WindowAdd(Device* a_device, std::string_view a_content)
 {
     Window window;
@@ -62,6 +72,7 @@ Reply WindowAdd(Device* a_device, std::string_view a_content)
     window.isInverted = Content(a_content, "invertcolor") == "true";
     const std::string_view cropping = Content(a_content, "imagecroppingmode");
     window.isFramed = cropping == "fixed" || cropping == "relative";
+    window.transport = cropping == "fixed" ? TransportWidth(*a_device) : 0;
     window.left = Number(a_content, "imageoffsetx");
     window.top = Number(a_content, "imageoffsety");
     window.width = Number(a_content, "imagewidth");

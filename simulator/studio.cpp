@@ -36,10 +36,11 @@ static std::string Findings(const Sheet& a_sheet, const Window& a_window, const 
             return (place - start) * a_window.dpi / UnitsPerInch;
         };
         report +=
-            Tag("barcode", Tag("barcodetype", a_sheet.barcodeType) +
-                               Tag("datasize", a_sheet.barcode.size()) + TagText("filename", file) +
-                               Tag("imageoffsetx", pixels(Page::BarcodeLeft, a_window.left)) +
-                               Tag("imageoffsety", pixels(Page::BarcodeTop, a_window.top)));
+            Tag("barcode",
+                Tag("barcodetype", a_sheet.barcodeType) + Tag("datasize", a_sheet.barcode.size()) +
+                    TagText("filename", file) +
+                    Tag("imageoffsetx", pixels(a_window.sheet + Page::BarcodeLeft, a_window.left)) +
+                    Tag("imageoffsety", pixels(Page::BarcodeTop, a_window.top)));
     }
     return report;
 }

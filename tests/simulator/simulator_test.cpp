@@ -96,23 +96,34 @@ TEST_F(SimulatorTest, ScansSheetsOnBothSides)
     EXPECT_EQ(images[0].substr(140 * row), images[2].substr(140 * row));
 }
 
+// A feeder draws sheets in by their middle; on the glass they lie in the corner.
 TEST_F(SimulatorTest, AFrameShowsItsPartOfTheSheet)
 {
-    DeviceLibrary device("tav100", {"sheets 1"});
-    const std::string resolution = "<imageresolutionx>100_dpi</imageresolutionx>";
-    device.Begin(
-        {Window("front", "gray_8", resolution),
-         Window("front", "gray_8",
-                resolution + "<imagecroppingmode>fixed</imagecroppingmode>"
-                             "<imageoffsetx>1200</imageoffsetx><imageoffsety>600</imageoffsety>"
-                             "<imagewidth>10200</imagewidth><imageheight>9600</imageheight>")});
-    const std::string sheet = InstalledTree::Read(device.Next()["imagefilename"]);
-    const std::string frame = InstalledTree::Read(device.Next()["imagefilename"]);
-    ASSERT_EQ(frame.size(), 850 * 800);
-    for (size_t row = 0; row < 800; ++row) {
-        const std::string beside(100, '\0'); // the frame is wider than what is left of the sheet
-        EXPECT_EQ(frame.substr(row * 850, 850), sheet.substr((row + 50) * 850 + 100, 750) + beside)
-            << row;
+    for (const auto& [model, sheetLeft] :
+         {std::pair("tav100", 48), {"tav900", 2100}, {"tav900flatbed", 0}}) {
+        SCOPED_TRACE(model);
+        DeviceLibrary device(model,
+                             {"sheets 1", "sheet 1 barcode code128 A", "sheet 1 blank rear"});
+        const std::string resolution = "<imageresolutionx>100_dpi</imageresolutionx>";
+        const std::string left = std::to_string(sheetLeft + 1200);
+        const std::string part =
+            resolution + "<imagecroppingmode>fixed</imagecroppingmode><imageoffsetx>" + left +
+            "</imageoffsetx><imageoffsety>600</imageoffsety><imagewidth>10200</imagewidth>"
+            "<imageheight>9600</imageheight>";
+        device.Begin({Window("front", "gray_8", resolution), Window("front", "gray_8", part),
+                      Window("rear", "gray_8", part)});
+        const std::string sheet = InstalledTree::Read(device.Next()["imagefilename"]);
+        const DeviceReply image = device.Next();
+        const std::string frame = InstalledTree::Read(image["imagefilename"]);
+        ASSERT_EQ(frame.size(), 850 * 800);
+        for (size_t row = 0; row < 800; ++row) {
+            const std::string beside(100, '\0'); // the frame is wider than the rest of the sheet
+            EXPECT_EQ(frame.substr(row * 850, 850),
+                      sheet.substr((row + 50) * 850 + 100, 750) + beside)
+                << row;
+        }
+        EXPECT_EQ(Content(image["barcode"], "imageoffsetx"), "-33") << "it stands at 800";
+        EXPECT_EQ(device.Next()["blankimagecontent"], "0") << "what is beside a sheet is no ink";
     }
 }
 
