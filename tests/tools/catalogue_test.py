@@ -240,6 +240,11 @@ class CatalogueTest(unittest.TestCase):
         many = FILES["modelkeys.toml"].replace('["front", "rear"]', str(words))
         files = {"modelkeys.toml": many, "models/m1.toml": f"{tray}side = {words}"}
         self.assertIn("m1.toml: 502 values", self.run_tool(TRAY, **files))
+        for name, complaint in {
+            "simulated/m1.toml": "m1.toml: simulated: sortsize is for the model",
+            "simulated/m3.toml": "simulated/m3.toml: there is no such model",
+        }.items():
+            self.assertIn(complaint, self.run_tool(TRAY, **{name: 'sortsize.side = ["rear"]'}))
 
     def test_a_model_that_has_gone_leaves_nothing(self):
         model = 'tray = ["true"]\n[[device]]\ndevicefriendlyname = "Two"\n'

@@ -84,12 +84,15 @@ def read_models(folder: Path, capabilities: list[Capability]) -> list[Model]:
     """What all models have in common, then each model; or a Mistake that names each wrong key."""
     keys = Keys(load(folder / "modelkeys.toml"), capabilities)
     common = folder / "models/common.toml"
+    paths = sorted({*common.parent.glob("*.toml")} - {common})
     models, mistakes = [], []
-    for path in [common, *sorted({*common.parent.glob("*.toml")} - {common})]:
+    for path in [common, *paths]:
         content = load(path)
         simulated = folder / "simulated" / path.name
         parts = load(simulated) if simulated.exists() else {}
         found = _check(content, keys) + _check(parts, keys)
+        own = [key for key in parts if key in (*SORTING, "device")]
+        found += [f"simulated: {key} is for the model itself" for key in own]
         if path != common:
             found += [f"{key} is missing" for key in keys.needed if key not in content]
         if not re.fullmatch("[A-Za-z][A-Za-z0-9_-]{0,30}", path.stem):
@@ -101,6 +104,8 @@ def read_models(folder: Path, capabilities: list[Capability]) -> list[Model]:
             if len(stored) > MOST_PLACES:
                 found.append(f"{len(stored)} values, {MOST_PLACES} are the most")
         mistakes += [f"{path.name}: {what}" for what in found]
+    lonely = {each.name for each in folder.glob("simulated/*.toml")} - {each.name for each in paths}
+    mistakes += [f"simulated/{name}: there is no such model" for name in sorted(lonely)]
     if mistakes:
         raise Mistake("\n".join(mistakes))
     return models
