@@ -251,6 +251,7 @@ class CatalogueTest(unittest.TestCase):
         model += 'group = "models"\ndevicetype = "adf"\nusb = { vid = 1 }'
         self.assertEqual(self.run_tool(TRAY, **{"models/m2.toml": model}), "")
         self.assertIn("Two", self.made("deviceconfig_m2.xml"))
+        self.assertNotIn("Two", self.made("deviceconfig_m1.xml"))  # has no device, but a file
         (self.data / "models/m2.toml").unlink()
         self.assertEqual(self.run_tool(TRAY), "")
         self.assertFalse(list(self.out.glob("*_m2.xml")))

@@ -27,9 +27,8 @@ def main(data: Path, out: Path) -> None:
         "labels.pot": translations.template(),
         "dbconfig.xml": writers.dbconfig(models),
     }
-    for model in models:
-        if model.devices:
-            files[f"deviceconfig_{model.name}.xml"] = writers.deviceconfig(model)
+    for model in models[1:]:  # behind what they share
+        files[f"deviceconfig_{model.name}.xml"] = writers.deviceconfig(model)
         for name, report in writers.inquiries(model).items():
             files[f"inquiry_{name}.xml"] = report
     out.mkdir(parents=True, exist_ok=True)
