@@ -8,7 +8,7 @@
 # It installs what is missing and builds first. Pages that are there stay, and the new ones come
 # behind them. docs/settings.md lists the settings; tools/scan.cpp is the program behind it.
 set -euo pipefail
-cd "$(dirname "$0")"
+source=$(dirname "$(realpath "$0")") # the pages go to where the caller is
 
 where=(pages 3) # the folder, and how many sheets
 for part in 0 1; do
@@ -18,13 +18,16 @@ for part in 0 1; do
     fi
 done
 if [[ ${where[0]} == -* || ! ${where[1]} =~ ^[1-9][0-9]*$ ]]; then
-    sed -n '2,/^set/s/^# //p' scan.sh
+    sed -n '2,/^set/s/^# //p' "$source/scan.sh"
     exit 2
 fi
 
-tools/install.sh native
-cmake --preset native >/dev/null
-cmake --build --preset native --target scan stage
-stage=$PWD/build/native/stage
-TAV_OVERRIDEINI=$stage build/native/scan "$stage/opt/morva/${MODEL:-tav100}/lib/scancore.so" \
+(
+    cd "$source"
+    tools/install.sh native
+    cmake --preset native >/dev/null
+    cmake --build --preset native --target scan stage
+)
+stage=$source/build/native/stage
+TAV_OVERRIDEINI=$stage "$source/build/native/scan" "$stage/opt/morva/${MODEL:-tav100}/lib/scancore.so" \
     "${where[@]}" "$@"
