@@ -5,8 +5,10 @@
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <iostream>
+#include <memory>
 #include <spawn.h>
 #include <sstream>
 #include <string>
@@ -45,6 +47,26 @@ static std::vector<std::string> Groups(std::stringstream a_names)
     return groups;
 }
 
+// Shows what the usual one shows, and remembers whether a benchmark failed.
+class Reporter : public benchmark::BenchmarkReporter {
+public:
+    bool ReportContext(const Context& a_context) override
+    {
+        return m_usual->ReportContext(a_context);
+    }
+    void ReportRuns(const std::vector<Run>& a_runs) override
+    {
+        m_hasFailed = m_hasFailed || std::ranges::any_of(a_runs, &Run::error_occurred);
+        m_usual->ReportRuns(a_runs);
+    }
+    void Finalize() override { m_usual->Finalize(); }
+    bool HasFailed() const { return m_hasFailed; }
+
+private:
+    const std::unique_ptr<BenchmarkReporter> m_usual{benchmark::CreateDefaultDisplayReporter()};
+    bool m_hasFailed = false;
+};
+
 static bool Run(std::vector<char*> a_arguments, std::string a_filter)
 {
     a_arguments.push_back(a_filter.data()); // the last one counts
@@ -64,8 +86,9 @@ int main(int a_argc, char** a_argv)
             std::cerr.setstate(std::ios::failbit); // the first one has told what machine this is
         }
         benchmark::Initialize(&a_argc, a_argv);
-        benchmark::RunSpecifiedBenchmarks();
-        return EXIT_SUCCESS;
+        Reporter reporter;
+        benchmark::RunSpecifiedBenchmarks(&reporter);
+        return reporter.HasFailed() ? EXIT_FAILURE : EXIT_SUCCESS;
     }
     const std::vector<char*> arguments(a_argv, a_argv + a_argc);
     const std::vector<std::string> groups = Groups(Names(arguments));
