@@ -62,6 +62,7 @@ const char* Library::Do(const char* a_task)
     const Wish wish = DoTaskLines(&part, task.name);
     if (wish.isHanging || wish.delay.count() > 0) {
         part.Log(std::string(task.name) + " waits");
+        Settle(&guard); // a line may have brought news
     }
     guard.Unlock();
     Pause(wish.delay);
