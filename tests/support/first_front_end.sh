@@ -7,7 +7,7 @@ source=$(dirname "$0")/../..
 root=$(mktemp -d)
 trap 'rm -rf "$root"' EXIT
 mkdir "$root/tmp"
-cp -rL "$1/opt" "$root/opt"
+tar -ch --exclude='*_inside.so' -C "$1" opt | tar -x -C "$root" # those are large, and for tests only
 export TAV_OVERRIDEINI=$root HOME=$root TMPDIR=$root/tmp TERM=dumb
 simulated=$1/opt/morva/tav100/lib/device.so
 shift

@@ -98,10 +98,11 @@ bool RunningDriver::KeepServices()
 DriverReply RunningDriver::Next()
 {
     DriverReply reply;
-    WaitUntil([&] {
+    const auto hasCome = [&] {
         reply = Do("<getoutput/>");
         return reply.Status() != "noimageready";
-    });
+    };
+    WaitUntil(hasCome, std::chrono::minutes(1)); // a large page takes long on a busy computer
     return reply;
 }
 

@@ -5,11 +5,12 @@
 #include <chrono>
 #include <thread>
 
-// True as soon as the condition holds, false when it doesn't within ten seconds.
+// True as soon as the condition holds, false when it doesn't in that time.
 template <class Condition>
-bool WaitUntil(const Condition& a_condition)
+bool WaitUntil(const Condition& a_condition,
+               std::chrono::seconds a_patience = std::chrono::seconds(10))
 {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    const auto end = std::chrono::steady_clock::now() + a_patience;
     while (!a_condition()) {
         if (std::chrono::steady_clock::now() > end) {
             return false;
