@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <string>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include "tests/openusb/fake_scanner.h"
 
@@ -83,6 +84,9 @@ TEST(Brevant, SaysWhatGoesWrong)
     EXPECT_EQ("", errors("", "TAV_DEBUG=0"));
     EXPECT_NE(std::string::npos, errors("", "TAV_DEBUG=").find("brevant>>> debugger is on...\r\n"));
 
+    if (access("/usr/local/lib/libopenusb.so", F_OK) == 0) {
+        GTEST_SKIP() << "the product is installed here, and with it the library";
+    }
     const std::string noLibrary = "LD_PRELOAD=";
     EXPECT_EQ((Outcome{"@END@", 1}), RunBrevant("", noLibrary));
     EXPECT_NE(std::string::npos,
