@@ -26,7 +26,7 @@ EDBSTS CDatabase::SetWindow(int a_window)
 }
 
 // Of a side with both images on, the one that the list of window-bins begins with counts. A window
-// without cameras leaves it to the base window.
+// without cameras leaves it to the first that has one.
 EDBSTS CDatabase::SetCurrentWindowBin()
 {
     const OsGuard guard(g_dbLock);
@@ -35,23 +35,12 @@ EDBSTS CDatabase::SetCurrentWindowBin()
         OS_LOG_SEVERE("a_hdbdatum is NULL for DB_ID_WINDOWBIN");
         return DB_STS_FAILED;
     }
-    static constexpr EDBBIN bitonalFirst[] = {DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT,
-                                              DB_BIN_BITONAL_REAR, DB_BIN_COLOR_REAR};
-    static constexpr EDBBIN colorFirst[] = {DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_FRONT,
-                                            DB_BIN_COLOR_REAR, DB_BIN_BITONAL_REAR};
     const bool isColorFirst =
         DbIsColorBin(DbBinOf(static_cast<const CDbEnum&>(*windowBin).GetCurrentItem(0)));
-    const auto& order = isColorFirst ? colorFirst : bitonalFirst;
-    int wanted = DbWindowBin(GetWindow(), DB_BIN_LAST);
-    for (const int window : {int{GetWindow()}, 0}) {
-        const auto* const camera = std::ranges::find_if(
-            order, [=](EDBBIN a_bin) { return DbIsCameraUsed(window, a_bin); });
-        if (camera != std::end(order)) {
-            wanted = DbWindowBin(window, *camera);
-            break;
-        }
-    }
-    const EDBSTS status = windowBin.Set(wanted);
+    const EDBBIN first = isColorFirst ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
+    const int found =
+        DbFindCamera({first, DbSameSide(first), DbOtherSide(first), DbOppositeImage(first)});
+    const EDBSTS status = windowBin.Set(found < 0 ? DbWindowBin(GetWindow(), DB_BIN_LAST) : found);
     DbAt(DB_ID_WINDOW)->Put(DbWindowOf(windowBin.Number())); // nobody reacts during a change
     return status;
 }

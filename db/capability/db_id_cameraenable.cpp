@@ -161,7 +161,7 @@ public:
             const bool wasOn = IsCurrent(DbIsCameraOn);
             Follow(a_changed, Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).Holds(*this));
             if (wasOn && !IsCurrent(DbIsCameraUsed)) { // nobody wants to change one that is off now
-                std::ignore = Db().SetCurrentWindowBin(); // it logs
+                LeaveCurrent();
             }
         }
     }
@@ -193,6 +193,17 @@ public:
     bool Compare(int, int) const override { return false; } // it says itself where they differ
 
 private:
+    // For the other image of its side, or else the same one of the other side.
+    static void LeaveCurrent()
+    {
+        const EDBBIN bin = DbBinOf(Db().GetWindowBin());
+        const int next =
+            DbFindCamera({bin, DbSameSide(bin), DbOtherSide(bin), DbOppositeImage(bin)});
+        if (next >= 0) {
+            DbAt(DB_ID_WINDOWBIN)->Put(next);
+            DbAt(DB_ID_WINDOW)->Put(DbWindowOf(next)); // nobody reacts during a change
+        }
+    }
     static bool IsCurrent(bool (*a_is)(int a_window, int a_bin))
     {
         const int current = Db().GetWindowBin();

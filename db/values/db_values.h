@@ -2,6 +2,9 @@
 
 #pragma once
 
+#include <initializer_list>
+
+#include "db/values/db_bins.h"
 #include "db/values/db_cdbtable.h"
 #include "db/values/db_setting.h"
 
@@ -32,6 +35,21 @@ inline bool DbIsCameraUsed(int a_window, int a_bin)
 {
     return DbIsCameraOn(a_window, a_bin) &&
            !(DbIsRearBin(a_bin) && DbNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
+}
+
+// The first of these that is used in the current window, or else in any, as a window-bin; -1: none.
+inline int DbFindCamera(std::initializer_list<EDBBIN> a_order)
+{
+    const int current = DbNumber(DB_ID_WINDOW);
+    for (int place = -1; place < g_dbTable.windowCount; ++place) {
+        const int window = place < 0 ? current : place;
+        for (const EDBBIN bin : a_order) {
+            if (DbIsCameraUsed(window, bin)) {
+                return DbWindowBin(window, bin);
+            }
+        }
+    }
+    return -1;
 }
 
 // Whether images come without that camera, or without that whole window.
