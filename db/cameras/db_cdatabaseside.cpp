@@ -1,5 +1,9 @@
 // What front and rear, bitonal and color images share.
 
+#include <algorithm>
+#include <climits>
+#include <cstdint>
+
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_values.h"
@@ -99,17 +103,18 @@ int CDatabase::GetOutputImageCountGivenPageCount(int a_pages)
     if (Config().Exists("sheetcount")) {
         return 0; // the scanner counts sheets itself
     }
-    int images = 0;
+    int64_t images = 0;
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-        if (!GetCameraEnable(bin)) {
-            continue;
+        int windows = 0;
+        for (int window = 0; window < g_dbTable.windowCount; ++window) {
+            windows += DbIsCameraUsed(window, bin);
         }
         // Colors that are dropped may come in an image of their own.
         const DbSetting second = DbAt(DB_ID_ECDOINCLUDENONDROPPED, bin);
         const bool isSecond = second && second->GetAccess() != DB_ACCESS_READWRITEHIDDEN &&
                               DbAt(DB_ID_ECDOINCLUDENONDROPPED, bin, 0).Number() ==
                                   DB_ID_ECDOINCLUDENONDROPPED_ENUM_TRUE;
-        images += isSecond ? 2 : 1;
+        images += isSecond ? 2 * windows : windows;
     }
-    return images * a_pages;
+    return static_cast<int>(std::min(images * a_pages, int64_t{INT_MAX}));
 }

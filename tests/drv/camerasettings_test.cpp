@@ -36,6 +36,16 @@ TEST(CameraSettings, FollowAndAreRefusedWithAReason)
     EXPECT_EQ(images[0]["cameratype"], "rear");
 }
 
+TEST(CameraSettings, OfWindowsCountForAllSheets)
+{
+    SetSteps driver({"sheets 5"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const char* const step : {"on fb rb fb1", "windowtag=frontbitonal_01", "sheetcount=2"}) {
+        EXPECT_EQ(driver.Step(step), "success");
+    }
+    EXPECT_EQ(driver.Scan().size(), 7U) << "three images of two sheets, and the end";
+}
+
 TEST(CameraSettings, KeepTheOtherSideOff)
 {
     RunningDriver driver({"sheets 1"});
