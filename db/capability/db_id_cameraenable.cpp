@@ -55,6 +55,17 @@ static void TakeOneSide(const EDBBIN (&a_side)[2])
     }
 }
 
+// The front's settings are about to count for both sides: those of an image that only the rear
+// brings would be lost.
+static void TakeRearSettings()
+{
+    for (const EDBBIN front : s_front) {
+        if (!IsOnAnywhere(front) && IsOnAnywhere(DbOtherSide(front))) {
+            Db().CopyFromSrcBinToDstBin(DbOtherSide(front), front);
+        }
+    }
+}
+
 // A folded sheet comes as one image of both sides, in the format of the present one.
 static void TakeFolded()
 {
@@ -113,12 +124,12 @@ static void Follow(const CDbDatum& a_changed, bool a_isFlatbed)
         if (a_isFlatbed) {
             break; // which has no other side
         }
-        if (value == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED ||
-            value == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED) {
+        if (value == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED) {
+            TakeRearSettings();
             TakeBothSides();
-            if (value == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED) {
-                TakeFolded();
-            }
+            TakeFolded();
+        } else if (value == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED) {
+            TakeBothSides();
         } else if (value != DB_ID_SLEEVEDOCUMENT_ENUM_NONE &&
                    DbAt(DB_ID_INPUTDOCUMENT).Number() != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED) {
             TakeOneSide(value == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDREAR ? s_rear : s_front);
