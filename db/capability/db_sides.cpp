@@ -71,10 +71,7 @@ public:
         if (a_changed.GetId() == DB_ID_AUTOCOLORCONTENT || a_changed.GetId() == DB_ID_TOGGLEPATCH) {
             Db().ValidateSleeveDocument();
         }
-        // Cameras that go on or off have just changed the sides, and so has a new source.
-        const bool isSide =
-            a_changed.GetId() == DB_ID_CAMERAENABLE || a_changed.GetId() == DB_ID_PAPERSOURCE;
-        CDbRuled::React(isSide ? *DbAt(DB_ID_INPUTDOCUMENT) : a_changed);
+        CDbRuled::React(a_changed);
     }
 };
 static constexpr int s_none = DB_ID_SLEEVEDOCUMENT_ENUM_NONE;
@@ -84,7 +81,7 @@ DB_CLASS(SLEEVEDOCUMENT,
          {.list = DbList::CUT,
           .least = 2,
           .steps = {{Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_ACCESS_READWRITEDISABLED}},
-          .triggers = {DB_ID_AUTOCOLORCONTENT, DB_ID_CAMERAENABLE, DB_ID_TOGGLEPATCH},
+          .triggers = {DB_ID_AUTOCOLORCONTENT, DB_ID_TOGGLEPATCH},
           .follows = {
               {Is(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT), DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDFRONT,
                Not(DB_ID_SLEEVEDOCUMENT_ENUM_NONE, DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDFRONT),
