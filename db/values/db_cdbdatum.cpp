@@ -280,6 +280,7 @@ void CDbDatum::SetSizetMaxString(size_t a_characters)
 void CDbDatum::Remember(DbMemory a_for)
 {
     const OsGuard guard(g_dbLock);
+    m_restoreAccess[a_for] = m_access;
     if (m_texts == nullptr) {
         m_restore[a_for] = m_current;
     } else {
@@ -290,6 +291,10 @@ void CDbDatum::Remember(DbMemory a_for)
 void CDbDatum::Restore(DbMemory a_for)
 {
     const OsGuard guard(g_dbLock);
+    // Of two that shut each other the access alone tells which one was there first.
+    if (m_restoreAccess[a_for] != DB_ACCESS_UNDEFINED) {
+        SetAccess(m_restoreAccess[a_for]);
+    }
     if (m_texts == nullptr) {
         Put(m_restore[a_for]);
     } else {

@@ -217,6 +217,7 @@ private:
     EDBDEVICEDATA m_deviceData = {};
     const char* m_name = "";
     DbRemembered<int> m_restore;
+    DbRemembered<EDBACCESS> m_restoreAccess;
     std::array<DbDevice*, DB_CALLBACK_LAST> m_callbacks = {};
 };
 

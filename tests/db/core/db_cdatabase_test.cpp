@@ -241,7 +241,7 @@ TEST_F(Database, ACameraThatTheModelLacksTakesItsCapabilitiesAway)
 
 // ---- The whole
 
-TEST_F(Database, WhatWasRememberedComesBackWithListsAndLimits)
+TEST_F(Database, WhatWasRememberedComesBackWhole)
 {
     const DbSetting source = DbAt(DB_ID_PAPERSOURCE);
     const DbSetting range = DbAt(DB_ID_POWEROFFTIMEOUT);
@@ -249,6 +249,12 @@ TEST_F(Database, WhatWasRememberedComesBackWithListsAndLimits)
     const std::vector<int> list(source.List().begin(), source.List().end());
     const int values[] = {source.Number(), range.Number(), DbSetting(window).Number()};
     const int max = range.Limits().max;
+    // These two shut each other: the first one stays open.
+    const DbSetting merge = DbAt(DB_ID_IMAGEMERGE);
+    ASSERT_EQ(merge.Set(DB_ID_IMAGEMERGE_ENUM_FRONTONTOP), DB_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_SPLITDOCUMENTCOUNT).Set(DB_ID_SPLITDOCUMENTCOUNT_ENUM_INTOTWOIMAGES),
+              DB_STS_SUCCESS);
+    ASSERT_EQ(merge.Access(), DB_ACCESS_READWRITE);
     db.RememberAll(DbMemory::TASK);
 
     ASSERT_EQ(source.SetList({12}), DB_STS_SUCCESS);
@@ -256,6 +262,7 @@ TEST_F(Database, WhatWasRememberedComesBackWithListsAndLimits)
     const int min = range.Limits().min;
     ASSERT_EQ(range.SetLimits(min, {min, min + 1, 1}), DB_STS_SUCCESS);
     window->Put(values[2] + 1);
+    ASSERT_EQ(DbAt(DB_ID_SLEEVEDOCUMENT).Set(DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED), DB_STS_SUCCESS);
     db.RestoreAll(DbMemory::TASK);
 
     EXPECT_THAT(source.List(), testing::ElementsAreArray(list));
@@ -263,6 +270,7 @@ TEST_F(Database, WhatWasRememberedComesBackWithListsAndLimits)
     EXPECT_EQ(range.Number(), values[1]);
     EXPECT_EQ(range.Limits().max, max);
     EXPECT_EQ(DbSetting(window).Number(), values[2]);
+    EXPECT_EQ(merge.Access(), DB_ACCESS_READWRITE);
 }
 
 TEST_F(Database, TheStatusReplyCarriesTheTasksNumbers)
