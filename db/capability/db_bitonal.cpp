@@ -11,11 +11,13 @@ class CHALFTONES final : public CDbEnum {
 public:
     void FixDefault() override
     {
-        const auto lists = [](const char* a_key, const char* a_word) {
-            return Db().Config().EnumExists(a_key, a_word);
+        // The model or the caller can ask for it.
+        const auto isSupportedBy = [](const std::string& a_list) {
+            return Db().Config().EnumExists(a_list, "stavemarkwithqualitycheck") &&
+                   Db().Config().EnumExists(a_list + "_action", "support");
         };
-        if (!lists("app_binarizationmode", "stavemarkwithqualitycheck") ||
-            !lists("app_binarizationmode_action", "support")) {
+        if (!isSupportedBy("app_binarizationmode") &&
+            !isSupportedBy("app_binarizationmode_caller")) {
             DeleteDefaultItem(DB_ID_HALFTONES_ENUM_STAVEMARKWITHQUALITYCHECK);
         }
         if (!Db().Config().Exists("stavemarkbasic")) {

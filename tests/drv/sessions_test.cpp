@@ -86,6 +86,20 @@ TEST(Sessions, WishesGoWithThem)
     EXPECT_EQ(driver.Scan().size(), 7u) << "three sheets, and the end";
 }
 
+TEST(Sessions, CallersCanAskForWhatTheModelKeepsBack)
+{
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    ASSERT_EQ(driver
+                  .Do("<sessionbegin><setsupport><enum><id>binarizationmode</id>"
+                      "<action>support</action><value>stavemarkwithqualitycheck</value></enum>"
+                      "</setsupport></sessionbegin>")
+                  .Status(),
+              "success");
+    EXPECT_EQ(driver.Set("binarizationmode", "stavemarkwithqualitycheck").Status(), "success");
+}
+
 class CallersOf : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(EachModel, CallersOf, testing::Values("tav100", "tav900"));
 
