@@ -143,9 +143,12 @@ private:
     // left of the capability's list.
     void TakeSupport(const OsXmlNode& a_enum)
     {
-        const std::string list = "app_" + a_enum["id"].Text() + "_caller";
+        OsXmlNode id = a_enum["id"]; // what follows another one belongs to that
         for (OsXmlNode one = a_enum.First(); one; one = one.Next()) {
-            if (one.Name() == "value" || one.Name() == "action") {
+            if (one.Name() == "id") {
+                id = one;
+            } else if (one.Name() == "value" || one.Name() == "action") {
+                const std::string list = "app_" + id.Text() + "_caller";
                 AddMember(one.Name() == "value" ? list : list + "_action", one.Text());
             }
         }

@@ -101,15 +101,15 @@ private:
 
     EOSSTS Take(const OsXmlNode& a_set)
     {
-        static constexpr std::pair<const char*, EOSSTS (DrvSetCommands::*)(const OsXmlNode&)>
-            groups[] = {
-                {"enum", &DrvSetCommands::TakeEnum},
-                {"range", &DrvSetCommands::TakeRange},
-                {"datafile", &DrvSetCommands::TakeDatafile},
-                {"region", &DrvSetCommands::TakeRegion},
-                {"list", &DrvSetCommands::TakeList},
-                {"profileitem", &DrvSetCommands::TakeProfileitem},
-            };
+        using Group = std::pair<std::string_view, EOSSTS (DrvSetCommands::*)(const OsXmlNode&)>;
+        static constexpr Group groups[] = {
+            {"enum", &DrvSetCommands::TakeEnum},
+            {"range", &DrvSetCommands::TakeRange},
+            {"datafile", &DrvSetCommands::TakeDatafile},
+            {"region", &DrvSetCommands::TakeRegion},
+            {"list", &DrvSetCommands::TakeList},
+            {"profileitem", &DrvSetCommands::TakeProfileitem},
+        };
         m_set = {};
         if (const OsXmlNode id = a_set.Last("id")) {
             m_set.type |= DRV_SET_ID;
@@ -121,9 +121,10 @@ private:
         }
         m_set.cameraType = a_set.Last("cameratype").Text();
         m_set.windowType = a_set.Last("windowtype").Text();
-        for (const auto& [name, take] : groups) {
-            const OsXmlNode group = a_set[name];
-            const EOSSTS status = group ? (this->*take)(group) : OS_STS_SUCCESS;
+        for (OsXmlNode one = a_set.First(); one; one = one.Next()) {
+            const Group* const group = std::ranges::find(groups, one.Name(), &Group::first);
+            const EOSSTS status =
+                group == std::end(groups) ? OS_STS_SUCCESS : (this->*group->second)(one);
             if (status != OS_STS_SUCCESS) {
                 return status;
             }
@@ -194,11 +195,11 @@ private:
 
     EOSSTS TakeList(const OsXmlNode& a_list)
     {
-        m_set.list = ValuesIn(a_list);
-        for (const std::string& window : m_set.list) {
+        for (const std::string& window : ValuesIn(a_list)) {
             if (DbAt(DB_ID_WINDOWBIN).Word(window) == nullptr) {
                 return Refuse("badvalue", window.c_str());
             }
+            m_set.list.push_back(window);
         }
         return Complete(DRV_SET_LIST, !m_set.list.empty(), "fail",
                         "The <value> argument is required for <list> subcommand");

@@ -93,11 +93,15 @@ TEST(Sessions, CallersCanAskForWhatTheModelKeepsBack)
     ASSERT_EQ(driver.Do("<sessionend/>").Status(), "success");
     ASSERT_EQ(driver
                   .Do("<sessionbegin><setsupport><enum><id>binarizationmode</id>"
-                      "<action>support</action><value>stavemarkwithqualitycheck</value></enum>"
-                      "</setsupport></sessionbegin>")
+                      "<action>support</action><value>stavemarkwithqualitycheck</value>"
+                      "<id>inputdocument</id><action>constrain</action>"
+                      "<value>onesidedrear</value></enum></setsupport></sessionbegin>")
                   .Status(),
               "success");
     EXPECT_EQ(driver.Set("binarizationmode", "stavemarkwithqualitycheck").Status(), "success");
+    EXPECT_EQ(driver.Set("inputdocument", "onesidedfront").Status(), "badvalue");
+    EXPECT_EQ(driver.Set("inputdocument", "onesidedrear").Status(), "success");
+    EXPECT_EQ(driver.Scan().size(), 4u) << "the rears of three sheets, and the end";
 }
 
 class CallersOf : public testing::TestWithParam<const char*> {};

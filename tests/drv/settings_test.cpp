@@ -131,7 +131,7 @@ TEST(Settings, HearOfAListWhoseFirstWordStays)
     const std::string warmup = "<value>warning</value><value>warmup</value>";
     EXPECT_EQ(show(warmup), "success");
     EXPECT_EQ(driver.Get("uimessage").Value(), "true");
-    EXPECT_EQ(show(warmup + "<value>info</value>"), "success");
+    EXPECT_EQ(show(warmup + "</enum><enum><value>info</value>"), "success"); // also in two parts
     EXPECT_EQ(driver.Get("uimessage").Value(), "false");
 }
 
