@@ -271,21 +271,6 @@ EDBSTS CDrvSetter::SetRegionRanges(EDBBIN a_bin)
     return DB_STS_SUCCESS;
 }
 
-// As each of them by itself: a region of barcodes gives way where both don't fit.
-bool CDrvSetter::IsWithinLimits(EDBBIN a_bin) const
-{
-    const std::array<EDBID, 5>& ids = DrvRegionOf(m_record.id).ids;
-    for (size_t index = 0; index < ids.size() && ids[index] != DB_ID_UNDEFINED; ++index) {
-        const DbLimits limits = DbAt(ids[index], a_bin).Limits();
-        const int value = m_record.Number(g_drvRegionElements[index]);
-        if (value < limits.min || value > limits.max) {
-            OS_LOG_DEBUG("Invalid region...%d %d", ids[index], value);
-            return false;
-        }
-    }
-    return true;
-}
-
 const char* CDrvSetter::SetRegion()
 {
     const DrvRegion& region = DrvRegionOf(m_record.id);
@@ -313,8 +298,10 @@ const char* CDrvSetter::SetRegion()
         OS_LOG_DEBUG("Invalid frame...");
         return "badvalue";
     }
-    if ((!isFrame && !IsWithinLimits(bin)) ||
-        (hasRanges && SetRegionRanges(bin) != DB_STS_SUCCESS)) {
+    // A region of barcodes is cut to the sheet, but it can't begin before it.
+    const bool isBefore =
+        m_record.Number("imageoffsetx") < 0 || m_record.Number("imageoffsety") < 0;
+    if ((!isFrame && isBefore) || (hasRanges && SetRegionRanges(bin) != DB_STS_SUCCESS)) {
         return "badvalue";
     }
 

@@ -72,7 +72,6 @@ private:
     EDBSTS SetCurrentLexiconEnum(const DbSetting& a_setting);
     void CopyDataContainer(const DbSetting& a_target, const DbSetting& a_source);
     EDBSTS SetRegionRanges(EDBBIN a_bin);
-    bool IsWithinLimits(EDBBIN a_bin) const;
     void PlaceRegion(EDBBIN a_bin);
 
     CDatabase& m_database;

@@ -273,16 +273,19 @@ TEST(CameraSettings, AreRefusedWhereNothingWouldCome)
 
     EXPECT_EQ(driver.Step("barcodeenable=true"), "success");
     EXPECT_EQ(driver.Step("barcodesearcharea=partialdocument"), "success");
-    const auto search = [&](const std::string& a_x) {
+    const auto search = [&](const std::string& a_x, const std::string& a_width = "3600") {
         return driver
             .Do("<set><id>barcodesearchregion</id><region><imageoffsetx>" + a_x +
-                "</imageoffsetx><imageoffsety>0</imageoffsety><imagewidth>3600</imagewidth>"
-                "<imageheight>3600</imageheight><imageskewangle>0</imageskewangle></region></set>")
+                "</imageoffsetx><imageoffsety>0</imageoffsety><imagewidth>" + a_width +
+                "</imagewidth><imageheight>3600</imageheight><imageskewangle>0</imageskewangle>"
+                "</region></set>")
             .Status();
     };
-    for (const char* const x : {"-1200", "-2147483648", "100000"}) {
+    for (const char* const x : {"-1200", "-2147483648"}) {
         EXPECT_EQ(search(x), "badvalue") << x;
     }
     EXPECT_EQ(search("1200"), "success");
     EXPECT_EQ(driver.Get("barcodesearchregionoffsetx").Value(), "1200");
+    EXPECT_EQ(search("18000", "50000"), "success");
+    EXPECT_EQ(driver.Get("barcodesearchregionwidth").Value(), "2400") << "it ends with the sheet";
 }
