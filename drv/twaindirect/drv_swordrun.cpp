@@ -249,25 +249,30 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
 {
     const long sources =
         std::ranges::count(a_stream.children, SWORDSTATUS_VALIDATED, &CSwordSource::status);
+    const int usualFormat = DbAt(DB_ID_IMAGEFORMAT).Number();
     StreamCameras cameras(a_database, sources < 2);
     bool isFirst = true;
     for (CSwordSource& source : a_stream.children) {
         if (source.status != SWORDSTATUS_VALIDATED) {
             continue;
         }
+        const DbSetting paperSource = DbAt(DB_ID_PAPERSOURCE);
+        if (isFirst && paperSource && paperSource.Set(source.paperSource) != DB_STS_SUCCESS) {
+            a_action.SetError("invalidValue", source.key + ".source");
+            return SWORDSTATUS_FAIL;
+        }
+        isFirst = false;
         cameras.BeginSource(source);
+        if (std::ranges::count(source.children, SWORDSTATUS_VALIDATED,
+                               &CSwordPixelFormat::status) == 0) {
+            cameras.Add(usualFormat); // its sides are wanted all the same
+        }
         for (CSwordPixelFormat& format : source.children) {
             if (format.status != SWORDSTATUS_VALIDATED) {
                 continue;
             }
             OS_LOG_DEBUG("td> edbidpapersource:%d edbidinputdocument:%d edbidimageformat:%d",
                          source.paperSource, source.inputDocument, format.imageFormat);
-            const DbSetting paperSource = DbAt(DB_ID_PAPERSOURCE);
-            if (isFirst && paperSource && paperSource.Set(source.paperSource) != DB_STS_SUCCESS) {
-                a_action.SetError("invalidValue", source.key + ".source");
-                return SWORDSTATUS_FAIL;
-            }
-            isFirst = false;
             for (const EDBBIN camera : cameras.Add(format.imageFormat)) {
                 StreamCameras::Select(camera, format.imageFormat);
                 ApplyAttributes(a_database, format, camera, cameras.AreSidesSame());

@@ -263,6 +263,11 @@ TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstStreamThatCanBeHad)
              Case{sources(source("any", "bw1") + "," + source("any", "rgb24")), "1111", 1},
              Case{sources(source("any", "rgb48", "rgb24")), "0011", 1}, // the first one is ignored
              Case{sources(source("flatbed", "rgb24")), "1100", 1},      // there is none
+             // Without a format the usual images come, of the sides that are wanted.
+             Case{sources(R"({"source":"feederFront"})"), "1000", 2},
+             Case{sources(source("feederRear", "rgb48")), "0100", 3},
+             Case{sources(R"({"source":"feederFront"},)" + source("feederRear", "rgb24")), "1001",
+                  1},
          }) {
         Do(task);
         std::string on;
