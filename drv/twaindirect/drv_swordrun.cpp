@@ -244,6 +244,20 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
 
 // ---- Streams
 
+// The longest document has had room for the usual frames until the wanted ones were there.
+static void ApplyLengthAgain(CDatabase& a_database, CSwordStream& a_stream)
+{
+    for (CSwordSource& source : a_stream.children) {
+        for (CSwordPixelFormat& format : source.children) {
+            const auto length =
+                std::ranges::find(format.children, DB_ID_PAGESIZELIMIT, &CSwordAttribute::id);
+            if (length != format.children.end() && length->status == SWORDSTATUS_SUCCESS) {
+                Apply(a_database, *length, DB_BIN_MACHINE, false);
+            }
+        }
+    }
+}
+
 static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_action,
                                        CSwordStream& a_stream)
 {
@@ -293,6 +307,7 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
                 .Try(DB_ID_CAMERAENABLE_ENUM_FALSE); // the other one is on
         }
     }
+    ApplyLengthAgain(a_database, a_stream);
     OS_LOG_DEBUG("td>>> task profile: %s",
                  a_database.Profiles().ReportDataFile("profileall").c_str());
     return SWORDSTATUS_SUCCESS;

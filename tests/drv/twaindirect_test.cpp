@@ -221,6 +221,9 @@ TEST_F(TwainDirect, SwitchesOnWhatAValueNeedsAndOnlyThen)
                   DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION},
              Case{Attribute("doubleFeedDetectionLength", "99999999"), nullptr,
                   DB_ID_MULTIFEEDLENGTHENABLED, DB_ID_MULTIFEEDLENGTHENABLED_ENUM_FALSE},
+             Case{Attribute("doubleFeedDetectionLength", "200000") + "," +
+                      Attribute("height", "50000"),
+                  R"("values":[{"value":200000}])", DB_ID_PAGESIZELIMIT, 9449},
          }) {
         const std::string reply = Do(Actions(Configure(Stream("any", "rgb24", attributes))));
         EXPECT_THAT(reply, taken == nullptr
@@ -231,6 +234,18 @@ TEST_F(TwainDirect, SwitchesOnWhatAValueNeedsAndOnlyThen)
             EXPECT_EQ(DbAt(id, bin, 0).Number(), number) << attributes;
         }
     }
+
+    // The frame of another side comes later.
+    const auto source = [](const std::string& a_source, const std::string& a_attributes) {
+        return R"({"source":")" + a_source +
+               R"(","pixelFormats":[{"pixelFormat":"rgb24","attributes":[)" + a_attributes + "]}]}";
+    };
+    const std::string height = Attribute("height", "50000");
+    Do(Actions(Configure(
+        R"({"sources":[)" +
+        source("feederFront", Attribute("doubleFeedDetectionLength", "200000") + "," + height) +
+        "," + source("feederRear", height) + "]}")));
+    EXPECT_EQ(DbAt(DB_ID_PAGESIZELIMIT).Number(), 9449);
 }
 
 TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstStreamThatCanBeHad)
