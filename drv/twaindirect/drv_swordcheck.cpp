@@ -72,10 +72,11 @@ private:
         if (!FindFormat(a_format, isRear)) {
             return a_format.status = SwordRefuse(m_action, a_format, "pixelFormat");
         }
-        return CheckAll(a_format, CameraOf(a_format.imageFormat, isRear));
+        const bool isFlatbed = a_source.paperSource == DB_ID_PAPERSOURCE_ENUM_FLATBED;
+        return CheckAll(a_format, CameraOf(a_format.imageFormat, isRear), isFlatbed);
     }
 
-    ESWORDSTATUS Check(CSwordAttribute& a_attribute, EDBBIN a_camera)
+    ESWORDSTATUS Check(CSwordAttribute& a_attribute, EDBBIN a_camera, bool a_isFlatbed)
     {
         if (!SwordFindAttribute(a_attribute)) {
             return a_attribute.status = SwordRefuse(m_action, a_attribute, "attribute");
@@ -83,15 +84,22 @@ private:
         const CSwordValue* before = nullptr;
         a_attribute.status = SWORDSTATUS_VALIDATED;
         for (CSwordValue& value : a_attribute.children) {
-            value.status = SwordConvert({a_attribute, a_camera, before}, value)
-                               ? SWORDSTATUS_VALIDATED
-                               : SwordRefuse(m_action, value, "value");
+            const bool isTaken = SwordConvert({a_attribute, a_camera, before}, value) &&
+                                 !(a_isFlatbed && IsForFeeder(a_attribute.id, value.number));
+            value.status = isTaken ? SWORDSTATUS_VALIDATED : SwordRefuse(m_action, value, "value");
             if (!GoesOn(value.status)) {
                 return a_attribute.status = value.status;
             }
             before = &value;
         }
         return a_attribute.status;
+    }
+
+    // With long paper, or patches between the pages, the flatbed would be left.
+    static bool IsForFeeder(EDBID a_id, int a_value)
+    {
+        return (a_id == DB_ID_CROPPINGMODE && a_value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS) ||
+               (a_id == DB_ID_TOGGLEPATCH && a_value > DB_ID_TOGGLEPATCH_ENUM_NONE);
     }
 
     static EDBBIN CameraOf(int a_imageFormat, bool a_isRear)

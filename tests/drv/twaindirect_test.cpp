@@ -298,10 +298,15 @@ TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstStreamThatCanBeHad)
     }
 }
 
+// Also where values want the feeder.
 TEST_F(TwainDirect, TakesPaperFromTheFlatbedAlone)
 {
     static_cast<CDbEnum&>(*DbAt(DB_ID_PAPERSOURCE)).AddDefaultItem(DB_ID_PAPERSOURCE_ENUM_FLATBED);
-    Do(Actions(Configure(Stream("flatbed", "gray8"))));
+    const std::string patches =
+        R"({"vendor":"example.morva","attribute":"patchtogglemode","values":[)"
+        R"({"vendor":"example.morva","value":"bothsides"}]})";
+    Do(Actions(
+        Configure(Stream("flatbed", "gray8", Attribute("cropping", R"("long")") + "," + patches))));
     EXPECT_EQ(DbAt(DB_ID_PAPERSOURCE).Number(), DB_ID_PAPERSOURCE_ENUM_FLATBED);
     EXPECT_TRUE(db.GetCameraEnable(DB_BIN_COLOR_FRONT));
     EXPECT_FALSE(db.GetCameraEnable(DB_BIN_COLOR_REAR));
