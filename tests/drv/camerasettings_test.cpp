@@ -61,6 +61,16 @@ TEST(CameraSettings, KeepTheOtherSideOff)
     EXPECT_EQ(driver.Get("sidesdifferent").Value(), "true");
     EXPECT_EQ(driver.Set("contrast", "5").Status(), "success");
     EXPECT_EQ(driver.Scan().size(), 2U) << "the front, and the end";
+
+    ASSERT_EQ(driver.Set("sidesdifferent", "false").Status(), "success");
+    ASSERT_EQ(driver.Set("inputdocument", "onesidedfront").Status(), "success");
+    EXPECT_EQ(driver
+                  .Do("<set><id>windowenabled</id><windowtype>color</windowtype><cameratype>front"
+                      "</cameratype><valuecurrent>true</valuecurrent></set>")
+                  .Status(),
+              "success");
+    driver.Control("sheets 1");
+    EXPECT_EQ(driver.Scan().size(), 3U) << "two of the front";
 }
 
 // What is set, and what the scanner is told of each image then.
@@ -106,6 +116,12 @@ TEST(CameraSettings, AreTheSameOnBothSidesOnceTheyMayNotDiffer)
            rear, "imagecroppingmode=fixed", "region 6000 6000 2400 2400", "sidesdifferent=false"},
           "imageoffsetx imageoffsety imagewidth imageheight",
           "002: 600 600 9000 12000; 003: 600 600 9000 12000; "},
+         {"another window, but for one that only the rear has",
+          {"sidesdifferent=true", "imagecroppingmode=fixed", "on fb rb fb1 rb1 rb2",
+           "windowtag=frontbitonal_01", "region 0 0 3600 3600", "windowtag=rearbitonal_02",
+           "region 0 0 2400 2400", "sidesdifferent=false"},
+          "imagewidth",
+          "002: 10200; 003: 10200; 012: 3600; 013: 3600; 023: 2400; "},
          {"both halves of a folded sheet",
           {"sidesdifferent=true", rear, "contrast=40", front, "contrast=5",
            "sleevedocument=folded"},
@@ -166,6 +182,11 @@ TEST(CameraSettings, PlaceFramesWhereThePaperLies)
            "region 1200 12000 3600 3000", "sheetheight=10000", "sheetheight=20400"},
           frame,
           "002: 2100 0 10200 10000; 012: 1200 7000 3600 3000; "},
+         {"a size of another window, on the glass",
+          {"papersource=adf", "on fb fb1", "imagecroppingmode=fixed", "windowtag=frontbitonal_01",
+           "region 2244 0 9912 14028", "papersource=flatbed"},
+          "imageoffsetx imagewidth",
+          "002: 0 10200; 012: 0 9912; "},
          // The glass takes over from the feeder.
          {"a size, while both are the source",
           {"imagecroppingmode=fixed", "imagepreset=a4", "sheets 0"},
@@ -216,6 +237,10 @@ TEST(CameraSettings, GoToACameraThatIsOn)
            "autocolorcontent=medium", "contrast=5"},
           "contrast",
           "002: 0; 003: 0; 004: 0; 005: 5; "},
+         {"a patch switches between two kinds",
+          {"papersource=adf", "patchtogglemode=bothsides", "contrast=5"},
+          "contrast",
+          "002: 5; 003: 5; 004: 0; 005: 0; "},
          {"it was switched off itself",
           {"papersource=adf", "on fb fc", "windowenabled=false", "compressionmode=jpeg"},
           "compressionmode",
