@@ -79,6 +79,9 @@ public:
         }
         if (!TestDbState(DB_STATE_PROFILE)) { // which has frames of its own
             DbFollowPaperSource(source, GetCurrentLong());
+            if (source == FLATBED && &a_changed != this && GetCurrentLong() != FLATBED) {
+                DbAt(DB_ID_INPUTDOCUMENT)->React(*this); // the feeder has both sides
+            }
         }
     }
 
