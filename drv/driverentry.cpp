@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <link.h>
 #include <shared_mutex>
+#include <unistd.h>
 
 #include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
@@ -32,7 +33,8 @@ static struct : std::shared_timed_mutex {
 // A host may end in the middle of a task: so the end of the process isn't that of the driver.
 static OsLasting<OsPtr<CDriver>> s_place;
 static OsPtr<CDriver>& s_driver = *s_place;
-static unsigned s_drivers = 0; // how many there have been
+static unsigned s_drivers = 0;           // how many there have been
+static std::atomic<pid_t> s_process = 0; // that has given it the last task
 
 static Replies<DriverEntry> s_replies;
 
@@ -82,6 +84,7 @@ static void RegisterEnd()
     if (s_registered.exchange(loads) != loads) {
         std::atexit(EndAtExit);
     }
+    s_process = getpid(); // which may have become a daemon
 }
 
 const char* DriverEntry(const char* a_task)
@@ -178,13 +181,16 @@ const char* DataEntry(const char* a_task)
 
 // ---- The end of the process
 
+// It has a copy of everything, but scanner, programs and files are its parent's.
+static bool IsForkedChild() { return getpid() != s_process; }
+
 // A host may end with an open driver, even in the middle of a task, which gets the time to end:
 // once, however often this was registered.
 static void EndAtExit()
 {
     constexpr std::chrono::seconds patience(3);
     static bool s_isGivenUp = false;
-    if (s_isGivenUp) {
+    if (s_isGivenUp || IsForkedChild()) {
         return;
     }
     // The thread sanitizer knows no wait by the steady clock.

@@ -20,13 +20,16 @@ public:
     ~Replies()
     {
         Kept& kept = *ms_kept;
-        const OsGuard guard(kept.lock);
+        if (!kept.lock.try_lock()) {
+            return; // a thread has it, perhaps of the process from which this one was forked
+        }
         for (Reply& reply : kept.replies) {
             if (reply.first != OsThreadId() && OsIsThreadRunning(reply.first)) {
                 std::ignore = reply.second.release();
             }
         }
         std::vector<Reply>().swap(kept.replies);
+        kept.lock.unlock();
     }
 
     // A copy; a_otherwise where there is no reply, or no memory for one.

@@ -39,6 +39,12 @@ Simulator::Simulator()
 
 Simulator::~Simulator()
 {
+    if (getpid() != m_process) { // a forked child exits: all is its parent's, the threads too
+        new (&m_thread) std::jthread;
+        new (&m_afterlife) std::jthread;
+        new (&m_changed) OsCondition; // whose end would wait for them
+        return;
+    }
     {
         const OsGuard guard(m_lock);
         m_hasEnded = true;
@@ -113,6 +119,7 @@ Reply Simulator::Work(std::string_view a_task, std::string_view a_content)
 // The thread lives from the first thing that there is to do until the interface is closed.
 void Simulator::Settle(OsGuard<OsMutex>* a_guard)
 {
+    m_process = getpid();
     const bool hasWork = m_device.scan.IsFeeding() || !m_device.calls.empty() ||
                          m_device.back != std::chrono::steady_clock::time_point::max();
     if (hasWork && m_device.isOpen && !m_hasEnded && !m_thread.joinable()) {

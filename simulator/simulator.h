@@ -2,8 +2,10 @@
 
 #pragma once
 
+#include <atomic>
 #include <string_view>
 #include <thread>
+#include <unistd.h>
 
 #include "simulator/device.h"
 #include "simulator/library.h"
@@ -23,6 +25,7 @@ private:
 
     Device m_device OS_GUARDED_BY(m_lock);
     bool m_hasEnded OS_GUARDED_BY(m_lock) = false; // with the process, whose threads may run on
+    std::atomic<pid_t> m_process = getpid();       // whose scanner it is
     std::jthread m_thread OS_GUARDED_BY(m_lock);
     std::jthread m_afterlife OS_GUARDED_BY(m_lock); // calls when it is closed; the end waits for it
 };

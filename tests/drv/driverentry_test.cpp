@@ -459,3 +459,35 @@ TEST(DriverEntry, KeepsAPageUntilItsEncryptedCopyIsWritten)
     const std::string page = InstalledTree::Read(DevCallerFile("tmp00000001.pdf"));
     EXPECT_THAT(page, HasSubstr("/Encrypt"));
 }
+
+// It has the driver, too, but none of its threads: the scanner hears nothing of its end.
+TEST(DriverEntry, IsNoConcernOfAForkedChildThatExits)
+{
+    RunningDriver driver({"sheets 3"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    const auto fork = [] {
+        const pid_t child = ::fork();
+        if (child == 0) {
+            std::exit(0);
+        }
+        const bool hasEnded = WaitUntil([&] { return waitpid(child, nullptr, WNOHANG) != 0; });
+        EXPECT_TRUE(hasEnded);
+        if (!hasEnded) {
+            kill(child, SIGKILL);
+        }
+    };
+    fork();
+    ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+    driver.Release(driver.Next());
+    fork();
+    DriverReply image = driver.Next();
+    int images = 1;
+    for (; image.Status() == "success"; image = driver.Next()) {
+        driver.Release(image);
+        ++images;
+    }
+    EXPECT_EQ(images, 6);
+    EXPECT_EQ(image.Status(), "endofoutput");
+    fork();
+    EXPECT_THAT(driver.Log(), Not(HasSubstr("interfaceclose")));
+}
