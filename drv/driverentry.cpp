@@ -2,12 +2,16 @@
 
 #include "drv/driverentry.h"
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstdlib>
+#include <functional>
 #include <link.h>
 #include <shared_mutex>
+#include <thread>
 #include <unistd.h>
 
 #include "dev/data/dev_cdevdata.h"
@@ -16,6 +20,7 @@
 #include "drv/drv_entry.h"
 #include "drv/drv_replies.h"
 #include "drv/drv_services.h"
+#include "os/base/text/os_strgive.h"
 
 static constexpr auto s_success = COsXmlTask::ReportStatusSuccess;
 static constexpr auto s_fail = COsXmlTask::ReportStatusFail;
@@ -33,8 +38,9 @@ static struct : std::shared_timed_mutex {
 // A host may end in the middle of a task: so the end of the process isn't that of the driver.
 static OsLasting<OsPtr<CDriver>> s_place;
 static OsPtr<CDriver>& s_driver = *s_place;
-static unsigned s_drivers = 0;           // how many there have been
-static std::atomic<pid_t> s_process = 0; // that has given it the last task
+static unsigned s_drivers = 0;             // how many there have been
+static std::atomic<pid_t> s_process = 0;   // that has given it the last task
+static std::atomic<bool> s_isOver = false; // it ends, and has ended the driver
 
 static Replies<DriverEntry> s_replies;
 
@@ -70,21 +76,34 @@ static void EndDriver()
 
 static void EndAtExit();
 
-// Behind the own ends of the libraries that are loaded by now, such as the scanner's, and so called
-// before them.
-static void RegisterEnd()
+// What is registered last is called first: before the own ends of the libraries that are loaded by
+// now, such as the scanner's, and of the objects that they have made on their way. They make these
+// when they do something new: so each command counts, with what came of it.
+static void RegisterEnd(std::string_view a_command, std::string_view a_reply)
 {
-    static std::atomic<unsigned long long> s_registered = 0;
+    static std::array<std::atomic<unsigned long long>, 0x4000> s_registered; // by both, nearly
     unsigned long long loads = 0; // in the life of this process
     const auto look = [](dl_phdr_info* a_library, size_t, void* a_loads) {
         *static_cast<unsigned long long*>(a_loads) = a_library->dlpi_adds;
         return 1;
     };
     dl_iterate_phdr(look, &loads);
-    if (s_registered.exchange(loads) != loads) {
+    constexpr size_t longest = 20;
+    const std::string_view status =
+        a_reply.substr(std::min(a_reply.find("<status>"), a_reply.size()), longest);
+    const std::hash<std::string_view> hash;
+    const size_t place = hash(a_command) + hash(status);
+    if (s_registered[place % s_registered.size()].exchange(loads) != loads) {
         std::atexit(EndAtExit);
     }
     s_process = getpid(); // which may have become a daemon
+}
+
+// Whether it has been done without a driver. A host's own objects may end later than the driver.
+static bool IsDone(std::string_view a_command)
+{
+    constexpr std::string_view ends[] = {"imageend", "scanend", "uiend", "sessionend"};
+    return a_command == "interfaceclose" || (s_isOver && std::ranges::count(ends, a_command) != 0);
 }
 
 const char* DriverEntry(const char* a_task)
@@ -92,7 +111,7 @@ const char* DriverEntry(const char* a_task)
     errno = 0;
     return DrvAnswer(a_task, s_fail(), [](const char* a_given) -> const char* {
         const std::string_view command = DrvCommandOf(a_given);
-        const char* const otherwise = command == "interfaceclose" ? s_success() : s_fail();
+        const char* const otherwise = IsDone(command) ? s_success() : s_fail();
         if (command == "interfaceopen") {
             MakeDriver(a_given);
         }
@@ -107,7 +126,7 @@ const char* DriverEntry(const char* a_task)
             shared.unlock();
             EndDriver();
         } else {
-            RegisterEnd();
+            RegisterEnd(command, OsStrOr(kept)); // memory may be short
         }
         return kept;
     });
@@ -165,7 +184,7 @@ const char* DataEntry(const char* a_task)
             if (!OpenData(a_given)) {
                 return nullptr;
             }
-            RegisterEnd();
+            RegisterEnd(command, {});
         }
         CDev* const device = s_driver == nullptr ? nullptr : &s_driver->GetDevice();
         CDevData* const data = s_ownData == nullptr ? device->GetDevData() : s_ownData.get();
@@ -183,6 +202,23 @@ const char* DataEntry(const char* a_task)
 
 // It has a copy of everything, but scanner, programs and files are its parent's.
 static bool IsForkedChild() { return getpid() != s_process; }
+
+static std::atomic<bool> s_isUnloading = false;
+
+// What libraries keep for the thread that calls exit(), such as their last reply to it, has already
+// ended; another one has that anew. But none could unload a library while this one is unloaded.
+static void EndDriverElsewhere()
+{
+    const auto end = [] {
+        s_driver.reset();
+        DrvOsServicesStop();
+    };
+    try {
+        s_isUnloading ? end() : std::thread(end).join();
+    } catch (const std::exception&) { // there is no thread to be had
+        end();
+    }
+}
 
 // A host may end with an open driver, even in the middle of a task, which gets the time to end:
 // once, however often this was registered.
@@ -204,7 +240,15 @@ static void EndAtExit()
         CloseData();
     }
     if (s_driver != nullptr) {
-        s_driver.reset();
-        DrvOsServicesStop();
+        EndDriverElsewhere();
+        s_isOver = true;
     }
+}
+
+// Comes before all that was registered when this library is unloaded, and last when the process
+// ends.
+[[gnu::destructor]] static void Unload()
+{
+    s_isUnloading = true;
+    EndAtExit();
 }

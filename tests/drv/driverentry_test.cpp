@@ -396,6 +396,36 @@ TEST(DriverEntry, AHostMayExitInItsSecondSession)
     std::filesystem::remove_all(tree);
 }
 
+// A scanner's library may make objects whenever it does something new. They go before what was
+// there then, and those of a thread that exits before all others.
+SECOND_PROCESS(HostThatScans)
+{
+    static RunningDriver& s_driver = *new RunningDriver; // open to the end
+    std::puts(s_driver.Tree().Root().c_str());
+    if (s_driver.Open().Status() != "success") {
+        return 1;
+    }
+    s_driver.Do("<scanbegin/>");
+    const DriverReply image = s_driver.Next();
+    std::atexit([] { // as the end of such an object, or of the host's own
+        const std::string log = s_driver.Log();
+        const std::string last = log.substr(log.rfind('\n', log.size() - 2));
+        const bool isClosed = last.find("interfaceclose") != last.npos;
+        const bool isHere = last.find(" " + std::to_string(gettid()) + " ") != last.npos;
+        _exit(isClosed && !isHere && s_driver.Do("<scanend/>").Status() == "success" ? 0 : 2);
+    });
+    s_driver.Release(image);
+    std::exit(3);
+}
+
+TEST(DriverEntry, AHostMayExitWhileItScans)
+{
+    SecondProcess host("HostThatScans");
+    const std::string tree = host.ReadLine();
+    EXPECT_EQ(0, host.Wait());
+    std::filesystem::remove_all(tree);
+}
+
 TEST(DriverEntry, AHostWhoseScannerHangsExitsSoon)
 {
     SecondProcess host("HostWhoseScannerWasBusy", {"hangs"});
