@@ -51,7 +51,8 @@ bool CDriver::DriverEntry(const char* a_task, std::string_view a_command, const 
     if (a_command == "get" && strstr(a_task, "<id>eventlist</id>") != nullptr) {
         AnswerEvents(a_task, a_reply);
     } else {
-        const bool isInterrupting = m_dispatch.IsInterrupting(a_command);
+        const bool isInterrupting =
+            m_gui.HasProgram() && m_dispatch.IsInterrupting(a_task, a_command);
         if (isInterrupting) {
             m_gui.Interrupt();
         }

@@ -3,10 +3,12 @@
 #include "drv/drv_cdrvdispatch.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "drv/drv_cdriver.h"
 #include "os/base/text/os_strgive.h"
+#include "os/document/os_xmlnode.h"
 #include "os/document/os_xmlwalk.h"
 
 void DrvScannerUnlock::operator()(CDev* a_device) const { a_device->ResourceUnlock(); }
@@ -63,6 +65,18 @@ void CDrvDispatch::Skip(std::string_view a_command)
         m_database.CreateTaskReportStatus(refusal, nullptr, true);
     }
     m_isLast = m_isLast || command.driverEnd != DrvEnd::NEVER;
+}
+
+bool CDrvDispatch::IsInterrupting(const char* a_task, std::string_view a_first) const
+{
+    bool isAny = Find(a_first).command->isInterrupting;
+    OsXmlDocument document;
+    if (!isAny && document.Load(a_task, std::strlen(a_task)) == OS_STS_SUCCESS) {
+        for (OsXmlNode one = OsXmlNode(document).First(); one && !isAny; one = one.Next()) {
+            isAny = Find(one.Name()).command->isInterrupting;
+        }
+    }
+    return isAny;
 }
 
 CDrvDispatch::Place CDrvDispatch::Find(std::string_view a_name) const

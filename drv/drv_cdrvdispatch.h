@@ -25,11 +25,8 @@ public:
     // the first, be the task no XML.
     bool Process(const char* a_task, std::string_view a_first);
 
-    // Any thread may ask.
-    bool IsInterrupting(std::string_view a_command) const
-    {
-        return Find(a_command).command->isInterrupting;
-    }
+    // Whether one of its commands is. Any thread may ask.
+    bool IsInterrupting(const char* a_task, std::string_view a_first) const;
 
     static std::span<const DrvCommandGroup* const> Groups();
 

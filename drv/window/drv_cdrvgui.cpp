@@ -335,6 +335,8 @@ void CDrvGui::Interrupt()
     }
 }
 
+bool CDrvGui::HasProgram() { return Find() != nullptr; }
+
 bool CDrvGui::IsDoing()
 {
     const std::shared_ptr<CDrvGuiImpl> gui = Find();

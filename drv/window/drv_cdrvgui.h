@@ -55,7 +55,8 @@ public:
     // them; what can't be ended, such as new firmware on its way, is awaited. The caller has no
     // lock.
     void Interrupt();
-    bool IsDoing(); // a command of the window: then it has let go of the caller's task lock
+    bool HasProgram(); // else there is nothing to interrupt
+    bool IsDoing();    // a command of the window: then it has let go of the caller's task lock
     // Between two looks at the scanner. A command of the window lets others work with the driver
     // meanwhile; false: its program has gone.
     bool Rest(int a_milliseconds);

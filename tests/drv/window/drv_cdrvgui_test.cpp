@@ -161,6 +161,18 @@ TEST(Preview, EndsWhenPeopleOrTheFrontEndWant)
     EXPECT_THAT(driver.program->HearUntil("<reportimage>"), HasSubstr("<imagesize>0</imagesize>"));
 
     begin();
+    RunningDriver::Control("sheets 3\npace 0");
+    EXPECT_EQ(driver.Do("<get><id>contrast</id></get><scanbegin/>").Status(), "success");
+    int images = 0;
+    for (auto image = driver.Next(); image.Status() == "success"; image = driver.Next()) {
+        driver.Release(image);
+        ++images;
+    }
+    EXPECT_EQ(images, 6) << "the preview has taken none";
+    EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
+
+    RunningDriver::Control("sheets 5");
+    begin();
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
     EXPECT_LT(std::chrono::steady_clock::now() - start, 8s);
