@@ -51,15 +51,12 @@ bool CDriver::DriverEntry(const char* a_task, std::string_view a_command, const 
     if (a_command == "get" && strstr(a_task, "<id>eventlist</id>") != nullptr) {
         AnswerEvents(a_task, a_reply);
     } else {
-        const bool isInterrupting =
-            m_gui.HasProgram() && m_dispatch.IsInterrupting(a_task, a_command);
-        if (isInterrupting) {
-            m_gui.Interrupt();
-        }
+        bool isAwaiting =
+            m_gui.HasProgram() && m_dispatch.IsInterrupting(a_task, a_command) && m_gui.Interrupt();
         OsGuard guard(m_taskLock);
-        while (isInterrupting && m_gui.IsDoing()) { // it has begun something else meanwhile
+        while (isAwaiting && m_gui.IsDoing()) { // it has begun something else meanwhile
             guard.Unlock();
-            m_gui.Interrupt();
+            isAwaiting = m_gui.Interrupt();
             guard.Relock();
         }
         m_device.ApplyNews();

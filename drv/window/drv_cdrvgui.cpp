@@ -14,6 +14,7 @@
 #include "drv/window/drv_cdrvguiimpl.h"
 #include "drv/window/drv_uiprogram.h"
 #include "os/base/os_costime.h"
+#include "os/base/os_deadline.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 
@@ -319,20 +320,25 @@ bool CDrvGui::IsLearningColor()
     return gui != nullptr && gui->wishes.isEcdoCustomLearn;
 }
 
-void CDrvGui::Interrupt()
+bool CDrvGui::Interrupt()
 {
     constexpr int pause = 2; // milliseconds
     const std::shared_ptr<CDrvGuiImpl> gui = Find();
     if (gui == nullptr) {
-        return;
+        return true;
     }
+    const OsDeadline deadline(1'800'000); // no firmware takes half an hour
     gui->Messages().Cancel();
     while (gui->isDoing) {
+        if (deadline.Slice() == 0) {
+            return false;
+        }
         gui->Preview().Cancel();
         m_device.Calibration().Cancel();
         COsTime::Sleep(pause);
         gui->Messages().Cancel();
     }
+    return true;
 }
 
 bool CDrvGui::HasProgram() { return Find() != nullptr; }

@@ -53,8 +53,8 @@ public:
 
     // Ends the preview, what people are asked and what is learned, for a task that can't wait for
     // them; what can't be ended, such as new firmware on its way, is awaited. The caller has no
-    // lock.
-    void Interrupt();
+    // lock. False: after half an hour the scanner hangs, and people have to get out.
+    bool Interrupt();
     bool HasProgram(); // else there is nothing to interrupt
     bool IsDoing();    // a command of the window: then it has let go of the caller's task lock
     // Between two looks at the scanner. A command of the window lets others work with the driver
