@@ -6,6 +6,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
@@ -60,8 +61,10 @@ public:
     EDEVSTS GetOutput(DevOutput* a_output);
     bool IsAskingUser() { return m_gui.IsAsking(); }
     void ScanEnd();
-    void FinishScan();                        // also lets go of the scanner
-    void LetGoOfScanner();                    // but it stays the settings window's
+    void FinishScan();     // also lets go of the scanner
+    void LetGoOfScanner(); // but it stays the settings window's
+    // The settings window has taken it, or gives it back. Gives what was before.
+    bool SetWindowHasScanner(bool a_hasIt) { return std::exchange(m_windowHasScanner, a_hasIt); }
     void SetGotImage() { m_hasImage = true; } // from any thread: nobody misses one any more
     bool NeedRescanFromFlatbed();
 
@@ -107,6 +110,7 @@ private:
 
     bool m_isOver OS_GUARDED_BY(m_taskLock) = false; // the last task was done
     bool m_isLockedByCaller = false;
+    bool m_windowHasScanner = false;
     std::atomic<bool> m_hasImage = false; // this scan has brought one
     std::optional<EDEVSTS> m_untold;      // it waits until the user has read why
     int m_encryptedPages = 0;             // of this scan

@@ -122,7 +122,7 @@ void CDriver::ScanEnd()
 
 void CDriver::LetGoOfScanner()
 {
-    if (!m_gui.IsShowWanted()) { // also while the window is on its way
+    if (!m_windowHasScanner || !m_gui.IsShowWanted()) { // it has it also while it is on its way
         m_device.ResourceEnd();
     }
 }

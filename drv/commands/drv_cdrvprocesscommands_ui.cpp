@@ -1,7 +1,6 @@
 // The settings window, which the front end opens and closes. What people do in it comes as events.
 
 #include <optional>
-#include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
@@ -32,7 +31,7 @@ public:
             if (status != DEV_STS_SUCCESS) {
                 return Answer(status);
             }
-            m_hasScanner = true;
+            m_driver.SetWindowHasScanner(true);
         }
         m_database.RememberAll(DbMemory::WINDOW); // for whoever cancels
         m_gui.OpenWindow(mode, a_call.IsTrue("modal"));
@@ -42,7 +41,7 @@ public:
     void Close()
     {
         m_gui.CloseWindow();
-        if (std::exchange(m_hasScanner, false)) {
+        if (m_driver.SetWindowHasScanner(false)) {
             const DrvScannerHold scanner = m_driver.TakeFromScan();
             m_device.ResourceEnd();
         }
@@ -89,8 +88,6 @@ private:
         return force != 0 &&
                !(force == asModelSays && m_database.Config().Exists("uiskipresourcebeginend"));
     }
-
-    bool m_hasScanner = false; // since <uibegin>
 };
 
 static constexpr DrvCommand s_commands[] = {

@@ -101,6 +101,7 @@ public:
                      .buttons = DEV_BUTTONS_OK});
                 return;
             }
+            m_driver.SetWindowHasScanner(true);
         }
         Answer(a_call, true);
         m_device.Events().Set(DEV_EVENT_UIBUTTON, "ok");

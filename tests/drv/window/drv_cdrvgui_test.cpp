@@ -261,10 +261,25 @@ TEST(SettingsWindow, HasTheScannerForAsLongAsItIsOpen)
     EXPECT_THAT(driver.Reply(s_preview), HasSubstr("<reportimage>"));
     EXPECT_THAT(driver.Reply("<requestscan></requestscan>"), HasSubstr("success"));
     EXPECT_EQ(driver.Do("<uiend/>").Status(), "success") << "in the middle of a scan";
-    const std::string log = driver.Log();
-    EXPECT_THAT(log.substr(log.rfind("locks=")), HasSubstr("locks=0 resourceunlock"));
+    const auto last = [&] {
+        const std::string log = driver.Log();
+        return log.substr(log.rfind("locks="));
+    };
+    EXPECT_THAT(last(), HasSubstr("locks=0 resourceunlock"));
     RunningDriver::Control("sheets 3");
     EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+
+    // Unless each scan shall take it for itself.
+    std::ignore =
+        g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_UI_RESOURCE_BEGIN_END, "0");
+    EXPECT_EQ(driver.Do("<uibegin><uimode>scan</uimode></uibegin>").Status(), "success");
+    RunningDriver::Control("sheets 1");
+    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+    EXPECT_THAT(last(), HasSubstr("locks=0 resourceunlock"));
+    RunningDriver::Control("on setupbegin 1 answer disconnected"); // so it is taken anew
+    EXPECT_THAT(driver.Reply("<requestok></requestok>"), HasSubstr("success"));
+    EXPECT_EQ(driver.Do("<uiend/>").Status(), "success");
+    EXPECT_THAT(last(), HasSubstr("locks=0 resourceunlock"));
 }
 
 TEST(SettingsWindow, TellsWhatPeopleHaveDecided)
