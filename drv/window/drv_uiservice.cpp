@@ -102,7 +102,9 @@ public:
             return Answer(a_call, DEV_STS_BADARG);
         }
         m_isDownloading = true;
-        Answer(a_call, m_device.DownloadBegin(file["filename"].Text().c_str(), size, 0));
+        Answer(a_call, Await([&] {
+                   return m_device.DownloadBegin(file["filename"].Text().c_str(), size, 0);
+               }));
     }
     void RunDownload(const DrvUiCall& a_call)
     {
@@ -111,7 +113,7 @@ public:
     void EndDownload(const DrvUiCall& a_call)
     {
         m_isDownloading = false;
-        Answer(a_call, m_device.DownloadEnd());
+        Answer(a_call, Await([this] { return m_device.DownloadEnd(); }));
     }
 
     // ---- Logs
@@ -123,7 +125,7 @@ public:
             OS_LOG_ERROR("Unknown argument for <clearlog> %s", std::string(type.Name()).c_str());
             return Answer(a_call, DEV_STS_BADARG);
         }
-        Answer(a_call, m_device.ClearLog(type.Text()));
+        Answer(a_call, Await([&] { return m_device.ClearLog(type.Text()); }));
     }
     void GetLogFolder(const DrvUiCall& a_call)
     {

@@ -279,9 +279,16 @@ TEST(UiCommands, KeepNobodyWaiting)
     }
 
     // New firmware comes whole, whoever wants to go.
-    EXPECT_EQ(Status(window.Reply("<downloadbegin><datafile><filename>/dev/null</filename>"
-                                  "<datasize>1</datasize></datafile></downloadbegin>")),
-              "success");
+    RunningDriver::Control("on downloadbegin delay 2000");
+    auto begun = std::async(std::launch::async, [&] {
+        return Status(window.Reply("<downloadbegin><datafile><filename>/dev/null</filename>"
+                                   "<datasize>1</datasize></datafile></downloadbegin>"));
+    });
+    EXPECT_TRUE(
+        WaitUntil([&] { return window.Log().find("downloadbegin waits") != std::string::npos; }));
+    EXPECT_TRUE(isQuick(get));
+    EXPECT_EQ(window.Log().find(" downloadbegin success"), std::string::npos);
+    EXPECT_EQ(begun.get(), "success");
     RunningDriver::Control("on downloadrun 1 hang");
     window.program->Say("<downloadrun></downloadrun>");
     EXPECT_TRUE(
