@@ -83,6 +83,7 @@ TEST_P(EachModel, ClosingEndsWhateverGoesOn)
     {
         RunningDriver driver({"sheets 100"});
         ASSERT_EQ(driver.Open().Status(), "success");
+        ASSERT_EQ(driver.Do("<resourcelock/>").Status(), "success");
         ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
         ASSERT_EQ(driver.Next().Status(), "success");
         EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");

@@ -302,4 +302,11 @@ TEST(SettingsWindow, TellsWhatPeopleHaveDecided)
     EXPECT_EQ(driver.Event(), "uibutton ok");
     EXPECT_EQ(driver.Do("<uiend/>").Status(), "success");
     EXPECT_EQ(driver.Get("contrast").Value(), "7");
+
+    EXPECT_EQ(driver.Do("<uibegin><uimode>scan</uimode></uibegin>").Status(), "success");
+    EXPECT_THAT(driver.Reply("<setvalue><id>contrast</id><value>9</value></setvalue>"),
+                HasSubstr("<value>9</value>"));
+    EXPECT_THAT(driver.Reply("<requestscan></requestscan>"), HasSubstr("success"));
+    EXPECT_EQ(driver.Next().Status(), "success");
+    EXPECT_THAT(driver.Log(), HasSubstr("<contrast>9</contrast>"));
 }

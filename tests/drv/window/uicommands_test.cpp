@@ -208,6 +208,10 @@ TEST(UiCommands, KeepProfiles)
     EXPECT_EQ(Status(window.Reply("<reset><id>profilelist</id></reset>")), "success");
     EXPECT_EQ(Status(window.Reply("<reset><id>snaptosize</id></reset>")), "success");
     EXPECT_EQ(Status(window.Reply("<reset><id>nonsense</id></reset>")), "fail");
+
+    EXPECT_EQ(Status(window.Set("profile", "Invoices")), "success");
+    EXPECT_EQ(Status(window.Reply("<requestcancel></requestcancel>")), "success");
+    EXPECT_EQ(window.Do("<get><id>profile</id></get>")["value"], "Default");
 }
 
 TEST(UiCommands, TakeStampsBack)
@@ -299,7 +303,7 @@ TEST(UiCommands, KeepNobodyWaiting)
     RunningDriver::Control("release");
     EXPECT_EQ(ended.get().Status(), "success");
     const std::string log = window.Log();
-    EXPECT_LT(log.find(" downloadrun success"), log.find(" downloadend "));
+    EXPECT_THAT(log.substr(log.find(" downloadrun success")), HasSubstr(" downloadend "));
 }
 
 TEST(UiCommands, TeachColors)
@@ -358,6 +362,7 @@ TEST(UiCommands, EndWithTheWindow)
         RunningDriver::Control("sheets 3");
         EXPECT_EQ(window.Do("<uibegin><uimode>scan</uimode></uibegin>").Status(), "success");
     }
+    EXPECT_THAT(window.Log(), HasSubstr(" diagnosticend "));
     EXPECT_EQ(Status(window.Reply("<register><id>contrast</id></register>")), "success");
     EXPECT_THAT(window.Set("contrast", "3"), HasSubstr("<reportvalues>")) << "nothing is suspended";
     EXPECT_EQ(window.Do("<uiend/>").Status(), "success");
