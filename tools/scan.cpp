@@ -135,9 +135,9 @@ static std::string FetchPages(
         if (status == "success") {
             Save(reply, before + ++pages, a_folder);
             ++*a_pages;
-            // The scanner has room for a few images only.
-            Do("<imageend><imagefilename><![CDATA[" + Element(reply, "imagefilename") +
-               "]]></imagefilename></imageend>");
+            // The scanner has room for a few images only. If it has gone, the next reply says so.
+            Send("<imageend><imagefilename><![CDATA[" + Element(reply, "imagefilename") +
+                 "]]></imagefilename></imageend>");
         } else if (status == "noimageready") {
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
         } else if (status != "endofsheet") {
@@ -254,7 +254,9 @@ struct Window {
     {
         const std::string events = Send("<get><id>eventlist</id></get>");
         isClosed = isClosed || events.find("<event>uibutton</event>") != events.npos;
-        hasPages = hasPages || events.find("<event>imageavailable</event>") != events.npos;
+        // Of images nobody is told while the scanner is away.
+        hasPages = hasPages || events.find("<event>imageavailable</event>") != events.npos ||
+                   events.find("<event>deviceonline</event>") != events.npos;
         return isClosed;
     }
 };
@@ -276,12 +278,12 @@ static int ScanFromWindow(const fs::path& a_folder)
             continue; // that scan is over
         }
         while (IsMendable(status) && !isClosed()) { // the window has told people
-            Do("<scanend></scanend>");
+            Send("<scanend></scanend>");
             status = Element(Send("<scanbegin></scanbegin>"), "status"); // people may cancel it
             status = status == "success" ? FetchPages(a_folder, &pages, isClosed) : status;
         }
-        Do("<scanend></scanend>"); // also stops the scanner
-        window.hasPages = false;   // all that was told was of this scan
+        Send("<scanend></scanend>"); // also stops the scanner, unless it has gone
+        window.hasPages = false;     // all that was told was of this scan
         printf("%d pages so far: %s\n", pages, status.c_str());
     }
     Do("<uiend></uiend>");

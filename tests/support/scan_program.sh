@@ -31,3 +31,4 @@ expect 1 "no such setting" 1 duplex=off
 expect 2 usage 1 300_dpi
 SIMULATOR="sheet 2 jam" expect 0 "^6 pages" 3 compressionmode=jpeg <<<"the sheet is back"
 SIMULATOR="sheet 2 jam" expect 1 "the scan ended: paperjam" 3 compressionmode=jpeg </dev/null
+SIMULATOR="on getoutput 2 offline" expect 1 "the scan ended: disconnected" 3 compressionmode=jpeg
