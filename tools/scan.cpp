@@ -157,6 +157,9 @@ struct Refusal : std::runtime_error {
 static std::string WhyRefused(const std::string& a_id, const std::string& a_reply)
 {
     const std::string status = Element(a_reply, "status");
+    if (const std::string reason = Element(a_reply, "reason"); !reason.empty()) {
+        return reason;
+    }
     std::string values;
     if (const std::string range = Element(a_reply, "range"); !range.empty()) {
         values = " " + Element(range, "rangemin") + " to " + Element(range, "rangemax");
@@ -316,7 +319,11 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
        "</simulate></interfaceopen>");
     Do("<sessionbegin><language>auto</language>" +
        std::string(isWindowWanted ? "<ui>pellogui</ui>" : "") + "</sessionbegin>");
-    Set("windowenabledlist=frontcolor_00,rearcolor_00");
+    try {
+        Set("windowenabledlist=frontcolor_00,rearcolor_00");
+    } catch (const Refusal&) { // it scans fronts only
+        Set("windowenabledlist=frontcolor_00");
+    }
     for (const std::string& setting : a_settings) {
         Set(setting);
     }

@@ -10,6 +10,7 @@ mkdir "$root/tmp"
 tar -ch --exclude='*_inside.so' -C "$1" opt | tar -x -C "$root" # those are large, and for tests only
 export TAV_OVERRIDEINI=$root HOME=$root TMPDIR=$root/tmp TERM=dumb
 simulated=$1/opt/morva/tav100/lib/device.so
+build=$1/..
 shift
 
 # Other places than /tmp, which belongs to everybody.
@@ -30,6 +31,7 @@ program_in docs/front-end.md >"$root/first.cpp"
 program_in docs/device-library.md >"$root/device.cpp"
 "$@" -std=c++20 -fPIC -shared "$root/device.cpp" -o "$root/opt/morva/tav100/lib/device.so"
 [[ $(scan) == 1 ]]
+"$build/scan" "$root/opt/morva/tav100/lib/scancore.so" "$root/pages" 1 # has no rear to scan
 
 lib=$root/opt/morva/tav100/lib
 for page in docs/office.md README.md; do

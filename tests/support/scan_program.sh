@@ -15,7 +15,7 @@ export TAV_OVERRIDEINI=$root HOME=$root TMPDIR=$root/tmp TERM=dumb
 expect() {
     local status=0 wanted=$1 text=$2
     shift 2
-    "$build/scan" "$root/opt/morva/tav100/lib/scancore.so" "$root/pages" "$@" &>"$root/output" || status=$?
+    "$build/scan" "$root/opt/morva/${MODEL:-tav100}/lib/scancore.so" "$root/pages" "$@" &>"$root/output" || status=$?
     if [[ $status != "$wanted" ]] || ! grep -q -- "$text" "$root/output"; then
         printf '%s ended with %s, and without "%s":\n' "$*" "$status" "$text"
         cat "$root/output"
@@ -28,6 +28,7 @@ expect 1 "page0003.tif: No space left on device" 3 inputdocument=onesidedfront
 rm "$root"/pages/*
 expect 1 "it can be 100_dpi .* 300_dpi" 1 imageresolutionx=300
 expect 1 "no such setting" 1 duplex=off
+MODEL=tav900 expect 1 "can have 9 characters at most" 1 iatemplatea=FFFFFFFFFF
 expect 2 usage 1 300_dpi
 SIMULATOR="sheet 2 jam" expect 0 "^6 pages" 3 compressionmode=jpeg <<<"the sheet is back"
 SIMULATOR="sheet 2 jam" expect 1 "the scan ended: paperjam" 3 compressionmode=jpeg </dev/null
