@@ -37,9 +37,7 @@ EDBSTS CDatabase::SetCurrentWindowBin()
     }
     const bool isColorFirst =
         DbIsColorBin(DbBinOf(static_cast<const CDbEnum&>(*windowBin).GetCurrentItem(0)));
-    const EDBBIN first = isColorFirst ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
-    const int found =
-        DbFindCamera({first, DbSameSide(first), DbOtherSide(first), DbOppositeImage(first)});
+    const int found = DbFindCamera(isColorFirst ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT);
     const EDBSTS status = windowBin.Set(found < 0 ? DbWindowBin(GetWindow(), DB_BIN_LAST) : found);
     DbAt(DB_ID_WINDOW)->Put(DbWindowOf(windowBin.Number())); // nobody reacts during a change
     return status;

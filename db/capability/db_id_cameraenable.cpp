@@ -204,12 +204,9 @@ public:
     bool Compare(int, int) const override { return false; } // it says itself where they differ
 
 private:
-    // For the other image of its side, or else the same one of the other side.
     static void LeaveCurrent()
     {
-        const EDBBIN bin = DbBinOf(Db().GetWindowBin());
-        const int next =
-            DbFindCamera({bin, DbSameSide(bin), DbOtherSide(bin), DbOppositeImage(bin)});
+        const int next = DbFindCamera(DbBinOf(Db().GetWindowBin()));
         if (next >= 0) {
             DbAt(DB_ID_WINDOWBIN)->Put(next);
             DbAt(DB_ID_WINDOW)->Put(DbWindowOf(next)); // nobody reacts during a change

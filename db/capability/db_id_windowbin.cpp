@@ -71,8 +71,7 @@ public:
             DbIsColorBin(DbBinOf(current)) ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
         DeleteAllCurrentItems();
         for (int window = 0; window < g_dbTable.windowCount; ++window) {
-            for (const EDBBIN bin :
-                 {first, DbSameSide(first), DbOtherSide(first), DbOppositeImage(first)}) {
+            for (const EDBBIN bin : DbCamerasFrom(first)) {
                 const int item = DbWindowBin(window, bin);
                 if (HasDefaultItem(item)) {
                     AddCurrentItem(item);

@@ -365,8 +365,7 @@ std::array<EDBBIN, 4> CDbSetup::Order() const
         first = DbIsColorBin(DbBinOf(listed)) ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
         first = m_isPreview && m_keepsRear ? DbOtherSide(first) : first;
     }
-    const EDBBIN other = DbOtherSide(first);
-    return {first, DbSameSide(first), other, DbSameSide(other)};
+    return DbCamerasFrom(first);
 }
 
 void CDbSetup::Start(const char* a_command)

@@ -34,6 +34,11 @@ EDBBIN DbOppositeImage(EDBBIN a_bin)
                 {DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT});
 }
 
+std::array<EDBBIN, 4> DbCamerasFrom(EDBBIN a_first)
+{
+    return {a_first, DbSameSide(a_first), DbOtherSide(a_first), DbOppositeImage(a_first)};
+}
+
 static constexpr int s_cameras = DB_BIN_LAST - DB_BIN_BITONAL_FRONT; // of each window
 static constexpr int s_windowBins = g_dbWindows * s_cameras;
 

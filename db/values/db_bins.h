@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <array>
+
 #include "db/model/db_types.h"
 #include "os/base/os_export.h"
 
@@ -10,6 +12,8 @@
 EDBBIN DbOtherSide(EDBBIN a_bin);
 EDBBIN DbSameSide(EDBBIN a_bin);
 EDBBIN DbOppositeImage(EDBBIN a_bin);
+// All cameras, its own side first: so images of a sheet come, and so one stands in for another.
+std::array<EDBBIN, 4> DbCamerasFrom(EDBBIN a_first);
 
 // A camera in a window has one number in tasks.
 EDBID_WINDOWBIN DbWindowBin(int a_window, int a_bin);

@@ -2,8 +2,6 @@
 
 #pragma once
 
-#include <initializer_list>
-
 #include "db/values/db_bins.h"
 #include "db/values/db_cdbtable.h"
 #include "db/values/db_setting.h"
@@ -37,13 +35,14 @@ inline bool DbIsCameraUsed(int a_window, int a_bin)
            !(DbIsRearBin(a_bin) && DbNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
 }
 
-// The first of these that is used in the current window, or else in any, as a window-bin; -1: none.
-inline int DbFindCamera(std::initializer_list<EDBBIN> a_order)
+// That camera, or what stands in for it: in the current window, or else in any. As a window-bin;
+// -1: no image comes.
+inline int DbFindCamera(EDBBIN a_wanted)
 {
     const int current = DbNumber(DB_ID_WINDOW);
     for (int place = -1; place < g_dbTable.windowCount; ++place) {
         const int window = place < 0 ? current : place;
-        for (const EDBBIN bin : a_order) {
+        for (const EDBBIN bin : DbCamerasFrom(a_wanted)) {
             if (DbIsCameraUsed(window, bin)) {
                 return DbWindowBin(window, bin);
             }
