@@ -239,7 +239,7 @@ EDBSTS CDbProfileList::SelectOrBuiltIn(CDbProfileItem& a_profile)
     return status;
 }
 
-// No file tells whether images have settings of their own.
+// Whether images have settings of their own stands in no file: it follows from others.
 static bool DecidesOnImages(const CDbDatum* a_changed)
 {
     const std::vector<CDbDatum*>& reacting = g_dbTable.ReactingTo(*a_changed).all;

@@ -88,7 +88,7 @@ public:
         if (m_isResponseMissing) {
             ReplaceResponse();
         }
-        if (m_missingSource) { // in the one that there is paper lies elsewhere
+        if (m_missingSource) { // for which frames were made: here paper lies elsewhere
             DbFollowPaperSource(*m_missingSource, DbNumber(DB_ID_PAPERSOURCE));
         }
         ReplaceRear();

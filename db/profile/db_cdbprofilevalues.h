@@ -21,8 +21,8 @@ struct DbTaken {
 DbTaken DbTakeProfileValues(const CDbProfileDocument& a_document, const CDbProfileItem& a_profile,
                             const DbProfileFolders& a_folders);
 // Lets the settings reach each other, and these keep their numbers: what was changed last counts,
-// and that can't be told from a file. Of a part only what it has changed reaches the others: sent
-// back, it changes nothing.
+// and that can't be told from a file. Of a part only what it has changed reaches the others: one
+// that says what is set already changes nothing.
 void DbSettle(const DbTaken& a_taken, bool a_isPart);
 
 // Of an enumeration or a range. Nothing for an unknown word or an empty number.

@@ -143,7 +143,7 @@ private:
     // left of the capability's list.
     void TakeSupport(const OsXmlNode& a_enum)
     {
-        OsXmlNode id = a_enum["id"]; // what follows another one belongs to that
+        OsXmlNode id = a_enum["id"]; // of several, each has what follows it
         for (OsXmlNode one = a_enum.First(); one; one = one.Next()) {
             if (one.Name() == "id") {
                 id = one;

@@ -244,7 +244,7 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
 
 // ---- Streams
 
-// The longest document has had room for the usual frames until the wanted ones were there.
+// The longest document was raised to the usual frames, which were there until the task's own came.
 static void ApplyLengthAgain(CDatabase& a_database, CSwordStream& a_stream)
 {
     for (CSwordSource& source : a_stream.children) {
