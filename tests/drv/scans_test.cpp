@@ -285,10 +285,12 @@ TEST(Scans, StopWhenPeopleCancelThem)
 {
     WindowedDriver driver({"sheets 50"});
     driver.OpenWindow();
-    driver.Control("on createcamera 1 delay 300");
+    driver.Control("on createcamera 1 hang");
     auto begun = std::async(std::launch::async, [&] { return driver.Do("<scanbegin/>").Status(); });
-    EXPECT_TRUE(WaitUntil([&] { return driver.Log().find(" setupbegin ") != std::string::npos; }));
+    EXPECT_TRUE(
+        WaitUntil([&] { return driver.Log().find("createcamera waits") != std::string::npos; }));
     EXPECT_THAT(driver.Reply("<requestscancancel></requestscancancel>"), HasSubstr("success"));
+    driver.Control("release");
     EXPECT_EQ(begun.get(), "cancel");
 
     // But a click begins none in the middle of another one.
