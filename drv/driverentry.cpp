@@ -20,6 +20,7 @@
 #include "drv/drv_entry.h"
 #include "drv/drv_replies.h"
 #include "drv/drv_services.h"
+#include "os/base/os_threadid.h"
 #include "os/base/text/os_strgive.h"
 
 static constexpr auto s_success = COsXmlTask::ReportStatusSuccess;
@@ -206,7 +207,8 @@ static bool IsForkedChild() { return getpid() != s_process; }
 static std::atomic<bool> s_isUnloading = false;
 
 // What libraries keep for the thread that calls exit(), such as their last reply to it, has already
-// ended; another one has that anew. But none could unload a library while this one is unloaded.
+// ended; another one has that anew. But none could unload a library while this one is unloaded, nor
+// end the thread that waits here, should a host's signal have come to one of ours.
 static void EndDriverElsewhere()
 {
     const auto end = [] {
@@ -214,7 +216,7 @@ static void EndDriverElsewhere()
         DrvOsServicesStop();
     };
     try {
-        s_isUnloading ? end() : std::thread(end).join();
+        s_isUnloading || g_isOwnThread ? end() : std::thread(end).join();
     } catch (const std::exception&) { // there is no thread to be had
         end();
     }

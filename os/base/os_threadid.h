@@ -4,5 +4,6 @@
 
 #include <cstdint>
 
-uint64_t OsThreadId(); // of the caller
+uint64_t OsThreadId();                          // of the caller
+inline thread_local bool g_isOwnThread = false; // a COsThread runs the caller
 bool OsIsThreadRunning(uint64_t a_id);

@@ -15,6 +15,7 @@
 
 #include "os/base/os_costime.h"
 #include "os/base/os_mutex.h"
+#include "os/base/os_threadid.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 #include "os/process/os_cosprocess.h"
@@ -108,6 +109,7 @@ void CallProcedure(const ThreadRecord& a_record, COsThread* a_thread)
 void RunThread(const std::shared_ptr<ThreadRecord>& a_record, COsThread* a_thread)
 {
     pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr); // but where it waits
+    g_isOwnThread = true;
     ThreadRecord& record = *a_record;
     const ThreadEnd end(record);
     OsApplyGlobalAffinity();

@@ -427,6 +427,38 @@ TEST(DriverEntry, AHostMayExitWhileItScans)
     std::filesystem::remove_all(tree);
 }
 
+// Its signal comes to the scan thread, which rests while nobody takes the images.
+SECOND_PROCESS(HostThatExitsInASignal)
+{
+    auto* const driver = new RunningDriver; // open to the end
+    std::puts(driver->Tree().Root().c_str());
+    driver->Open();
+    driver->Do("<scanbegin/>");
+    std::string log;
+    WaitUntil([&] {
+        const std::string before = std::exchange(log, driver->Log());
+        usleep(200'000);
+        return log == before && log.find(" getoutput ") != log.npos;
+    });
+    const std::string line = log.substr(log.rfind('\n', log.rfind(" getoutput ")) + 1);
+    const pid_t scanThread = std::atoi(line.c_str() + line.find(' '));
+    std::signal(SIGTERM, [](int) { std::exit(0); });
+    tgkill(getpid(), scanThread, SIGTERM);
+    for (;;) {
+        pause();
+    }
+}
+
+TEST(DriverEntry, AHostMayExitInASignalThatComesToAnotherThread)
+{
+    SecondProcess host("HostThatExitsInASignal");
+    const std::string tree = host.ReadLine();
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(0, host.Wait());
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
+    std::filesystem::remove_all(tree);
+}
+
 TEST(DriverEntry, AHostWhoseScannerHangsExitsSoon)
 {
     SecondProcess host("HostWhoseScannerWasBusy", {"hangs"});
