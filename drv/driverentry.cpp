@@ -10,9 +10,9 @@
 #include <cstdlib>
 #include <functional>
 #include <link.h>
+#include <pthread.h>
 #include <shared_mutex>
 #include <thread>
-#include <unistd.h>
 
 #include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
@@ -40,7 +40,7 @@ static struct : std::shared_timed_mutex {
 static OsLasting<OsPtr<CDriver>> s_place;
 static OsPtr<CDriver>& s_driver = *s_place;
 static unsigned s_drivers = 0;             // how many there have been
-static std::atomic<pid_t> s_process = 0;   // that has given it the last task
+static std::atomic<bool> s_isUsed = false; // by this process, not only before it was forked
 static std::atomic<bool> s_isOver = false; // it ends, and has ended the driver
 
 static Replies<DriverEntry> s_replies;
@@ -97,7 +97,7 @@ static void RegisterEnd(std::string_view a_command, std::string_view a_reply)
     if (s_registered[place % s_registered.size()].exchange(loads) != loads) {
         std::atexit(EndAtExit);
     }
-    s_process = getpid(); // which may have become a daemon
+    s_isUsed = true; // also by a daemon
 }
 
 // Whether it has been done without a driver. A host's own objects may end later than the driver.
@@ -201,8 +201,12 @@ const char* DataEntry(const char* a_task)
 
 // ---- The end of the process
 
-// It has a copy of everything, but scanner, programs and files are its parent's.
-static bool IsForkedChild() { return getpid() != s_process; }
+// A forked child has a copy of everything, but scanner, programs and files are its parent's. The
+// system isn't asked for it with each task: that takes as long as a short one.
+[[gnu::constructor]] static void NoteForks()
+{
+    pthread_atfork(nullptr, nullptr, [] { s_isUsed = false; });
+}
 
 static std::atomic<bool> s_isUnloading = false;
 
@@ -228,7 +232,7 @@ static void EndAtExit()
 {
     constexpr std::chrono::seconds patience(3);
     static bool s_isGivenUp = false;
-    if (s_isGivenUp || IsForkedChild()) {
+    if (s_isGivenUp || !s_isUsed) {
         return;
     }
     // The thread sanitizer knows no wait by the steady clock.
