@@ -1,6 +1,7 @@
 // The exports of the imaging component, and what it does at each task.
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <dlfcn.h>
 #include <filesystem>
@@ -116,6 +117,9 @@ public:
     }
     ~Mirel() override
     {
+        if (getpid() != m_process) {
+            return; // a forked child exits: the images are its parent's
+        }
         const OsGuard guard(m_lock);
         InterfaceClose(&m_component, {});
         if (m_component.log >= 0) {
@@ -127,6 +131,7 @@ private:
     Part& ThePart() OS_REQUIRES(m_lock) override { return m_component; }
     Reply Work(std::string_view a_task, std::string_view a_content) OS_REQUIRES(m_lock) override
     {
+        m_process = getpid();
         if (Reply colors; m_component.colors.Do(a_task, a_content, &colors)) {
             return colors;
         }
@@ -139,6 +144,7 @@ private:
     }
 
     Component m_component OS_GUARDED_BY(m_lock);
+    std::atomic<pid_t> m_process = getpid(); // that has given it the last task
 };
 
 static Mirel& TheMirel()

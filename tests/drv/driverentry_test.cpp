@@ -526,7 +526,9 @@ TEST(DriverEntry, KeepsAPageUntilItsEncryptedCopyIsWritten)
 // It has the driver, too, but none of its threads: the scanner hears nothing of its end.
 TEST(DriverEntry, IsNoConcernOfAForkedChildThatExits)
 {
-    RunningDriver driver({"sheets 3"});
+    RunningDriver driver({"sheets 3"}, "");
+    InstalledTree::Write(driver.Tree().Path("var/morva/tav100/driver/const.ini"),
+                         "[dsIdentity]\nForceMirelCall=1\n"); // in this process, too
     ASSERT_EQ(driver.Open().Status(), "success");
     const auto fork = [] {
         const pid_t child = ::fork();
