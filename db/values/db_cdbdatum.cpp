@@ -141,8 +141,9 @@ void CDbDatum::ForceCurrentLong(int a_value)
         Mark(DB_NOTIFY_PROFILES, a_value != m_profile);
     }
     CopyCurrentLong(a_value);
-    if (TestDbState(DB_STATE_DEVICEEXCHANGE)) {
-        m_restore.SetAll(a_value); // the scanner knows better than who remembered
+    // The scanner knows better than who remembered, unless it only says what it was told.
+    if (TestDbState(DB_STATE_DEVICEEXCHANGE) && a_value != m_previous) {
+        m_restore.SetAll(a_value);
     }
     Call(DB_CALLBACK_SETLONG);
     if (DbIsCameraBin(m_bin)) {
@@ -227,7 +228,7 @@ EDBSTS CDbDatum::ForceCurrentString(const char* a_text)
         Mark(DB_NOTIFY_PROFILES, a_text != m_texts->profile);
     }
     CopyCurrentString(a_text);
-    if (TestDbState(DB_STATE_DEVICEEXCHANGE)) {
+    if (TestDbState(DB_STATE_DEVICEEXCHANGE) && m_texts->current != m_texts->previous) {
         m_texts->restore.SetAll(m_texts->current);
     }
     Call(DB_CALLBACK_SETSTRING);

@@ -262,6 +262,10 @@ TEST_F(Database, WhatWasRememberedComesBackWhole)
     const int min = range.Limits().min;
     ASSERT_EQ(range.SetLimits(min, {min, min + 1, 1}), DB_STS_SUCCESS);
     window->Put(values[2] + 1);
+    {
+        const CDbDoing exchange(DB_STATE_DEVICEEXCHANGE);
+        window->ForceCurrentLong(values[2] + 1); // the scanner says what it was told
+    }
     ASSERT_EQ(DbAt(DB_ID_SLEEVEDOCUMENT).Set(DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED), DB_STS_SUCCESS);
     db.RestoreAll(DbMemory::TASK);
 
