@@ -22,6 +22,7 @@ Handler SetupBegin;
 Handler CreateCamera;
 Handler WindowAdd;
 Handler SetWindowOrder;
+Handler SetupEnd;
 Handler ScanBegin;
 Handler GetOutput;
 Handler ImageEnd;

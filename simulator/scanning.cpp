@@ -118,6 +118,17 @@ static int Setting(const Device& a_device, std::string_view a_name)
     return setting == a_device.config.end() ? 0 : atoi(setting->second.c_str());
 }
 
+// What it was told holds now. From that image address it would count on, but it sees none on its
+// sheets.
+Reply SetupEnd(Device* a_device, std::string_view a_content)
+{
+    const std::string address = a_device->config["iastarting"];
+    if (!address.empty() && Content(a_content, "cancel") != "true") {
+        a_device->config["iascanner"] = address;
+    }
+    return {};
+}
+
 Reply ScanBegin(Device* a_device, std::string_view a_content)
 {
     if (Content(a_content, "notificationonly") == "true") {

@@ -21,6 +21,7 @@ static constexpr TaskRow s_tasks[] = {
     {"createcamera", CreateCamera},
     {"windowadd", WindowAdd},
     {"setwindoworder", SetWindowOrder},
+    {"setupend", SetupEnd},
     {"scanbegin", ScanBegin},
     {"getoutput", GetOutput},
     {"imageend", ImageEnd, true},

@@ -236,6 +236,8 @@ TEST(Scans, CountDocumentsOn)
     driver.Control("forget");
     EXPECT_EQ(scan("iastarting"), "A.8.1.1") << "it was set since";
     driver.Do("<scanend/>");
+    EXPECT_EQ(scan("iastarting"), "A.8.1.1") << "no sheet had another one";
+    driver.Do("<scanend/>");
 
     ASSERT_EQ(driver.Set("stamptext", "on").Status(), "success");
     ASSERT_EQ(driver.Set("stampcount", "10").Status(), "success");
