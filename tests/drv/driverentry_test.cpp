@@ -526,6 +526,9 @@ TEST(DriverEntry, KeepsAPageUntilItsEncryptedCopyIsWritten)
 // It has the driver, too, but none of its threads: the scanner hears nothing of its end.
 TEST(DriverEntry, IsNoConcernOfAForkedChildThatExits)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the child would look for leaks, and wait for threads that it doesn't have";
+#endif
     RunningDriver driver({"sheets 3"}, "");
     InstalledTree::Write(driver.Tree().Path("var/morva/tav100/driver/const.ini"),
                          "[dsIdentity]\nForceMirelCall=1\n"); // in this process, too
