@@ -13,7 +13,7 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
-#include "os/file/os_cosfile.h"
+#include "os/file/os_tidy.h"
 #include "os/image/os_cosimage.h"
 
 static constexpr EDBBIN s_cameras[] = {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
@@ -240,8 +240,7 @@ void CDevScan::PrepareSavedImages()
         return;
     }
     const std::string folder = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/images";
-    if (COsFile::Create(folder.c_str()) == OS_STS_SUCCESS) {
-        m_savedPath = folder + "/app";
-        m_savedImage = OS_NEW(COsImage);
-    }
+    OsNeedFolder(folder);
+    m_savedPath = folder + "/app";
+    m_savedImage = OS_NEW(COsImage);
 }

@@ -316,7 +316,8 @@ EOSSTS DevLogPackage::AddFolders(OsFilePackageDetails* a_package) const
         {DevIsisFolder(""), "ISIS Drivers"},
         {DevIsisFolder("Presets/"), "ISIS Drivers/Presets"},
         {system + "/" + m_order.folder + "/install", nullptr},
-        {root + "/common", nullptr}, // with the scanner service
+        {root + "/common", nullptr}, // with the scanner service's lists
+        {root + "/vuscannerservice", nullptr},
         {root + "/a3flatbed", nullptr},
         {root + "/a4flatbed", nullptr},
         {root + "/velbrookflatbed", nullptr},

@@ -208,8 +208,8 @@ EOSSTS COsSocket::Accept(unsigned a_milliseconds, COsThread* a_child, COsSync*)
     const uint64_t pid = a_child == nullptr ? 0 : a_child->SpawnProcessId();
     if (pid != 0) {
         MonitorChildProcess(pid);
-    } else if (a_child != nullptr) {
-        return OS_STS_PEERDIED; // the child has ended already: nobody will come
+    } else if (a_child != nullptr && a_child->SpawnHasEnded()) {
+        return OS_STS_PEERDIED; // nobody will come
     }
     return OnEnd(m_impl, "accept", &COsSocketEnd::Accept, a_milliseconds);
 }

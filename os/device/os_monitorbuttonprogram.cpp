@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <utility>
 #include <vector>
 
 #include "os/base/os_coslog.h"
@@ -10,8 +11,8 @@
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/os_ownedfile.h"
+#include "os/process/os_coschild.h"
 #include "os/process/os_cosprocess.h"
-#include "os/process/os_cosspawn.h"
 
 // True for the first who comes with this event. A model's last ones stand in a file beside the
 // lists: who hears of one late may find a newer one there.
@@ -85,9 +86,13 @@ bool OsButtonSpawn(const std::string& a_button, uid_t a_owner)
         return false;
     }
     const std::optional<OsUser> user = changesUser ? OsUser::Find(a_owner) : std::nullopt;
-    COsSpawnImpl child; // runs on
-    if ((changesUser && !user) ||
-        child.Spawn(0, program.c_str(), arguments, user) != OS_STS_SUCCESS) {
+    // A driver that it opens isn't the service's: it has its model's profiles, and its component.
+    OsChild::Command command = {.program = program,
+                                .arguments = arguments,
+                                .environment =
+                                    COsCfg::ChildEnvironment({"TAV_OSSERVICESARGUMENTSDISABLED=1"}),
+                                .user = user};
+    if ((changesUser && !user) || OsChild::Start(std::move(command)) == nullptr) { // it runs on
         OS_LOG_ERROR("usbpnp>>> Spawn failed: %s", program.c_str());
         return false;
     }

@@ -16,18 +16,17 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The place itself, also when there is nothing yet and when the program changes its folder. A link
-// to a file stays, and what it leads to is replaced.
+// The place itself, also when the program changes its folder. A link to a file stays, and what it
+// leads to is replaced. Links on the way stay in the name, which says whose files these are.
 std::string FindPlace(const std::string& a_target, bool a_isFile)
 {
     char resolved[PATH_MAX];
-    if (a_isFile && !OsIsBehindForeignLink(a_target) &&
+    std::error_code ignored;
+    if (a_isFile && fs::is_symlink(a_target, ignored) && !OsIsBehindForeignLink(a_target) &&
         realpath(a_target.c_str(), resolved) != nullptr) {
         return resolved;
     }
-    const auto [folder, name] = OsSplitPath(a_target);
-    return realpath(folder.c_str(), resolved) == nullptr ? a_target
-                                                         : (fs::path(resolved) / name).string();
+    return fs::absolute(a_target);
 }
 
 void Remove(const std::string& a_path)

@@ -231,9 +231,13 @@ EOSSTS Pairing::SetDevices()
     std::string devices = m_change.devices;
     EmptyElements(&devices, "adapterindex");
     if (!Has(devices, "<ssidadhoc>true</ssidadhoc>")) {
-        for (const char* const name : {"devicefilename", "nicfriendlyname", "nicguid", "ssidname",
-                                       "ssidnamehex", "ipv4", "lockportin", "lockportout"}) {
+        for (const char* const name :
+             {"devicefilename", "nicfriendlyname", "nicguid", "ssidname", "ssidnamehex", "ipv4"}) {
             EmptyElements(&devices, name);
+        }
+        if (!Has(devices, "<staticip>")) { // nobody announces the ports of such a scanner
+            EmptyElements(&devices, "lockportin");
+            EmptyElements(&devices, "lockportout");
         }
     }
     const EOSSTS status = ClearList(s_patience);

@@ -269,14 +269,16 @@ static std::string FilterEntry(OsUsbFind a_device, const WebApiData& a_data)
     }
     a_device.ssid = {};
     for (char* text :
-         {a_device.devicefilename, a_device.nicfriendlyname, a_device.nicguid, a_device.mdnsname,
-          a_device.lockportin, a_device.lockportout, a_device.eventportin}) {
+         {a_device.devicefilename, a_device.nicfriendlyname, a_device.nicguid, a_device.mdnsname}) {
         *text = '\0';
     }
-    if (a_device.eosusbwire == OS_USBWIRE_STATICIP) {
+    if (a_device.eosusbwire == OS_USBWIRE_STATICIP) { // nobody announces its ports
         OsSetField(a_device.ipdns, a_device.ipv4);
-    } else {
-        *a_device.ipv4 = '\0';
+        return COsDeviceList::CreateDeviceList(a_device);
+    }
+    for (char* text :
+         {a_device.ipv4, a_device.lockportin, a_device.lockportout, a_device.eventportin}) {
+        *text = '\0';
     }
     return COsDeviceList::CreateDeviceList(a_device);
 }

@@ -280,6 +280,12 @@ uint64_t COsSpawnImpl::ProcessId()
     return child == nullptr || child->HasEnded() ? 0 : static_cast<uint64_t>(child->Pid());
 }
 
+bool COsSpawnImpl::HasEnded()
+{
+    const std::shared_ptr<OsChild> child = Child();
+    return child != nullptr && child->HasEnded();
+}
+
 int COsSpawnImpl::ExitCode()
 {
     const std::shared_ptr<OsChild> child = Child();
@@ -331,4 +337,5 @@ void COsThread::SpawnStop(int a_milliseconds)
 }
 bool COsThread::SpawnIsRunning() { return SpawnProcessId() != 0; }
 uint64_t COsThread::SpawnProcessId() { return Forward(m_child, &COsSpawnImpl::ProcessId); }
+bool COsThread::SpawnHasEnded() { return Forward(m_child, &COsSpawnImpl::HasEnded); }
 int COsThread::SpawnExitCode() { return Forward(m_child, &COsSpawnImpl::ExitCode); }

@@ -36,6 +36,7 @@ public:
     EOSSTS Wait(int a_milliseconds);
     void Stop(int a_milliseconds);
     uint64_t ProcessId();
+    bool HasEnded();
     int ExitCode();
 
 private:

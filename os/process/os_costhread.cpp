@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <csignal>
 #include <cxxabi.h>
 #include <memory>
 #include <optional>
@@ -91,6 +92,27 @@ public:
 
 private:
     ThreadRecord& m_record;
+};
+
+// What shall end the host is for its own threads: a handler that calls exit() on one of ours, or on
+// one that a scanner's library begins there, would wait for itself. They start without these.
+class NoEndingSignals {
+public:
+    NoEndingSignals()
+    {
+        sigset_t signals;
+        sigemptyset(&signals);
+        for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM}) {
+            sigaddset(&signals, signal);
+        }
+        pthread_sigmask(SIG_BLOCK, &signals, &m_before);
+    }
+    ~NoEndingSignals() { pthread_sigmask(SIG_SETMASK, &m_before, nullptr); }
+    NoEndingSignals(const NoEndingSignals&) = delete;
+    NoEndingSignals& operator=(const NoEndingSignals&) = delete;
+
+private:
+    sigset_t m_before;
 };
 
 // An exception of the procedure ends its thread, not the process.
@@ -199,6 +221,7 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
     record.state = OS_THREADSTATE_RUNNING;
     try {
         const OsGuard guard(m_threadMutex);
+        const NoEndingSignals signals;
         m_thread = std::thread(RunThread, m_record, a_thread);
     } catch (const std::exception& error) { // no room for one more, or no memory
         const auto* const refusal = dynamic_cast<const std::system_error*>(&error);

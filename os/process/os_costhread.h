@@ -45,7 +45,9 @@ public:
     ~COsThread(); // halts the thread; a child process runs on
 
     EOSSTS Start(const char* a_name, OsThreadProc a_procedure, void* a_arg);
-    // Asks the thread to halt, wakes it, waits, and cancels it when the time is over.
+    // Asks the thread to halt, wakes it, waits, and cancels it when the time is over. That ends it
+    // where it waits by this library. Who waits otherwise, such as for a file, has to wake himself:
+    // his thread would outlive this object.
     // With a_ignoreSelf a thread that stops itself is left alone.
     EOSSTS Stop(bool a_ignoreSelf, int a_milliseconds);
     EOSSTS ThreadWait(int a_milliseconds);
@@ -95,6 +97,7 @@ public:
     void SpawnStop(int a_milliseconds);
     bool SpawnIsRunning();
     uint64_t SpawnProcessId();
+    bool SpawnHasEnded(); // false also when there was none
     int SpawnExitCode();
 
     static uint64_t GetThreadId();

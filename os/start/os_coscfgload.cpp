@@ -248,7 +248,9 @@ void COsCfgImpl::SetApplication()
         flag(OS_CFGTAG_APPLICATION_RAVEXE);
     }
 
-    std::string program = m_application.empty() ? self : m_application;
+    // The scanner service works for itself, whoever has started it.
+    const bool isOwn = m_application.empty() || host.find("vuscannerservice") != std::string::npos;
+    std::string program = isOwn ? self : m_application;
     std::replace(program.begin(), program.end(), '\\', '/');
     const char* forced = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PROGRAM_NAME);
     if (*forced != '\0') {

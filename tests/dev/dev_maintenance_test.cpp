@@ -248,6 +248,10 @@ TEST(LogPackage, HasWhatPeopleWriteAndWhatTheScannerSays)
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     const std::string file = session.Tree().Path("logs.qnl");
+    const fs::path service =
+        COsCfg::GetText(OS_CFGTAG_ROOT_PATH) + std::string("/vuscannerservice");
+    fs::create_directories(service);
+    InstalledTree::Write(service / "service.log", "no filters");
     ASSERT_EQ(session.device.LogPackage().Save(OrderAt(file)), DEV_STS_SUCCESS);
     const std::string folder = session.Tree().Path("unpacked");
     ASSERT_EQ(COsFile::Unpackage(folder.c_str(), file.c_str(), false, nullptr, false),
@@ -265,6 +269,7 @@ TEST(LogPackage, HasWhatPeopleWriteAndWhatTheScannerSays)
     }
     EXPECT_EQ(text, "It hums");
     EXPECT_THAT(activity, HasSubstr("tav100 activity"));
+    EXPECT_TRUE(fs::exists(folder + "/vuscannerservice/service.log"));
 }
 
 TEST(LogPackage, IsMadeInTheBackgroundOneAtATime)

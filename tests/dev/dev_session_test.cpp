@@ -72,10 +72,11 @@ TEST(DeviceSession, CopiesAreKeptForWhoeverLooksForAFault)
     DeviceSession session({"sheets 1"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     session.database.GetDebugSettings()->imagesToApplication = "on";
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
     const std::filesystem::path folder =
         std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/images";
+    std::filesystem::create_directories(folder); // by an earlier scan
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
     int copies = 0;
     for (const auto& copy : std::filesystem::directory_iterator(folder)) {
         copies += copy.path().extension() == ".tif" && copy.file_size() > 0 ? 1 : 0;

@@ -442,8 +442,8 @@ SECOND_PROCESS(HostThatExitsInASignal)
     });
     const std::string line = log.substr(log.rfind('\n', log.rfind(" getoutput ")) + 1);
     const pid_t scanThread = std::atoi(line.c_str() + line.find(' '));
-    std::signal(SIGTERM, [](int) { std::exit(0); });
-    tgkill(getpid(), scanThread, SIGTERM);
+    std::signal(SIGUSR1, [](int) { std::exit(0); });
+    tgkill(getpid(), scanThread, SIGUSR1);
     for (;;) {
         pause();
     }
@@ -456,6 +456,34 @@ TEST(DriverEntry, AHostMayExitInASignalThatComesToAnotherThread)
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(0, host.Wait());
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
+    std::filesystem::remove_all(tree);
+}
+
+SECOND_PROCESS(HostThatExitsAtCtrlC)
+{
+    auto* const driver = new RunningDriver({"pace 60000", "on sessionend delay 1000"});
+    std::puts(driver->Tree().Root().c_str());
+    driver->Open(); // to the end
+    driver->Do("<scanbegin/>");
+    std::signal(SIGINT, [](int) { std::exit(0); });
+    std::puts("scans");
+    std::fflush(stdout);
+    for (;;) {
+        pause();
+    }
+}
+
+TEST(DriverEntry, AHostMayExitAtCtrlCThatIsPressedTwice)
+{
+    SecondProcess host("HostThatExitsAtCtrlC");
+    const std::string tree = host.ReadLine();
+    EXPECT_EQ("scans", host.ReadLine());
+    kill(host.Pid(), SIGINT);
+    EXPECT_TRUE(WaitUntil([&] {
+        return InstalledTree::Read(tree + "/simulator.log").find("sessionend waits") != tree.npos;
+    }));
+    kill(host.Pid(), SIGINT);
+    EXPECT_EQ(0, host.Wait());
     std::filesystem::remove_all(tree);
 }
 

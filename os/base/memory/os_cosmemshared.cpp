@@ -160,7 +160,8 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_kind, const char* a_path, size_t 
     }
     struct stat state = {};
     const bool isNew = stat(a_path, &state) != 0;
-    if (a_kind == OS_SHAREDALLOC_OPEN && state.st_size == 0) {
+    const bool getsLength = !isNew && (a_options & OS_SHAREDOPTION_SETLENGTH) != 0;
+    if (a_kind == OS_SHAREDALLOC_OPEN && state.st_size == 0 && !getsLength) {
         OS_LOG_DEBUG("mem>>> no file to share...<%s>", a_path); // perhaps not yet
         return nullptr;
     }

@@ -161,6 +161,15 @@ TEST_F(SharedFolder, WhatIsMadeThereIsOpenToOthersOrNotThereYet)
     const std::string list = OsServiceFile("lists", "list");
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(list.c_str(), "new", 3));
     EXPECT_EQ(0777u, InstalledTree::Mode(list));
+
+    // Also on another disk, to which root has moved the folder.
+    const std::string common = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
+    const std::string moved = m_services.Tree().Path("moved");
+    fs::remove(list);
+    fs::rename(common, moved);
+    fs::create_directory_symlink(moved, common);
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(list.c_str(), "new", 3));
+    EXPECT_EQ(0777u, InstalledTree::Mode(list));
 }
 
 TEST_F(SharedFolder, OnesOwnLinksAreFollowed)

@@ -191,6 +191,8 @@ TEST_P(Channel, TakesWhatAClientLeftThatHasGone)
 TEST_P(Channel, AcceptEndsWithTheChild)
 {
     Create(GetParam());
+    COsThread own; // a thread alone, without a program
+    EXPECT_EQ(OS_STS_TIMEOUT, server.Accept(10, &own, nullptr));
     COsThread hasty;
     ASSERT_EQ(OS_STS_SUCCESS, hasty.Spawn(0, "/bin/true", "/bin/true", nullptr));
     ASSERT_EQ(OS_STS_SUCCESS, hasty.SpawnWait(10'000));

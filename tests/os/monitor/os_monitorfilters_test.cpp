@@ -191,6 +191,10 @@ TEST_F(Filters, TheServiceFollowsWhatIsChosen)
     change.devices = List(device) + List(device);
     EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_known, change));
     EXPECT_THAT(OsFilterGet(), Not(AnyOf(HasSubstr("1.2.3.4"), HasSubstr(">3<"))));
+    OsFilterChange byAddress;
+    byAddress.devices = List("<staticip><lockportin>5001</lockportin></staticip>");
+    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_known, byAddress));
+    EXPECT_THAT(OsFilterGet(), HasSubstr("5001")) << "nobody announces it";
 
     change.devices.replace(change.devices.find('%'), 1, "true");
     change.displayText = "My scanner";

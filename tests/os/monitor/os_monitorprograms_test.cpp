@@ -54,8 +54,10 @@ protected:
         chmod(m_tree.Root().c_str(), 0755); // for the programs of others
         fs::create_directories(m_tree.Path("out"));
         chmod(m_tree.Path("out").c_str(), 0777);
-        InstalledTree::Write(m_program,
-                             "#!/bin/sh\n(id -u; echo $HOME; echo \"$*\") >> " + m_out + "\n");
+        // "1": a driver that it opens isn't the service's.
+        InstalledTree::Write(m_program, "#!/bin/sh\n(id -u; echo $HOME; echo \"$*\" "
+                                        "$TAV_OSSERVICESARGUMENTSDISABLED) >> " +
+                                            m_out + "\n");
         chmod(m_program.c_str(), 0755);
     }
     void SetButton(const std::string& a_model, uid_t a_owner = 0)
@@ -87,7 +89,7 @@ protected:
     const InstalledTree& m_tree = m_services.Tree();
     const std::string m_program = m_tree.Path("bin/sh"); // as many command lines have it
     const std::string m_out = m_tree.Path("out/started");
-    const std::string m_ours = "0\n" + m_tree.Root() + "\na b c\n";
+    const std::string m_ours = "0\n" + m_tree.Root() + "\na b c 1\n";
 };
 
 // Anybody may write an event: it only says which button.
@@ -142,7 +144,7 @@ TEST_F(ButtonPrograms, HaveTheRightsOfWhoeverWroteTheFile)
     SetButton("his", user->pw_uid);
     EXPECT_TRUE(OsButtonStart(OsButtonFile("his"), 3, "press"));
     const std::string his =
-        std::to_string(user->pw_uid) + "\n" + std::string(user->pw_dir) + "\na b c\n";
+        std::to_string(user->pw_uid) + "\n" + std::string(user->pw_dir) + "\na b c 1\n";
     EXPECT_EQ(his, Started(3));
     EXPECT_EQ(0777u, InstalledTree::Mode(OsButtonFile("his"))) << "common to all users";
 

@@ -30,8 +30,8 @@ protected:
                                   "<vuscannerservice>true</vuscannerservice>";
         std::string text = "<devicelist>";
         for (const std::string wire : {"usb", "ether", "wifi", "staticip"}) {
-            text += start + "<" + wire + "><vid>0x1209</vid><pid>0x1</pid><mdl>tav100</mdl></" +
-                    wire + "></device>";
+            text += start + "<" + wire + "><vid>0x1209</vid><pid>0x1</pid><mdl>tav100</mdl>" +
+                    "<lockportin>5001</lockportin></" + wire + "></device>";
         }
         ASSERT_EQ(OS_STS_SUCCESS, known.Load(true, (text + "</devicelist>").c_str()));
     }
@@ -172,6 +172,10 @@ TEST_F(WebApi, WritesAFilter)
             EXPECT_STREQ("4711", device.serialnumber);
         }
         EXPECT_STREQ(device.eosusbwire == OS_USBWIRE_STATICIP ? "192.168.0.7" : "", device.ipv4);
+        if (device.eosusbwire == OS_USBWIRE_ETHER || device.eosusbwire == OS_USBWIRE_STATICIP) {
+            const bool isAnnounced = device.eosusbwire == OS_USBWIRE_ETHER;
+            EXPECT_STREQ(isAnnounced ? "" : "5001", device.lockportin);
+        }
     }
     EXPECT_THAT(wires, testing::ElementsAre(OS_USBWIRE_USB, OS_USBWIRE_ETHER, OS_USBWIRE_WIFI,
                                             OS_USBWIRE_STATICIP));

@@ -15,6 +15,7 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/resource/os_resourcedirectory.h"
+#include "os/process/os_costhread.h"
 #include "os/start/os_coscfgroots.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/running_services.h"
@@ -159,6 +160,14 @@ SECOND_PROCESS(StartedDriver)
     return 0;
 }
 
+SECOND_PROCESS(StartedService)
+{
+    OsServicesStart(nullptr);
+    const bool isItself = OsIsScannerService();
+    OsServicesStop();
+    return isItself ? 0 : 1;
+}
+
 // An application keeps its files under its name, each start with a log folder of its own. The
 // drivers that it starts log there too, and share its root.
 TEST(Services, PassTheirPlacesOnToStartedPrograms)
@@ -179,6 +188,14 @@ TEST(Services, PassTheirPlacesOnToStartedPrograms)
     EXPECT_EQ(COsCfg::GetText(OS_CFGTAG_APPLICATION), driver.ReadLine());
     EXPECT_EQ(services.Tree().Path("opt/morva"), driver.ReadLine());
     EXPECT_EQ(0, driver.Wait());
+
+    const std::string program = services.Tree().Path("vuscannerservice");
+    fs::copy_file("/proc/self/exe", program);
+    COsThread service;
+    ASSERT_EQ(OS_STS_SUCCESS, service.Spawn(0, program.c_str(), program.c_str(), "--role",
+                                            "StartedService", nullptr));
+    EXPECT_EQ(OS_STS_SUCCESS, service.SpawnWait(20'000));
+    EXPECT_EQ(0, service.SpawnExitCode()) << "it starts programs for buttons, whoever started it";
 }
 
 // The front end named "twain" has no constants file yet.

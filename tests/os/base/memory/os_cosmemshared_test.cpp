@@ -131,8 +131,11 @@ TEST_F(SharedTest, AFileIsAsLongAsItsBlockNeeds)
     block[9] = 'x';
     OsMemFree(block);
     EXPECT_EQ(150'010U, FileSize());
-    OsMemFree(Share(OS_SHAREDALLOC_OPEN, m_path, 1000, 0, 10, OS_SHAREDOPTION_SETLENGTH));
-    EXPECT_EQ(1000U, FileSize());
+    for (const off_t length : {150'010, 0}) {
+        ASSERT_EQ(0, truncate(m_path.c_str(), length));
+        OsMemFree(Share(OS_SHAREDALLOC_OPEN, m_path, 1000, 0, 10, OS_SHAREDOPTION_SETLENGTH));
+        EXPECT_EQ(1000U, FileSize());
+    }
 }
 
 TEST_F(SharedTest, EachKindTreatsTheFileInItsWay)
