@@ -77,9 +77,18 @@ bool DpStoreDiagnostic(CDispatch& a_reply, const std::string& a_content)
             a_reply.database.Config().SetNumber(time, NumberIn(a_content, time));
         }
     }
-    const std::string value = OsXmlElement(a_content, "diagnosticvalue");
-    if (!value.empty() && !StoreTest(a_reply, OsXmlElement(a_content, "diagnostictype"), value)) {
-        return false;
+    // A report may tell of several parts: then each value stands behind its type.
+    std::string type = OsXmlElement(a_content, "diagnostictype");
+    const char* rest = a_content.data();
+    for (OsXmlElements values(a_content, "diagnosticvalue"); values.Next();) {
+        const char* const place = values.Written().data();
+        for (OsXmlElements types({rest, place}, "diagnostictype"); types.Next();) {
+            type = types.Content();
+        }
+        rest = place;
+        if (!values.Content().empty() && !StoreTest(a_reply, type, std::string(values.Content()))) {
+            return false;
+        }
     }
     const bool hasFile = !OsXmlElement(a_content, "filename").empty();
     return a_reply.log == nullptr || !hasFile || StoreFiles(a_reply.log, a_content);

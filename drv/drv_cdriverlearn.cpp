@@ -144,12 +144,18 @@ EDEVSTS CDriver::AutoColorLearn()
     if (learnt.amount.value_or(0) == 0) {
         return end(DEV_STS_NOTENOUGHCOLOR, "autocolorlearn_messagezeroamount");
     }
+    // Pages can have more color than can be set.
+    const auto cut = [bin](EDBID a_id, int a_value) {
+        return std::min(a_value, DbAt(a_id, bin).Limits().max);
+    };
+    const int amount = cut(DB_ID_AUTOCOLORAMOUNT, *learnt.amount);
     const int threshold =
-        learnt.threshold.value_or(DbAt(DB_ID_AUTOCOLORTHRESHOLD, bin).Number(DbOf::KEPT));
-    Store(DB_ID_AUTOCOLORAMOUNT, bin, *learnt.amount);
+        cut(DB_ID_AUTOCOLORTHRESHOLD,
+            learnt.threshold.value_or(DbAt(DB_ID_AUTOCOLORTHRESHOLD, bin).Number(DbOf::KEPT)));
+    Store(DB_ID_AUTOCOLORAMOUNT, bin, amount);
     Store(DB_ID_AUTOCOLORTHRESHOLD, bin, threshold);
     std::string text = m_database.LabelGet("autocolorlearn_messagesuccess", "");
-    Fill(&text, *learnt.amount);
+    Fill(&text, amount);
     Fill(&text, threshold);
     m_device.Messages().SetLastError(text.c_str());
     return DEV_STS_SUCCESS;

@@ -38,6 +38,7 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
     CDatabase::ClearDbState(DB_STATE_ASSISTANT);
     if (!a_isFlatbedRestart) { // else the feeder's pages belong to the same scan
         m_encryptedPages = 0;
+        m_device.Scan().ResetStatistics();
         if (!DeleteOldPages()) {
             Answer("busy");
             return OS_STS_DEVICEBUSY;

@@ -1,6 +1,7 @@
 // What front and rear, bitonal and color images share.
 
 #include <algorithm>
+#include <array>
 #include <climits>
 #include <cstdint>
 
@@ -41,6 +42,14 @@ DbSetting CDatabase::GetLinkedImage(const DbSetting& a_setting)
 
 // ---- What follows from the cameras that are on
 
+// In the current window, or of the page itself.
+static bool HasBothImages(EDBBIN a_bin)
+{
+    return std::ranges::any_of(std::array{0, DbNumber(DB_ID_WINDOW)}, [a_bin](int a_window) {
+        return DbIsCameraOn(a_window, a_bin) && DbIsCameraOn(a_window, DbSameSide(a_bin));
+    });
+}
+
 // Images need settings of their own as soon as a side brings two of them, or may.
 void CDatabase::FixImagesDifferent(bool a_isWithoutCopy)
 {
@@ -52,8 +61,7 @@ void CDatabase::FixImagesDifferent(bool a_isWithoutCopy)
     bool isNeeded = DbAt(DB_ID_TOGGLEPATCH).Number() > DB_ID_TOGGLEPATCH_ENUM_NONE;
     for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}) {
         const EDBBIN color = DbSameSide(bin);
-        isNeeded = isNeeded || DbIsAutoColor(bin) || DbIsAutoColor(color) ||
-                   (GetCameraEnable(bin) && GetCameraEnable(color));
+        isNeeded = isNeeded || DbIsAutoColor(bin) || DbIsAutoColor(color) || HasBothImages(bin);
     }
     if (!isNeeded && !a_isWithoutCopy &&
         differ->GetCurrentLong() == DB_ID_IMAGESDIFFERENT_ENUM_TRUE) {

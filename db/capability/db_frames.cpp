@@ -119,6 +119,18 @@ private:
         }
     }
 
+    // Windows that have the base window's frame keep having it.
+    void MoveInWindows(int a_size, int a_value)
+    {
+        for (int window = 1; window < g_dbWindows && GetId() == DB_ID_FRAMEXOFFSET; ++window) {
+            CDbDatum& own = *DbAt(GetId(), GetBin(), window);
+            if (own.GetCurrentLongNoCallback() == GetCurrentLongNoCallback() &&
+                SizeOfFrame(window, GetBin()) == a_size) {
+                own.Put(a_value);
+            }
+        }
+    }
+
     // The frame keeps its paper size, or else has the sheet's; long paper has one for all.
     // WINDOWSIZE may be that of another window.
     void FollowCropping(const CDbDatum& a_changed)
@@ -129,6 +141,7 @@ private:
         const int own = SizeOfFrame(0, a_changed.GetBin());
         const int all = DbAt(DB_ID_SUPPORTEDSIZES).Number();
         if (own > DB_ID_WINDOWSIZE_ENUM_NONE) {
+            MoveInWindows(own, SizeOf(own));
             Put(SizeOf(own));
         } else if (all > DB_ID_SUPPORTEDSIZES_ENUM_NONE) {
             Put(SizeOf(all));

@@ -7,7 +7,6 @@
 #include "db/indexing/db_cdbia.h"
 #include "db/print/db_printfields.h"
 #include "os/base/os_coslog.h"
-#include "os/base/text/os_cosstring.h"
 
 // A new part is taken when the whole text still fits with it.
 template <class Base>
@@ -188,7 +187,7 @@ public:
     EDBSTS Validate(EDBID_WINDOW a_window, const char* a_text) override
     {
         const auto most = static_cast<int>(GetSizetMaxString());
-        if (!CDbIa::IsRelaxed() && COsString::SUtf8Len(a_text) > most) {
+        if (!CDbIa::IsRelaxed() && DbLengthOf(a_text) > most) {
             OS_LOG_ERROR("Length would exceed maximum allowed %d characters by message.", most);
             Db().SetLastPrinterError("E_EXCEEDSMAXIMUM");
         }
@@ -299,8 +298,10 @@ public:
         }
         static constexpr const char* s_elements[] = {
             "printerwritesequence1", "printerwritesequence2", "printerwritesequence3"};
+        // Who writes one text only means it for all levels.
+        const size_t forAll = codes.size() > s_quarter ? 3 : 0;
         for (size_t i = 0; i < std::size(s_elements); ++i) {
-            const size_t place = std::min((isForAll ? 3 : i) * s_quarter, codes.size());
+            const size_t place = std::min((isForAll ? forAll : i) * s_quarter, codes.size());
             MakeXmlText(std::string(codes.substr(place, s_quarter)).c_str(), a_mask, s_elements[i]);
         }
     }

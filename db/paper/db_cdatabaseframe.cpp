@@ -200,8 +200,9 @@ void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnl
 }
 
 // On a flatbed paper lies in the corner, in a feeder in the middle: so the frame of a paper size
-// begins elsewhere on the other part. One that was drawn stays where it is.
-static int OffsetOnOtherPart(int a_window, int a_bin, bool a_isToFlatbed)
+// begins elsewhere on the other part. One that was drawn stays where it is, unless another model's
+// place can't be known.
+static int OffsetOnOtherPart(int a_window, int a_bin, bool a_isToFlatbed, bool a_isAnyPlace = false)
 {
     const auto read = [&](EDBID a_id) { return DbAt(a_id, a_bin, a_window).Number(); };
     const int x = read(DB_ID_FRAMEXOFFSET);
@@ -215,21 +216,31 @@ static int OffsetOnOtherPart(int a_window, int a_bin, bool a_isToFlatbed)
     const int middle = CDbFrame::Cvt1200FromSupportedSizes(
         size, true, DbAt(DB_ID_PHYSICALWIDTH).Number(), 0, DB_ID_FRAMEXOFFSET);
     const int before = a_isToFlatbed ? middle : 0;
-    return x == before ? middle - before : x;
+    return x == before || a_isAnyPlace ? middle - before : x;
+}
+
+static void MoveFrames(bool a_isToFlatbed, bool a_isAnyPlace)
+{
+    const OsGuard guard(g_dbLock);
+    for (int window = 0; window < g_dbTable.windowCount; ++window) {
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+            DbAt(DB_ID_FRAMEXOFFSET, bin, window)
+                ->Put(OffsetOnOtherPart(window, bin, a_isToFlatbed, a_isAnyPlace));
+        }
+    }
 }
 
 void DbFollowPaperSource(int a_before, int a_now)
 {
-    const OsGuard guard(g_dbLock);
     const bool isToFlatbed = a_now == DB_ID_PAPERSOURCE_ENUM_FLATBED;
-    if (isToFlatbed == (a_before == DB_ID_PAPERSOURCE_ENUM_FLATBED)) {
-        return;
+    if (isToFlatbed != (a_before == DB_ID_PAPERSOURCE_ENUM_FLATBED)) {
+        MoveFrames(isToFlatbed, false);
     }
-    for (int window = 0; window < g_dbTable.windowCount; ++window) {
-        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-            DbAt(DB_ID_FRAMEXOFFSET, bin, window)->Put(OffsetOnOtherPart(window, bin, isToFlatbed));
-        }
-    }
+}
+
+void DbFollowModel()
+{
+    MoveFrames(DbNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED, true);
 }
 
 // What the device is sent: the frame of the window whose document is written, cut to the sheet.

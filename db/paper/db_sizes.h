@@ -20,6 +20,8 @@ int DbFitOnSheet(const CDbDatum& a_side, int a_longest);
 
 // Frames of paper sizes go where paper lies on the new source: in a feeder or on a flatbed.
 void DbFollowPaperSource(int a_before, int a_now);
+// The same for frames that were made for another model, whose feeder may be wider.
+void DbFollowModel();
 
 // Whether a preview shows the whole sheet instead of the camera's frame.
 bool DbIsWholeSheet(int a_bin);

@@ -6,7 +6,6 @@
 #include "db/print/db_printfields.h"
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
-#include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 
 namespace {
@@ -183,7 +182,7 @@ EDBSTS CDatabase::ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
     }
     const int most = length >= 80 && length < 250 ? length / 4 : length;
     for (const std::string& line : *a_lines) {
-        if (COsString::SUtf8Len(line.c_str()) > most) {
+        if (DbLengthOf(line) > most) {
             OS_LOG_ERROR("Print string exceeds maximum allowed %d.", most);
             SetLastPrinterError("E_EXCEEDSMAXIMUM");
             return DB_STS_BADVALUE;
@@ -256,7 +255,7 @@ EDBSTS CDatabase::ValidateStampTextStrings(const DbPrintFields& a_fields)
     }
     const int most = MaxOf(DB_ID_STAMPTEXTTEMPLATE);
     for (size_t line = 0; line < lines.size(); ++line) {
-        if (COsString::SUtf8Len(lines[line].c_str()) > most) {
+        if (DbLengthOf(lines[line]) > most) {
             OS_LOG_ERROR("Stamp Text string %zu exceeds maximum length %d.", line, most);
             SetLastPrinterError("E_EXCEEDSMAXIMUM");
             return DB_STS_BADVALUE;

@@ -149,8 +149,14 @@ static size_t MaxOfSequence()
 void CDatabase::UpdatePrintString(int a_indexingFormat)
 {
     const OsGuard guard(g_dbLock);
-    const std::string before = Filled(DbText(DB_ID_PRINTERWRITESEQUENCESTRING), MaxOfSequence());
-    const size_t place = IndexPlace(*this, before.size());
+    const std::string text = DbText(DB_ID_PRINTERWRITESEQUENCESTRING);
+    const size_t length = MaxOfSequence();
+    const size_t place = IndexPlace(*this, length);
+    // A short text is the one for all levels, unless each has its own.
+    const bool isForAll =
+        text.size() <= length - place &&
+        DbNumber(DB_ID_PRINTERIMAGEADDRESSLEVEL) == DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS;
+    const std::string before = Filled((isForAll ? Filled("", place) : "") + text, length);
     const std::string codes =
         before.substr(0, place) + WithIndex(before.substr(place), a_indexingFormat);
     if (codes != before) {

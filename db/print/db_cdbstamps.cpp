@@ -222,7 +222,7 @@ static void Refresh(const std::string& a_selected)
     if (!a_selected.empty() && value != nullptr) {
         datum.Try(value->value);
     }
-    Db().NotifySet(DB_NOTIFY_PROFILES, datum.Datum());
+    Db().NotifySet(DB_NOTIFY_PROFILES | DB_NOTIFY_CONSTRAINT, datum.Datum());
 }
 
 static std::string PathIn(const char* a_xml)

@@ -257,7 +257,11 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_group, const char* a_file, int a
         return DB_STS_FAILED;
     }
     m_isCovered = true;
-    const std::vector<CDbDatum*> changed = Apply(group, true);
+    std::vector<CDbDatum*> changed = Apply(group, true);
+    if (group.isPart && !changed.empty()) { // a longer sheet has room for what was cut
+        const std::vector<CDbDatum*> more = Apply(group, true);
+        changed.insert(changed.end(), more.begin(), more.end());
+    }
     if (!group.isPart || std::ranges::any_of(changed, DecidesOnImages)) {
         const int current = Db().GetWindowBin();
         if (!DbIsCameraUsed(DbWindowOf(current), DbBinOf(current))) {

@@ -14,6 +14,7 @@
 #include "db/values/db_cdbtable.h"
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
+#include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 
 // ---- Numbers
@@ -91,12 +92,36 @@ public:
         if (m_missingSource) { // for which frames were made: here paper lies elsewhere
             DbFollowPaperSource(*m_missingSource, DbNumber(DB_ID_PAPERSOURCE));
         }
+        if (HasFramesOfOtherFeeder()) {
+            DbFollowModel();
+        }
         ReplaceRear();
         OpenFirst();
         return std::move(m_taken);
     }
 
 private:
+    // On a flatbed paper lies in the same corner with each model.
+    bool HasFramesOfOtherFeeder() const
+    {
+        return m_missingSource.value_or(DbNumber(DB_ID_PAPERSOURCE)) !=
+                   DB_ID_PAPERSOURCE_ENUM_FLATBED &&
+               std::ranges::count(m_taken.numbers, DB_ID_FRAMEXOFFSET, &CDbDatum::GetId) != 0 &&
+               IsOfOtherModel();
+    }
+
+    bool IsOfOtherModel() const
+    {
+        const OsXmlAtom* const header = m_document.Header();
+        const OsXmlAtom* field = header == nullptr ? nullptr : header->FirstChild();
+        while (field != nullptr && m_document.Name(*field) != "family") {
+            field = field->Sibling();
+        }
+        const std::string_view model = field == nullptr ? "" : m_document.Text(*field);
+        return !model.empty() && model != "???" && // which old ones say
+               model != COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
+    }
+
     bool Take(CDbDatum& a_datum, int a_value)
     {
         const int before = a_datum.GetCurrentLongNoCallback();
@@ -209,6 +234,11 @@ private:
         } else if (!a_value) {
             OS_LOG_SEVERE("LookupLexiconEnum failed...edbid=%d <%s>", id, a_word.c_str());
         } else {
+            if (id == DB_ID_PAPERSOURCE && a_word.ends_with(s_flatbed)) { // then its feeder alone
+                const std::string feeder = a_word.substr(0, a_word.size() - s_flatbed.size());
+                const std::optional<int> source = DbProfileNumber(a_datum, feeder);
+                std::ignore = source && Take(a_datum, *source);
+            }
             const bool isStopping = id == DB_ID_MULTIFEEDRESPONSE &&
                                     Take(a_datum, DB_ID_MULTIFEEDRESPONSE_ENUM_STOPFEEDER);
             m_isResponseMissing = m_isResponseMissing || id == DB_ID_TRANSPORTTIMEOUTRESPONSE;
@@ -335,6 +365,8 @@ private:
             }
         }
     }
+
+    static constexpr std::string_view s_flatbed = "flatbed"; // "elevator250flatbed"
 
     const CDbProfileDocument& m_document;
     const CDbProfileItem& m_profile;

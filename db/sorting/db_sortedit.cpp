@@ -182,7 +182,7 @@ bool DbSortEdit::Move(bool a_isUp)
 void DbSortEdit::Finish()
 {
     ShowGroup();
-    if (rules.kind->finish != nullptr) {
+    if (rules.kind->finish != nullptr && !m_isCancelled) {
         rules.kind->finish(rules);
     }
 }

@@ -187,6 +187,12 @@ const char* CDbDatum::GetCurrentString()
     return Text(&DbTexts::current);
 }
 
+int DbLengthOf(const std::string& a_text)
+{
+    const int characters = COsString::SUtf8Len(a_text.c_str());
+    return characters == 0 ? static_cast<int>(a_text.size()) : characters;
+}
+
 EDBSTS CDbDatum::CheckText(const char* a_text, const char* a_name) const
 {
     if (m_texts == nullptr) {
@@ -200,7 +206,7 @@ EDBSTS CDbDatum::CheckText(const char* a_text, const char* a_name) const
     const size_t bytes = std::strlen(a_text);
     if (bytes > DbTexts::ms_longest ||
         (bytes > m_texts->maxLength && // else there can't be more characters, either
-         static_cast<size_t>(COsString::SUtf8Len(a_text)) > m_texts->maxLength)) {
+         static_cast<size_t>(DbLengthOf(a_text)) > m_texts->maxLength)) {
         OS_LOG_ERROR("%s is too large...%d <%s>", a_name, m_id, a_text);
         return DB_STS_BADVALUE;
     }

@@ -52,6 +52,9 @@ struct DbTexts {
     static constexpr size_t ms_longest = 1023; // in bytes: profiles and replies hold no longer ones
 };
 
+// In characters. A text that isn't UTF-8, as some programs send it, has as many as it has bytes.
+int DbLengthOf(const std::string& a_text);
+
 // The groups whose values a profile keeps.
 inline constexpr unsigned g_dbProfileGroups = 0x7021FFFF;
 

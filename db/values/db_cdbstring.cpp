@@ -6,7 +6,6 @@
 
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
-#include "os/base/text/os_cosstring.h"
 #include "os/document/os_cosxmltask.h"
 
 void CDbString::InitString(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, size_t a_maxLength,
@@ -31,7 +30,7 @@ EDBSTS CDbString::Validate(EDBID_WINDOW, const char* a_text)
         return DB_STS_NOTMODIFIABLE;
     }
     const bool fits = a_text != nullptr && std::strlen(a_text) <= DbTexts::ms_longest &&
-                      static_cast<size_t>(COsString::SUtf8Len(a_text)) <= GetSizetMaxString();
+                      static_cast<size_t>(DbLengthOf(a_text)) <= GetSizetMaxString();
     return fits ? DB_STS_SUCCESS : DB_STS_BADVALUE;
 }
 

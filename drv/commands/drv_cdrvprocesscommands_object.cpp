@@ -203,12 +203,29 @@ private:
         return AnswerChanges();
     }
 
-    // With the other side, while both are the same.
+    // With the other side and the other kind of image, while these are the same.
     EDBSTS ResetBoth(const DbSetting& a_setting)
     {
         const DbSetting linkedSide = m_database.GetLinkedSide(a_setting);
         const EDBSTS status = a_setting.Reset();
-        return status == DB_STS_SUCCESS && linkedSide ? linkedSide.Reset() : status;
+        const EDBSTS other =
+            status == DB_STS_SUCCESS && linkedSide ? linkedSide.Reset() : DB_STS_SUCCESS;
+        CDrvSetter::CopyToOthers(m_database, a_setting, linkedSide);
+        return status == DB_STS_SUCCESS ? other : status;
+    }
+
+    // A frame goes to where paper lies: in a feeder that isn't the edge.
+    void PlaceFrame(const DbSetting& a_setting)
+    {
+        if (a_setting->GetId() != DB_ID_FRAMEXOFFSET) {
+            return;
+        }
+        const int size = DbAt(DB_ID_SUPPORTEDSIZES).Number();
+        a_setting.Try(m_database.Convert1200FromSupportedSizes(
+            size > DB_ID_SUPPORTEDSIZES_ENUM_NONE ? size : m_database.GetDefaultSupportedSizes(),
+            CDatabase::IsCroppingBoxAlignmentCenter(DbAt(DB_ID_CROPPINGMODE).Number()),
+            DbAt(DB_ID_PHYSICALWIDTH).Number(), 0, DB_ID_FRAMEXOFFSET));
+        CDrvSetter::CopyToOthers(m_database, a_setting, m_database.GetLinkedSide(a_setting));
     }
 
     EOSSTS ResetRegion(const DrvRegion& a_region)
@@ -218,6 +235,7 @@ private:
                 std::ignore = ResetBoth(DbAt(id)); // it is there
             }
         }
+        PlaceFrame(DbAt(a_region.ids.front()));
         return AnswerReports(
             "success", [&](CDrvReports& a_reports) { return a_reports.AddRegion(a_region); },
             "fail");
@@ -242,6 +260,7 @@ private:
             return Answer(refusal);
         }
         EDBSTS status = ResetBoth(setting);
+        PlaceFrame(setting);
         for (const auto& [id, partner] : s_partners) {
             if (status == DB_STS_SUCCESS && id == setting->GetId() && DbAt(partner)) {
                 status = DbAt(partner).Reset();

@@ -44,8 +44,13 @@ public:
         if (const OsXmlNode version = a_call["versioncallername"]) {
             m_database.GetDbVersion()->SetVersionCaller(version.Text().c_str());
         }
-        TakeDebug(a_call["debug"]);
-        TakeSimulation(a_call["simulate"]);
+        for (OsXmlNode one = a_call.element.First(); one; one = one.Next()) {
+            if (one.Name() == "debug") {
+                TakeDebug(one);
+            } else if (one.Name() == "simulate") {
+                TakeSimulation(one);
+            }
+        }
         if (!m_database.Config().Exists("callername")) {
             m_database.Config().SetString("callername", "isis");
         }

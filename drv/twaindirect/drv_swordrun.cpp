@@ -228,17 +228,21 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
     if (cropping == nullptr && std::ranges::any_of(byPlace, IsOfFrame)) {
         cropping = &fixed;
     }
-    for (CSwordAttribute* const attribute : byPlace) {
-        if (attribute != nullptr && (attribute->status == SWORDSTATUS_VALIDATED ||
-                                     attribute->status == SWORDSTATUS_SUCCESS)) {
-            Apply(a_database, *attribute, a_camera, a_isTwoSided);
+    const auto applyAll = [&] {
+        for (CSwordAttribute* const attribute : byPlace) {
+            if (attribute != nullptr && (attribute->status == SWORDSTATUS_VALIDATED ||
+                                         attribute->status == SWORDSTATUS_SUCCESS)) {
+                Apply(a_database, *attribute, a_camera, a_isTwoSided);
+            }
         }
-    }
+    };
+    applyAll();
     const auto isFramed = [](const CSwordAttribute* a_attribute) {
         return IsOfFrame(a_attribute) && a_attribute->status == SWORDSTATUS_SUCCESS;
     };
     if (cropping == &fixed && std::ranges::none_of(byPlace, isFramed)) {
-        Apply(a_database, usual, a_camera, a_isTwoSided); // no part of it could be had
+        cropping = &usual; // no part of it could be had
+        applyAll();        // others follow the cropping
     }
 }
 

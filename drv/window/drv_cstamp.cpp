@@ -51,9 +51,10 @@ void CStamp::RestoreText()
         if (!setting || value == m_values.end() || Read(setting) == value->second) {
             continue;
         }
-        const EDBSTS status = IsText(setting) ? setting.Force(value->second)
-                                              : setting.Set(atoi(value->second.c_str()));
-        if (status != DB_STS_SUCCESS) {
+        // Also where texts have been switched off since.
+        if (!IsText(setting)) {
+            setting.Force(atoi(value->second.c_str()));
+        } else if (const EDBSTS status = setting.Force(value->second); status != DB_STS_SUCCESS) {
             OS_LOG_ERROR("can't restore %s...%d", setting->GetName(), status);
         }
     }

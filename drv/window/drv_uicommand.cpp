@@ -30,6 +30,8 @@ bool CDrvUiCommands::IsRefused(const DrvUiCall& a_call, bool a_needsScanner)
     const bool isRefused = !m_gui.isShowWanted || (a_needsScanner && m_preview.IsScannerBusy());
     if (isRefused) {
         Answer(a_call, false);
+    } else if (a_needsScanner) {
+        m_preview.End(); // the window's own end of it may come later
     }
     return isRefused;
 }

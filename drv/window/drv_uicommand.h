@@ -66,7 +66,8 @@ public:
 
     // The window closes, or its program has gone, be it in the middle of something.
     virtual void Leave() {}
-    // Whether the window has closed, or a scan has the scanner: then it is answered.
+    // Whether the window has closed, or a scan has the scanner: then it is answered. A preview that
+    // is shown gives the scanner up.
     bool IsRefused(const DrvUiCall& a_call, bool a_needsScanner);
 
 protected:

@@ -76,6 +76,9 @@ EOSSTS OsReportImage::Parse(const char* a_text)
     height = toPixels(heightText);
 
     if (compression == OS_IMAGECOMPRESSION_NONE && height > 0) {
+        if (s_unitsPerInch % resolution != 0) {
+            FitToBytes();
+        }
         const uint64_t row = RowBytes();
         if (row == 0) {
             OS_LOG_SEVERE("unrecognized m_eosimageformat...%d", format);
@@ -87,6 +90,25 @@ EOSSTS OsReportImage::Parse(const char* a_text)
         }
     }
     return OS_STS_SUCCESS;
+}
+
+// Where pixels aren't whole units, whoever rounds a length down, or adds two of them, tells a row
+// too few or too many, or a column too many, by which all rows would be slanted.
+void OsReportImage::FitToBytes()
+{
+    const uint32_t toldWidth = width;
+    const uint32_t toldHeight = height;
+    for (const uint32_t columns : {toldWidth, toldWidth - 1}) {
+        for (const uint32_t rows : {toldHeight, toldHeight + 1, toldHeight - 1}) {
+            width = columns;
+            height = rows;
+            if (rows != 0 && bytes % rows == 0 && bytes / rows >= RowBytes()) {
+                return;
+            }
+        }
+    }
+    width = toldWidth;
+    height = toldHeight;
 }
 
 bool OsReportImage::CanBeWritten(size_t a_bytesThere) const

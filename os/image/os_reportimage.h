@@ -31,4 +31,7 @@ struct OsReportImage {
     uint32_t height = 0;
     uint32_t resolution = 0; // dots per inch
     uint32_t bytes = 0;
+
+private:
+    void FitToBytes(); // of uncompressed pixels
 };

@@ -121,6 +121,15 @@ TEST_F(Reports, OthersReachTheirPlaces)
     EXPECT_EQ(loaded.db.GetData(false), "<a>1</a>");
     EXPECT_EQ(loaded.db.Config().GetNumber("lampwarmuptime"), 30u);
 
+    EXPECT_TRUE(Take("<reportdiagnostic><diagnostictype>diaglampfront</diagnostictype>"
+                     "<diagnosticvalue>on</diagnosticvalue><diagnostictype>diagadfmotor"
+                     "</diagnostictype><diagnosticvalue>on</diagnosticvalue></reportdiagnostic>"));
+    EXPECT_EQ(DbAt(DB_ID_DIAGFRONTLAMPS).Number(), DB_ID_DIAGFRONTLAMPS_ENUM_ON);
+    EXPECT_EQ(DbAt(DB_ID_DIAGTRANSPORTMOTOR).Number(), DB_ID_DIAGTRANSPORTMOTOR_ENUM_ON);
+    EXPECT_TRUE(Take("<reportdiagnostic><diagnosticvalue>off</diagnosticvalue><diagnostictype>"
+                     "diaglampfront</diagnostictype></reportdiagnostic>"));
+    EXPECT_EQ(DbAt(DB_ID_DIAGFRONTLAMPS).Number(), DB_ID_DIAGFRONTLAMPS_ENUM_OFF);
+
     // A flatbed isn't offered as a model.
     EXPECT_TRUE(Take("<reportinterfaceopen><simulate><simflatbed>Glass</simflatbed>"
                      "<simmodel>one</simmodel><simmodel>glass</simmodel></simulate>"

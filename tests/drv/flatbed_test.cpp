@@ -225,6 +225,13 @@ TEST(ColorLearning, TakesTheLeastThatAnyPageNeeds)
     EXPECT_EQ(DbAt(DB_ID_AUTOCOLORAMOUNT, DB_BIN_COLOR_REAR).Number(), 9) << "it may differ";
     EXPECT_EQ(driver.Get("autocolorthreshold").Value(), "20");
     EXPECT_FALSE(CDatabase::TestDbState(DB_STATE_COLORLEARNING));
+
+    driver.Control("sheets 5");
+    for (int sheet = 1; sheet <= 5; ++sheet) {
+        driver.Control("sheet " + std::to_string(sheet) + " autocoloramount 5000");
+    }
+    EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "success");
+    EXPECT_EQ(driver.Get("autocoloramount").Value(), "200") << "more can't be set";
     driver.Control("sheets 1");
     EXPECT_EQ(Cameras(driver.Scan()), "front rear endofoutput ");
     EXPECT_THAT(driver.Get("eventlist").text, testing::HasSubstr("imageavailable"));

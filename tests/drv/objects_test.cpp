@@ -10,6 +10,7 @@
 #include "db/values/db_cdbtable.h"
 #include "tests/support/other_model.h"
 #include "tests/support/running_driver.h"
+#include "tests/support/set_steps.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -83,6 +84,29 @@ TEST(Reset, OfARegionReachesBothSides)
     EXPECT_EQ(widths(), "4800 4800 ");
     EXPECT_EQ(driver.Do(Reset("imagecroppingregion")).Status(), "success");
     EXPECT_EQ(widths(), before);
+}
+
+TEST(Reset, ReachesTheOtherKindOfImage)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    SetSteps driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const char* const step :
+         {"contrast=20", "imagecroppingmode=fixed", "region 600 600 4800 3600"}) {
+        EXPECT_EQ(driver.Step(step), "success");
+    }
+    for (const char* const id : {"contrast", "imagecroppingregion"}) {
+        EXPECT_EQ(driver.Do(Reset(id)).Status(), "success");
+    }
+    const char* const elements = "contrast imageoffsetx imageoffsety imagewidth imageheight";
+    EXPECT_EQ(driver.Told(elements), "002: 0 2100 0 10200 13200; 003: 0 2100 0 10200 13200; ");
+    EXPECT_EQ(driver.Step("on fc rc"), "success");
+    EXPECT_EQ(driver.Told(elements), "004: 0 2100 0 10200 13200; 005: 0 2100 0 10200 13200; ");
+    EXPECT_EQ(driver.Step("imagepreset=a4"), "success");
+    EXPECT_EQ(driver.Do(Reset("imageoffsetx")).Status(), "success");
+    EXPECT_EQ(driver.Told("imageoffsetx"), "004: 2244; 005: 2244; ");
 }
 
 TEST(WindowCommands, ComeAndGo)

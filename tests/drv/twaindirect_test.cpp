@@ -219,6 +219,8 @@ TEST_F(TwainDirect, SwitchesOnWhatAValueNeedsAndOnlyThen)
                   DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION},
              Case{Attribute("width", "99999999"), nullptr, DB_ID_CROPPINGMODE,
                   DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION},
+             Case{Attribute("width", "99999999") + "," + Attribute("automaticDeskew", R"("off")"),
+                  nullptr, DB_ID_AUTOMATICDESKEW, DB_ID_AUTOMATICDESKEW_ENUM_FALSE},
              Case{Attribute("doubleFeedDetectionLength", "99999999"), nullptr,
                   DB_ID_MULTIFEEDLENGTHENABLED, DB_ID_MULTIFEEDLENGTHENABLED_ENUM_FALSE},
              Case{Attribute("doubleFeedDetectionLength", "200000") + "," +

@@ -92,6 +92,10 @@ TEST_F(Imprinter, PrintsWhatFitsOnALine)
     EXPECT_THAT(Sent("printerwritesequence3"), ElementsAre(std::string(40, 'Z')));
     Set(DB_ID_PRINTERIMAGEADDRESSLEVEL, DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS);
     EXPECT_THAT(Sent("printerwritesequence3"), ElementsAre(Codes("1 Y")));
+    ASSERT_EQ(sequence.Set("YT"), DB_STS_SUCCESS);
+    EXPECT_THAT(Sent("printerwritesequence3"), ElementsAre("YT")) << "as people write it";
+    Set(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE);
+    EXPECT_THAT(Sent("printerwritesequence3"), ElementsAre(Codes("YTE")));
 }
 
 // An index has to be printed somewhere; without one there is nothing left to print.

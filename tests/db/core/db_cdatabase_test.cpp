@@ -87,6 +87,7 @@ TEST_F(Database, TextsAreLimited)
     EXPECT_EQ(message.Set(longest), DB_STS_SUCCESS);
     EXPECT_EQ(message.Set((longest + "x")), DB_STS_BADVALUE);
     EXPECT_EQ(message.Text(), longest);
+    EXPECT_EQ(message.Set(longest + "\xE4"), DB_STS_BADVALUE); // in Latin-1
 
     // Characters count, and the bytes that a profile can hold.
     message->SetSizetMaxString(1000);

@@ -11,6 +11,7 @@
 #include <optional>
 #include <pwd.h>
 #include <random>
+#include <regex>
 #include <set>
 #include <sys/stat.h>
 
@@ -680,6 +681,14 @@ TEST_F(Profiles, TakeSettingsFromFiles)
     EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
     EXPECT_EQ(DbAt(DB_ID_XFERCOUNT).Number(), 0) << "batches count otherwise";
     EXPECT_EQ(Contrast(), 2);
+    const std::string letters =
+        OsXmlElement(Db().Profiles().ReportDataFile("profilenoiaprinter"), "filename");
+    const DbSetting frame = DbAt(DB_ID_FRAMEHEIGHT, DB_BIN_COLOR_FRONT);
+    const int height = frame.Number();
+    ASSERT_EQ(DbAt(DB_ID_PHYSICALHEIGHTADJUST).Set(6000), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("profilenoiaprinter", letters.c_str(), 1'000'000),
+              DB_STS_SUCCESS);
+    EXPECT_EQ(frame.Number(), height) << "its sheets are longer";
 
     // What follows from the cameras stands in no file.
     for (const char* const group : {"profileall", "profilenoiaprinter"}) {
@@ -708,6 +717,9 @@ TEST_F(Profiles, ServeScannersWithFewerParts)
     ASSERT_EQ(DbAt(DB_ID_SUPPORTEDSIZES).Set(DB_ID_SUPPORTEDSIZES_ENUM_A4), DB_STS_SUCCESS);
     EXPECT_EQ(left.Number(), 0);
     ASSERT_EQ(Db().Profiles().Create("Glass", ""), DB_STS_SUCCESS);
+    ASSERT_EQ(DbAt(DB_ID_PAPERSOURCE).Set(DB_ID_PAPERSOURCE_ENUM_ELEVATOR250FLATBED),
+              DB_STS_SUCCESS);
+    ASSERT_EQ(Db().Profiles().Create("Stack", ""), DB_STS_SUCCESS);
 
     Db().Config().Delete("inquiryflatbed");
     Db().Config().Delete("duplex");
@@ -716,6 +728,25 @@ TEST_F(Profiles, ServeScannersWithFewerParts)
     EXPECT_EQ(Db().GetWindowBin(), DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00);
     EXPECT_EQ(Db().Profiles().SetCurrent("Glass"), DB_STS_SUCCESS);
     EXPECT_EQ(left.Number(), 2244) << "in the middle of the feeder";
+    EXPECT_EQ(Db().Profiles().SetCurrent("Stack"), DB_STS_SUCCESS);
+    EXPECT_EQ(DbAt(DB_ID_PAPERSOURCE).Number(), DB_ID_PAPERSOURCE_ENUM_ELEVATOR250);
+
+    // Another model's feeder has its middle elsewhere.
+    const std::string file = OsXmlElement(Db().Profiles().ReportDataFile("profileall"), "filename");
+    const std::string text = InstalledTree::Read(file);
+    InstalledTree::Write(
+        file, std::regex_replace(std::regex_replace(text, std::regex("<family>"), "<family>x"),
+                                 std::regex(">2244<"), ">192<"));
+    EXPECT_EQ(Db().Profiles().SetCurrent("profileall", file.c_str(), 1'000'000), DB_STS_SUCCESS);
+    EXPECT_EQ(left.Number(), 2244);
+    const std::string printer =
+        OsXmlElement(Db().Profiles().ReportDataFile("profileiaprinter"), "filename");
+    InstalledTree::Write(printer, std::regex_replace(InstalledTree::Read(printer),
+                                                     std::regex("<family>"), "<family>x"));
+    ASSERT_EQ(left.Set(600), DB_STS_SUCCESS);
+    EXPECT_EQ(Db().Profiles().SetCurrent("profileiaprinter", printer.c_str(), 1'000'000),
+              DB_STS_SUCCESS);
+    EXPECT_EQ(left.Number(), 600) << "it has no frames";
 }
 
 TEST_F(Profiles, ShareWhatTheyWantTo)
@@ -835,6 +866,7 @@ TEST_F(Profiles, OfEarlierDriversAreConvertedAndKept)
         "\r\n[ICAP_ROTATION]\r\na=45\r\nb=90\r\nc=180\r\nd=270\r\n"
         "[ICAP_FRAMES]\r\na=10 20 300 400\r\nb=10 20\r\n"
         "[CAP_TOGGLEPATCH]\r\na=TWTP_BOTHSIDE\r\n"
+        "[CAP_PRINTERFONT]\r\na=TWPN_BOLDLARGECINE\r\n"
         "[ICAP_SUPPORTEDSIZES]\r\na=TWSS_127X177\r\n"
         "[CAP_PRINTERWRITESEQUENCEMESSAGE1]\r\na=a<b>&c\r\n"
         "[ICAP_HALFTONES]\r\na=nonsense\r\n"
@@ -849,7 +881,8 @@ TEST_F(Profiles, OfEarlierDriversAreConvertedAndKept)
          {"<profileid>4711</profileid>", "<d i='contrast'>\n\t\t\t<fb00>-1</fb00>",
           "<fc00>1</fc00>", "<rb00>90_degrees</rb00>", "<fb00>0_degrees</fb00>",
           "<d i='imageheight'>\n\t\t\t<fb00>400</fb00>", "<m>bothsides</m>", "<m>122x177</m>",
-          "<m><![CDATA[a<b>&c]]></m>", "<fb00>\?\?\?</fb00>", "<v>frontbitonal_00</v>"}) {
+          "<m>extraboldcine</m>", "<m><![CDATA[a<b>&c]]></m>", "<fb00>\?\?\?</fb00>",
+          "<v>frontbitonal_00</v>"}) {
         EXPECT_THAT(now, HasSubstr(part));
     }
     EXPECT_EQ(Db().Profiles().SetCurrent("Old <one>"), DB_STS_SUCCESS);

@@ -389,6 +389,15 @@ TEST_F(Sorter, PatchesThatAllRulesCatchComeLast)
     ASSERT_EQ("success", Do("addend", rule("")));
     EXPECT_EQ("patchtransfer all ", Values("sortpatchtype"));
     EXPECT_EQ("3 1 ", Values("sortpatchfollowingcount"));
+
+    // Whoever cancels isn't shown where the rules are: they stay there.
+    const auto patch = [](const char* a_type) {
+        return Element("sortpatchrule", Element("sortpatchtype", a_type));
+    };
+    ASSERT_EQ("success", Do("set", Element("sortpatchconfig", patch("all") + patch("patchtype1"))));
+    ASSERT_EQ("success", Do("changebegin", rule(Id(1))));
+    EXPECT_EQ("success", Do("changeend", rule(Id(1)) + "<cancel>true</cancel>"));
+    EXPECT_EQ("all patchtype1 ", Values("sortpatchtype"));
 }
 
 TEST_F(Sorter, GroupsOfBarcodeRulesMove)

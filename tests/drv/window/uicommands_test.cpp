@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -226,6 +227,22 @@ TEST(UiCommands, TakeStampsBack)
     EXPECT_EQ(Status(window.Set("stamptextmessage1", "second")), "success");
     EXPECT_THAT(window.Reply("<stamptextrestore></stamptextrestore>"),
                 HasSubstr("<value><![CDATA[first]]></value>"));
+    const std::string seal = window.Tree().Path("seal.png");
+    std::ofstream(seal) << "\x89PNG\r\n\x1a\n" << std::string(24, '\0');
+    EXPECT_EQ(Status(window.Reply("<register><id>stampgraphicfilename</id></register>")),
+              "success");
+    EXPECT_THAT(window.Reply("<stampgraphicadd><stampgraphicfilename>" + seal +
+                             "</stampgraphicfilename></stampgraphicadd>"),
+                HasSubstr("<reportenum>"))
+        << "people choose from the new list";
+    // Whoever also switches texts off before he cancels wants his dates as they were.
+    EXPECT_EQ(Status(window.Set("stamptext", "on")), "success");
+    EXPECT_EQ(Status(window.Set("stamptextdateformat", "ddmmyyyy")), "success");
+    EXPECT_EQ(Status(window.Reply("<stamptextremember></stamptextremember>")), "success");
+    EXPECT_EQ(Status(window.Set("stamptextdateformat", "yymmdd")), "success");
+    EXPECT_EQ(Status(window.Set("stamptext", "off")), "success");
+    EXPECT_EQ(Status(window.Reply("<stamptextrestore></stamptextrestore>")), "success");
+    EXPECT_EQ(window.Value("stamptextdateformat"), "ddmmyyyy");
     EXPECT_EQ(Status(window.Reply("<stampgraphicadd><stampgraphicfilename>/no/file"
                                   "</stampgraphicfilename></stampgraphicadd>")),
               "fail");
@@ -313,7 +330,8 @@ TEST(UiCommands, TeachColors)
     }
     Window window({"sheets 6"});
     EXPECT_EQ(Status(window.Set("contrast", "7")), "success");
-    EXPECT_THAT(window.Reply("<ecdocustombegin></ecdocustombegin>"),
+    EXPECT_EQ(Status(window.Reply("<requestpreview></requestpreview>")), "success");
+    EXPECT_THAT(window.Reply("<ecdocustombegin></ecdocustombegin>"), // ends it
                 HasSubstr("<reportprofilesdirectory>"));
     EXPECT_THAT(window.Reply("<getecdocustom></getecdocustom>"),
                 HasSubstr("<ecdo>violet stamp</ecdo>"));

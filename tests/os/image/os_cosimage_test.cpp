@@ -71,6 +71,18 @@ TEST_F(Image, OfEveryKindOpensAsTiff)
     }
 }
 
+TEST_F(Image, IsStraightWhereItsLengthsWereRounded)
+{
+    ScannedPicture picture(Path(""), RGB, NONE);
+    picture.resolution = 250;
+    for (const char* const told : {"321", "327"}) { // 66 and 68 rows
+        std::string report = picture.Report();
+        report.replace(report.find("<imageheight>322") + 13, 3, told);
+        ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(Path("page.tif").c_str(), report.c_str()));
+        EXPECT_EQ(0, Difference(picture.pixels, ReadPixels("tifftopnm " + Path("page.tif"))));
+    }
+}
+
 TEST_F(Image, CarriesItsColourProfile)
 {
     std::string profile(3145, 'p');
