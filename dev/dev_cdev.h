@@ -111,7 +111,6 @@ public:
     void SetupEnd(bool a_isCancelled);
     EDEVSTS Sortappconfig(const char* a_xml);
     EDEVSTS Appinput(const char* a_xml);
-    EDEVSTS SetSortingFeature(const char* a_xml);
     EDEVSTS SetOcpButtons(const char* a_xml);
     int GetOcpButton();                              // the one that was pressed, or 0
     EDEVSTS GetConsumableMeters(std::string* a_xml); // empty when there are none

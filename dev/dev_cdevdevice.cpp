@@ -97,7 +97,7 @@ EDEVSTS CDevDevice::Load(EDBID_FIRMWARE a_part)
 // Where the loader takes two files for one library, or the driver of another model in this process
 // has the flatbed, it would speak for both. That it was loaded before doesn't tell, since many
 // libraries are never unloaded: so whoever uses one leaves a mark in the environment.
-EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_folder, bool a_isOnlyNew)
+EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_folder, bool a_isOursAlone)
 {
     const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
                              a_folder + "/lib/" + DbAt(DB_ID_DEVICEDLL).Text();
@@ -118,7 +118,7 @@ EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_folder, bo
     }
     const std::string mark = "TAV_INUSE_" + tasks.Place();
     const std::string process = std::to_string(getpid()); // a child has the variable, too
-    if (a_isOnlyNew && OsStrOr(getenv(mark.c_str())) == process) {
+    if (a_isOursAlone && OsStrOr(getenv(mark.c_str())) == process) {
         OS_LOG_ERROR("Flatbed library has already been loaded into this process...<%s>",
                      path.c_str());
         tasks.Unload();

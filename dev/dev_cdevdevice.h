@@ -142,7 +142,7 @@ private:
         std::string mark; // the variable that says so to other drivers in this process
     };
 
-    EDEVSTS LoadFile(Library* a_library, const std::string& a_folder, bool a_isOnlyNew);
+    EDEVSTS LoadFile(Library* a_library, const std::string& a_folder, bool a_isOursAlone);
     EDEVSTS BeginAll(const Task& a_begin, const Task& a_end);
     bool ToAllBackwards(const char* a_command);
     void Watch(EDBID_FIRMWARE a_part);

@@ -172,7 +172,8 @@ void CDevMirel::EndHanging(const COsThread& a_stopped)
 
 // ---- Tasks
 
-std::string CDevMirel::MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task, unsigned a_patience)
+std::string CDevMirel::MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task,
+                                std::chrono::seconds a_patience)
 {
     if (a_part != DB_ID_FIRMWARE_ENUM_ADF && a_part != DB_ID_FIRMWARE_ENUM_FLATBED) {
         OS_LOG_ERROR("Unrecognize a_edbidfirmware %d...", a_part);
@@ -210,5 +211,5 @@ std::string CDevMirel::MirPassThrough(EDBID_FIRMWARE a_part, std::string_view a_
     task.StartTask(0, 0, nullptr);
     task.AddPassThrough(a_xml.data(), a_xml.size(), 0);
     task.FinalizeTask();
-    return MirEntry(a_part, &task, ms_long);
+    return MirEntry(a_part, &task, ms_forImages);
 }

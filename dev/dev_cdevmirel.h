@@ -41,9 +41,10 @@ public:
 
     // Any task, and what stands in one. The reply says "fail" where the component gives none; in a
     // program of its own it has that time for one.
-    static constexpr unsigned ms_short = 30; // seconds
-    static constexpr unsigned ms_long = 600; // for images, logs, and whatever others ask of it
-    std::string MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task, unsigned a_patience = ms_short);
+    static constexpr std::chrono::seconds ms_usual{30};
+    static constexpr std::chrono::seconds ms_forImages{600}; // and logs, and what others ask
+    std::string MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task,
+                         std::chrono::seconds a_patience = ms_usual);
     std::string MirPassThrough(EDBID_FIRMWARE a_part, std::string_view a_xml);
 
     // dev_cdevmireltasks.cpp: the opening, and the session.
@@ -90,7 +91,7 @@ private:
     bool IsLost(EDBID_FIRMWARE a_part); // it ended, or was ended, since it was loaded
 
     EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const DevElements& a_elements = {},
-               unsigned a_patience = ms_short);
+               std::chrono::seconds a_patience = ms_usual);
     EDEVSTS DoWithImage(EDBID_FIRMWARE a_part, const char* a_command, const std::string& a_report);
     EDEVSTS Read(const std::string& a_reply);
     std::string AskVersion(EDBID_FIRMWARE a_part, const char* a_command);

@@ -52,7 +52,7 @@ EDEVSTS CDevMirel::Read(const std::string& a_reply)
 }
 
 EDEVSTS CDevMirel::Do(EDBID_FIRMWARE a_part, const char* a_command, const DevElements& a_elements,
-                      unsigned a_patience)
+                      std::chrono::seconds a_patience)
 {
     if (!m_components[a_part].isPresent) {
         return DEV_STS_SUCCESS;
@@ -297,7 +297,7 @@ EDEVSTS CDevMirel::DoWithImage(EDBID_FIRMWARE a_part, const char* a_command,
     return Do(
         a_part, a_command,
         [&](COsXmlTask& a_task) { a_task.AddPassThrough(image.c_str(), image.size(), 0); },
-        ms_long);
+        ms_forImages);
 }
 
 EDEVSTS CDevMirel::SetInput(EDBID_FIRMWARE a_part, const std::string& a_report)
@@ -321,7 +321,7 @@ EDEVSTS CDevMirel::GetOutput(EDBID_FIRMWARE a_part, std::string* a_report)
 {
     COsXmlTask task(nullptr, 0);
     DevWriteTask(&task, "getoutput");
-    const std::string text = MirEntry(a_part, &task, ms_long);
+    const std::string text = MirEntry(a_part, &task, ms_forImages);
     const OsXmlReply reply(text);
     a_report->assign(reply.body);
     return StatusOf(reply.status);

@@ -13,6 +13,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "dev/dev_cdev.h"
 #include "dev/dev_cimgqueue.h"
@@ -47,9 +48,9 @@ public:
 
     // dev_cdevscanbegin.cpp
     EDEVSTS Begin();
-    int GetOutputImageCount();                       // that the settings ask for
-    int CountImages();                               // the same; -1 where there is no limit
-    void SetWindowOrder(const std::string& a_order); // of the next scan's images
+    int GetOutputImageCount(); // that the settings ask for
+    int CountImages();         // the same; -1 where there is no limit
+    void SetLastWindows(std::vector<std::string> a_ids) { m_lastWindows = std::move(a_ids); }
 
     // dev_cdevscanoutput.cpp
     EDEVSTS GetOutput(DevOutput* a_output); // DEV_STS_NOIMAGEAVAILABLE: ask again. Never waits long
@@ -93,8 +94,6 @@ private:
         int size = 0;
         int content = 0;
     };
-    // Whose image ends a sheet. It may be one of two.
-    using LastWindows = std::array<std::string, 2>;
     // What the settings say when a scan begins; the thread reads it, and nobody changes it then.
     struct Plan {
         EDBID_FIRMWARE part = DB_ID_FIRMWARE_ENUM_ADF;
@@ -108,9 +107,9 @@ private:
         bool tellsEndOfSheet = true;
         bool isMarked = false; // the last image of a sheet says so; and one from a flatbed:
         bool isMarkedOfFlatbed = false;
-        LastWindows last;                    // none: nobody can say
-        int cache = 1;                       // how many images the scanner may hold for us
-        std::array<BlankRule, 6> blank = {}; // by EDBBIN
+        std::vector<std::string> lastWindows; // whose image ends a sheet; none: nobody can say
+        int cache = 1;                        // how many images the scanner may hold for us
+        std::array<BlankRule, 6> blank = {};  // by EDBBIN
     };
     // What the thread knows of the sheet and the scan at hand.
     struct Sheet {
@@ -145,6 +144,15 @@ private:
     EDEVSTS AwaitLamps();
     EDEVSTS FetchImages(Progress* a_progress);
     bool DoRequests();
+    void TellEnd(EDEVSTS a_status);
+    void Finish(EDEVSTS a_status, const Progress& a_progress, const DevCounts& a_before,
+                const OsTimeRecord& a_start);
+    void TellOther(bool a_isBeginning);
+    bool IsToEnd() const;
+    void Push(EDEVSTS a_status);
+    void Push(const DevRecord& a_record);
+    void TellImage() const;
+    void StorePrinterIndex();
 
     // dev_cdevscanimage.cpp
     bool TakeOutput(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
@@ -156,16 +164,6 @@ private:
     void Count(const std::string& a_report, Progress* a_progress);
     bool IsBlank(const std::string& a_report) const;
     EDEVSTS EjectParkedSheet();
-    void TellEnd(EDEVSTS a_status);
-    void Finish(EDEVSTS a_status, const Progress& a_progress, const DevCounts& a_before,
-                const OsTimeRecord& a_start);
-    void TellOther(bool a_isBeginning);
-
-    bool IsToEnd() const;
-    void Push(EDEVSTS a_status);
-    void Push(const DevRecord& a_record);
-    void TellImage() const;
-    void StorePrinterIndex();
 
     // dev_cdevscanmirel.cpp: with an imaging component
     bool PassImage(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
@@ -185,7 +183,7 @@ private:
 
     const DevParts m_parts;
     Plan m_plan;
-    LastWindows m_last; // of the next scan
+    std::vector<std::string> m_lastWindows; // of the next scan
     DevCounts m_counts;
     OsMutex m_statisticsLock;
     DevStatistics m_statistics OS_GUARDED_BY(m_statisticsLock);

@@ -4,7 +4,6 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
-#include "db/values/db_bins.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevmirel.h"
@@ -12,7 +11,6 @@
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
-#include "os/document/os_xmlelement.h"
 #include "os/file/os_tidy.h"
 #include "os/image/os_cosimage.h"
 
@@ -83,27 +81,6 @@ static bool IsLocating()
            DbAt(DB_ID_SPLITDOCUMENTCOUNT).Number() > DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE;
 }
 
-// Where only one of a side's two cameras is on, but both have a window ("window_002"), the scanner
-// chooses one for each sheet: by color, or as a patch sheet tells.
-static bool IsChoice(const std::string& a_window, const std::string& a_next)
-{
-    const auto bin = [](const std::string& a_id) { return static_cast<EDBBIN>(a_id.back() - '0'); };
-    const auto isOn = [&](const std::string& a_id) {
-        return DbAt(DB_ID_CAMERAENABLE, bin(a_id), 0).Number() == DB_ID_CAMERAENABLE_ENUM_TRUE;
-    };
-    return !a_window.empty() && a_next.starts_with("window_00") &&
-           bin(a_window) == DbSameSide(bin(a_next)) && !(isOn(a_window) && isOn(a_next));
-}
-
-void CDevScan::SetWindowOrder(const std::string& a_order)
-{
-    m_last = {};
-    for (OsXmlElements windows(a_order, "windowid"); windows.Next();) {
-        const std::string next(windows.Content());
-        m_last = {next, IsChoice(m_last[0], next) ? m_last[0] : ""};
-    }
-}
-
 void CDevScan::MakePlan()
 {
     CDatabase& database = m_parts.database;
@@ -130,7 +107,7 @@ void CDevScan::MakePlan()
     plan.isMarkedOfFlatbed =
         isOfAll ? plan.isMarked
                 : database.Config().Exists("endofsheetreportimage", DB_CONFIGTARGET_FLATBED);
-    plan.last = IsLocating() ? LastWindows() : m_last;
+    plan.lastWindows = IsLocating() ? std::vector<std::string>() : m_lastWindows;
     for (const EDBBIN bin : s_cameras) {
         plan.blank[bin] = {DbAt(DB_ID_BLANKPAGEMODE, bin).Number(),
                            DbAt(DB_ID_BLANKPAGESIZE, bin).Number(),

@@ -81,7 +81,7 @@ DevSheet CDevScan::CheckSheet()
     const size_t held = m_delivered.Count(isOfScanner) + m_released.Count(isOfScanner);
     const auto isLast = [&] {
         const std::string window = OsXmlElement(m_images.FirstText(), "windowid");
-        return !window.empty() && std::ranges::find(m_plan.last, window) != m_plan.last.end();
+        return std::ranges::count(m_plan.lastWindows, window) != 0;
     };
     // The scanner has no room to go on, and may say nothing before this image is released.
     const bool isFull = m_isCramped || held >= static_cast<size_t>(m_plan.cache);

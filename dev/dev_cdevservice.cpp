@@ -22,7 +22,7 @@ std::string CDev::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
 
 std::string CDev::MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
 {
-    return m_mirel->MirEntry(a_part, a_task, CDevMirel::ms_long);
+    return m_mirel->MirEntry(a_part, a_task, CDevMirel::ms_forImages);
 }
 
 std::string CDev::PassThroughMirel(const char* a_xml)
@@ -71,11 +71,6 @@ EDEVSTS CDev::Sortappconfig(const char* a_xml)
 EDEVSTS CDev::Appinput(const char* a_xml)
 {
     return m_device->PassThrough(s_feeder, "appinput", CDevDevice::Xml(a_xml));
-}
-
-EDEVSTS CDev::SetSortingFeature(const char* a_xml)
-{
-    return m_events->IsOnline() ? m_device->DoXml(s_feeder, OsStrOr(a_xml)) : DEV_STS_FAIL;
 }
 
 // ---- The operator's panel

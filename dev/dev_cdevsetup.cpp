@@ -9,7 +9,6 @@
 #include "dev/dev_cdevscan.h"
 #include "os/base/os_coslog.h"
 #include "os/document/os_cosxmltask.h"
-#include "os/document/os_xmlelement.h"
 
 namespace {
 
@@ -104,10 +103,14 @@ EDEVSTS CDev::SendAttributes(bool a_isConfigOnly, bool a_isFlatbed)
     if (isWithMirel) {
         sendToMirel = [this] { return SendToMirel(); };
     }
-    const EOSSTS result =
-        mirel == DEV_STS_SUCCESS
-            ? m_database.MakeXmlAll(sendToMirel, [this] { return SendToDevice(); })
-            : OS_STS_FAILED;
+    std::vector<std::string> lastWindows;
+    const EOSSTS result = mirel == DEV_STS_SUCCESS
+                              ? m_database.MakeXmlAll(
+                                    sendToMirel, [this] { return SendToDevice(); }, &lastWindows)
+                              : OS_STS_FAILED;
+    if (!a_isConfigOnly) {
+        m_scan->SetLastWindows(std::move(lastWindows));
+    }
     const bool isCancelled = result != OS_STS_SUCCESS;
     const EDEVSTS end = m_device->SetupEnd(part, isCancelled);
     const EDEVSTS mirelEnd = isWithMirel ? m_mirel->SetupEnd(part, isCancelled) : DEV_STS_SUCCESS;
@@ -129,11 +132,6 @@ EDBID_FIRMWARE CDev::SetupPart()
 EOSSTS CDev::SendToDevice()
 {
     const EDBID_FIRMWARE part = SetupPart();
-    const std::string order =
-        OsXmlElement(m_database.GetDbMakeXml()->GetTaskBuffer(), "setwindoworder");
-    if (!order.empty()) {
-        m_scan->SetWindowOrder(order);
-    }
     const std::string reply = m_device->ScannerEntry(part, m_database.GetDbMakeXml());
     switch (m_device->Dispatch(part, reply)) {
     case DEV_STS_SUCCESS:

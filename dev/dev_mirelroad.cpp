@@ -60,7 +60,7 @@ OsPtr<DevMirelRoad> DevMirelLibrary::Open(const std::string& a_library)
     return road;
 }
 
-bool DevMirelLibrary::Ask(const char* a_task, unsigned, std::string* a_reply)
+bool DevMirelLibrary::Ask(const char* a_task, std::chrono::seconds, std::string* a_reply)
 {
     const bool isAnswered = m_library.Ask(a_task, a_reply);
     OsCancelPoint(); // nobody waits any more for one that has hung
@@ -176,26 +176,27 @@ bool DevRavexe::Kill()
 }
 
 // A reply that comes too late would be taken for the answer to the next task.
-bool DevRavexe::Ask(const char* a_task, unsigned a_seconds, std::string* a_reply)
+bool DevRavexe::Ask(const char* a_task, std::chrono::seconds a_patience, std::string* a_reply)
 {
     m_isInStep = false;
     if (m_socket.WriteString(a_task, nullptr) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("MIREL problem...");
         return false;
     }
-    m_isInStep = Read(a_seconds, a_reply);
+    m_isInStep = Read(a_patience, a_reply);
     return m_isInStep;
 }
 
-bool DevRavexe::Read(unsigned a_seconds, std::string* a_reply)
+bool DevRavexe::Read(std::chrono::seconds a_patience, std::string* a_reply)
 {
     constexpr std::string_view end = "</task>";
+    const auto patience = static_cast<unsigned>(std::chrono::milliseconds(a_patience).count());
     std::array<char, 0x10000> piece;
     a_reply->clear();
     while (true) {
         unsigned size = 0;
         const EOSSTS status = m_socket.Read(reinterpret_cast<unsigned char*>(piece.data()),
-                                            piece.size(), &size, 1000 * a_seconds);
+                                            piece.size(), &size, patience);
         if (status != OS_STS_SUCCESS || size == 0) {
             OS_LOG_ERROR("MIREL problem...eossts=%d offset=%zu reply=<%s>", status, a_reply->size(),
                          a_reply->c_str());

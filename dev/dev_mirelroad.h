@@ -4,6 +4,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <string>
 
 #include "os/base/os_mutex.h"
@@ -26,10 +27,10 @@ class DevMirelRoad {
 public:
     virtual ~DevMirelRoad() = default;
 
-    // False when the component gives no answer, in a program of its own after a_seconds. Whoever
+    // False when the component gives no answer, in a program of its own after a_patience. Whoever
     // asks holds the lock; it stands here since somebody may outlive the link in a component that
     // hangs.
-    virtual bool Ask(const char* a_task, unsigned a_seconds, std::string* a_reply)
+    virtual bool Ask(const char* a_task, std::chrono::seconds a_patience, std::string* a_reply)
         OS_REQUIRES(lock) = 0;
     OsMutex lock;
 
@@ -50,7 +51,7 @@ public:
     static OsPtr<DevMirelRoad> Open(const std::string& a_library); // null, with a line in the log
     static bool HasOneHung() { return ms_hasOneHung; }             // in the life of this process
 
-    bool Ask(const char* a_task, unsigned a_seconds, std::string* a_reply) override;
+    bool Ask(const char* a_task, std::chrono::seconds a_patience, std::string* a_reply) override;
     bool IsReady() override { return !m_library.IsInside(); }
     bool Kill() override
     {
@@ -75,7 +76,7 @@ public:
     static OsPtr<DevMirelRoad> Open(const std::string& a_program, const std::string& a_library,
                                     OsPtr<DevRavexe> a_begun);
 
-    bool Ask(const char* a_task, unsigned a_seconds, std::string* a_reply) override;
+    bool Ask(const char* a_task, std::chrono::seconds a_patience, std::string* a_reply) override;
     bool IsReady() override { return m_isInStep && m_process.SpawnIsRunning(); }
     bool Kill() override;
     bool Leave() override;
@@ -83,7 +84,7 @@ public:
 private:
     void Start(const std::string& a_program, const std::string& a_library);
     bool Accept();
-    bool Read(unsigned a_seconds, std::string* a_reply);
+    bool Read(std::chrono::seconds a_patience, std::string* a_reply);
 
     COsThread m_process;
     COsSocket m_socket;

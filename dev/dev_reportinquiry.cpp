@@ -123,7 +123,6 @@ private:
     bool AddKnown(const char* a_id, const Members& a_members); // unless there is none
     void AddRange(const char* a_id, int64_t a_min, int64_t a_max);
     void AddConfigRange(const char* a_id, EDBCONFIGTARGET a_target);
-    void AddSupported(const char* a_id);
 
     void AddModel();
     void AddRanges();

@@ -3,16 +3,10 @@
 #include "drv/driverentry.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
-#include <cstdlib>
-#include <functional>
-#include <link.h>
-#include <pthread.h>
 #include <shared_mutex>
-#include <thread>
 
 #include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
@@ -20,8 +14,7 @@
 #include "drv/drv_entry.h"
 #include "drv/drv_replies.h"
 #include "drv/drv_services.h"
-#include "os/base/os_threadid.h"
-#include "os/base/text/os_strgive.h"
+#include "os/process/os_processend.h"
 
 static constexpr auto s_success = COsXmlTask::ReportStatusSuccess;
 static constexpr auto s_fail = COsXmlTask::ReportStatusFail;
@@ -30,18 +23,12 @@ static constexpr auto s_fail = COsXmlTask::ReportStatusFail;
 
 // Tasks share it; whoever makes or ends the driver has it alone. So the driver outlives a query for
 // events that another thread has begun.
-static struct : std::shared_timed_mutex {
-    bool try_lock_for(std::chrono::seconds a_patience) // so that the thread sanitizer sees it
-    {
-        return try_lock_until(std::chrono::system_clock::now() + a_patience);
-    }
-} s_driverLock;
+static std::shared_timed_mutex s_driverLock;
 // A host may end in the middle of a task: so the end of the process isn't that of the driver.
 static OsLasting<OsPtr<CDriver>> s_place;
 static OsPtr<CDriver>& s_driver = *s_place;
 static unsigned s_drivers = 0;             // how many there have been
-static std::atomic<bool> s_isUsed = false; // by this process, not only before it was forked
-static std::atomic<bool> s_isOver = false; // it ends, and has ended the driver
+static std::atomic<bool> s_isOver = false; // the process has ended it
 
 static Replies<DriverEntry> s_replies;
 
@@ -75,30 +62,7 @@ static void EndDriver()
     DrvOsServicesStop();
 }
 
-static void EndAtExit();
-
-// What is registered last is called first: before the own ends of the libraries that are loaded by
-// now, such as the scanner's, and of the objects that they have made on their way. They make these
-// when they do something new: so each command counts, with what came of it.
-static void RegisterEnd(std::string_view a_command, std::string_view a_reply)
-{
-    static std::array<std::atomic<unsigned long long>, 0x4000> s_registered; // by both, nearly
-    unsigned long long loads = 0; // in the life of this process
-    const auto look = [](dl_phdr_info* a_library, size_t, void* a_loads) {
-        *static_cast<unsigned long long*>(a_loads) = a_library->dlpi_adds;
-        return 1;
-    };
-    dl_iterate_phdr(look, &loads);
-    constexpr size_t longest = 20;
-    const std::string_view status =
-        a_reply.substr(std::min(a_reply.find("<status>"), a_reply.size()), longest);
-    const std::hash<std::string_view> hash;
-    const size_t place = hash(a_command) + hash(status);
-    if (s_registered[place % s_registered.size()].exchange(loads) != loads) {
-        std::atexit(EndAtExit);
-    }
-    s_isUsed = true; // also by a daemon
-}
+static void EndAll(); // when the process ends
 
 // Whether it has been done without a driver. A host's own objects may end later than the driver.
 static bool IsDone(std::string_view a_command)
@@ -127,7 +91,7 @@ const char* DriverEntry(const char* a_task)
             shared.unlock();
             EndDriver();
         } else {
-            RegisterEnd(command, OsStrOr(kept)); // memory may be short
+            OsExpectEnd(EndAll);
         }
         return kept;
     });
@@ -185,7 +149,7 @@ const char* DataEntry(const char* a_task)
             if (!OpenData(a_given)) {
                 return nullptr;
             }
-            RegisterEnd(command, {});
+            OsExpectEnd(EndAll);
         }
         CDev* const device = s_driver == nullptr ? nullptr : &s_driver->GetDevice();
         CDevData* const data = s_ownData == nullptr ? device->GetDevData() : s_ownData.get();
@@ -201,44 +165,13 @@ const char* DataEntry(const char* a_task)
 
 // ---- The end of the process
 
-// A forked child has a copy of everything, but scanner, programs and files are its parent's. The
-// system isn't asked for it with each task: that takes as long as a short one.
-[[gnu::constructor]] static void NoteForks()
-{
-    pthread_atfork(nullptr, nullptr, [] { s_isUsed = false; });
-}
-
-static std::atomic<bool> s_isUnloading = false;
-
-// What libraries keep for the thread that calls exit(), such as their last reply to it, has already
-// ended; another one has that anew. But none could unload a library while this one is unloaded, nor
-// end the thread that waits here, should a host's signal have come to one of ours.
-static void EndDriverElsewhere()
-{
-    const auto end = [] {
-        s_driver.reset();
-        DrvOsServicesStop();
-    };
-    try {
-        s_isUnloading || g_isOwnThread ? end() : std::thread(end).join();
-    } catch (const std::exception&) { // there is no thread to be had
-        end();
-    }
-}
-
-// A host may end with an open driver, even in the middle of a task, which gets the time to end:
-// once, however often this was registered.
-static void EndAtExit()
+// It may come in the middle of a task, which gets the time to end.
+static void EndAll()
 {
     constexpr std::chrono::seconds patience(3);
-    static bool s_isGivenUp = false;
-    if (s_isGivenUp || !s_isUsed) {
-        return;
-    }
     // The thread sanitizer knows no wait by the steady clock.
     const std::unique_lock alone(s_driverLock, std::chrono::system_clock::now() + patience);
     if (!alone) {
-        s_isGivenUp = true;
         return CDevDevice::ShutDoors(); // the device libraries end next
     }
     const OsGuard guard(s_dataLock);
@@ -246,15 +179,10 @@ static void EndAtExit()
         CloseData();
     }
     if (s_driver != nullptr) {
-        EndDriverElsewhere();
+        OsEndElsewhere([] {
+            s_driver.reset();
+            DrvOsServicesStop();
+        });
         s_isOver = true;
     }
-}
-
-// Comes before all that was registered when this library is unloaded, and last when the process
-// ends.
-[[gnu::destructor]] static void Unload()
-{
-    s_isUnloading = true;
-    EndAtExit();
 }

@@ -44,11 +44,8 @@ public:
     void Close(); // the scanner, and all that still runs
     // The scanner for one command. Gives the answer to one that can't have it, and null to others.
     const char* TakeScanner(const DrvCommand& a_command, DrvScannerHold* a_hold);
-    // A scan or the settings window had it for itself; it goes with what this returns.
-    DrvScannerHold TakeFromScan()
-    {
-        return DrvScannerHold(m_isLockedByCaller ? nullptr : &m_device);
-    }
+    // The lock that <scanbegin> or <uibegin> has left: it goes with what this returns.
+    DrvScannerHold AdoptLock() { return DrvScannerHold(m_isLockedByCaller ? nullptr : &m_device); }
     DeviceLog& GetDeviceLog() { return m_deviceLog; } // the last one that somebody looked at
     // <resourcelock> came: once it has the scanner, the caller locks by itself, up to the end of
     // the session. Gives the answer.

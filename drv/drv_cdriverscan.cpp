@@ -35,7 +35,6 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
     m_hasImage = false;
     m_kept.reset();
     m_untold.reset();
-    CDatabase::ClearDbState(DB_STATE_ASSISTANT);
     if (!a_isFlatbedRestart) { // else the feeder's pages belong to the same scan
         m_encryptedPages = 0;
         m_device.Scan().ResetStatistics();

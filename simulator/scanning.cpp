@@ -153,8 +153,16 @@ Reply ScanBegin(Device* a_device, std::string_view a_content)
     return {};
 }
 
+// As many libraries do, this one makes an object for its first image, and needs it for all that
+// comes later.
+static bool s_hasLostIt = false;
+struct ForImages {
+    ~ForImages() { s_hasLostIt = true; }
+};
+
 Reply GetOutput(Device* a_device, std::string_view)
 {
+    static const ForImages s_object;
     Output output = a_device->scan.Take();
     return {std::move(output.status), std::move(output.report)};
 }
@@ -185,6 +193,9 @@ static bool IsOn(const Device& a_device, std::string_view a_name)
 
 Reply ScanEnd(Device* a_device, std::string_view)
 {
+    if (s_hasLostIt) {
+        std::abort();
+    }
     const Scan::Counts& counts = a_device->scan.Counted();
     const bool isStamping = IsOn(*a_device, "stamptext") || IsOn(*a_device, "stampgraphic");
     const int stamps = Setting(*a_device, "stampcount") + (isStamping ? counts.sheets : 0);

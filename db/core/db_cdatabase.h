@@ -140,7 +140,6 @@ public:
     const char* UseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_part);
     bool NeedScanFromFlatbed(bool a_isWithoutConfig);
     bool IsPapersourceADFSpecific();
-    int GetFeederLoaded();
     std::string GetEncryptionProfile() const;
     void SetEncryptionProfile(const char* a_text);
     std::vector<DbColorTable>& DeviceGetColorTableHeader() { return m_colorTables; }
@@ -152,15 +151,16 @@ public:
     void SetAccessDiag(CDbDatum& a_datum, const char* a_word);
 
     // setup/db_cdatabasexml.cpp: the documents of a scan's set-up. The senders read GetDbMakeXml().
+    // The image of one of the last windows ends a sheet.
     using Sender = std::function<EOSSTS()>; // empty: nobody wants them
-    EOSSTS MakeXmlAll(const Sender& a_sendToImaging, const Sender& a_sendToDevice);
+    EOSSTS MakeXmlAll(const Sender& a_sendToImaging, const Sender& a_sendToDevice,
+                      std::vector<std::string>* a_lastWindows = nullptr);
     // setup/db_cdatabasexmlparts.cpp
     EDBSTS MakeXmlAddArgument(COsXmlTask* a_task, int a_id, int a_bin, const char* a_name);
     EDBSTS MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_camera);
     EDBSTS MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* a_task, const char* a_camera);
     bool GetNeedSendWindowAdd(EDBBIN a_bin, EDBID_WINDOW a_window, const char** a_pixelType);
     const char* GetPatchToggleState(EDBBIN a_bin);
-    void DeviceUpdateAll();
 
     // print/db_cdatabaseprint.cpp: the texts of imprinter and stamps. Their present values are
     // there to have one replaced by a new one; their texts hold as long as the caller holds the
@@ -270,8 +270,6 @@ private:
     std::array<Part, 3> m_parts OS_GUARDED_BY(g_dbLock); // by EDBID_FIRMWARE
     EDBID_FIRMWARE m_forcedPart OS_GUARDED_BY(g_dbLock) = {};
     std::string m_encryptionProfile OS_GUARDED_BY(g_dbLock);
-    int64_t m_feederTime OS_GUARDED_BY(g_dbLock) = 0; // when the device was last asked
-    int m_feederLoaded OS_GUARDED_BY(g_dbLock) = 0;
 
     // Each is filled by one thread while the device is opened or learns, and read afterwards.
     std::vector<DbColorTable> m_colorTables;

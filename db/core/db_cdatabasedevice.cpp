@@ -135,21 +135,6 @@ bool CDatabase::IsPapersourceADFSpecific()
     }
 }
 
-// Front ends ask all the time, and each answer is a trip to the scanner.
-int CDatabase::GetFeederLoaded()
-{
-    OS_LOG_DEBUG(">>> CDatabase::GetFeederLoaded()");
-    using namespace std::chrono;
-    constexpr int64_t lifetime = 2'000;
-    const int64_t now = duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
-    const OsGuard guard(g_dbLock);
-    if (m_feederTime == 0 || now >= m_feederTime + lifetime) {
-        m_feederLoaded = DbAt(DB_ID_FEEDERLOADED).Number();
-        m_feederTime = now;
-    }
-    return m_feederLoaded;
-}
-
 std::string CDatabase::GetEncryptionProfile() const
 {
     const OsGuard guard(g_dbLock);

@@ -202,27 +202,10 @@ DbLookupEnum* CDbLookup::FindDbEnum(DbLookup2* a_record, int a_value)
                      [a_value](const DbLookupEnum& a_each) { return a_each.value == a_value; });
 }
 
-DbLookupEnum* CDbLookup::FindDbEnumIndex(DbLookup2* a_record, int a_index)
-{
-    if (a_record == nullptr) {
-        OS_LOG_ERROR("a_pdblookup2 is NULL...");
-        return nullptr;
-    }
-    return static_cast<size_t>(a_index) < a_record->values.size() ? &a_record->values[a_index]
-                                                                  : nullptr;
-}
-
 DbLookupEnum* CDbLookup::FindLexiconEnum(DbLookup2* a_record, std::string_view a_word)
 {
     return FindValue(a_record, [a_word](const DbLookupEnum& a_value) {
         return IsWord(a_value.lexicon, a_word);
-    });
-}
-
-DbLookupEnum* CDbLookup::FindLabelEnum(DbLookup2* a_record, std::string_view a_label)
-{
-    return FindValue(a_record, [a_label](const DbLookupEnum& a_value) {
-        return IsWord(a_value.label, a_label);
     });
 }
 

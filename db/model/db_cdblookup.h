@@ -42,9 +42,7 @@ public:
     DbLookup2* FindLexicon(std::string_view a_word);
     DbLookup2* FindDriverLexicon(std::string_view a_word);
     static DbLookupEnum* FindDbEnum(DbLookup2* a_record, int a_value);
-    static DbLookupEnum* FindDbEnumIndex(DbLookup2* a_record, int a_index);
     static DbLookupEnum* FindLexiconEnum(DbLookup2* a_record, std::string_view a_word);
-    static DbLookupEnum* FindLabelEnum(DbLookup2* a_record, std::string_view a_label);
 
     // A text for a record, which the tables then own.
     const char* Keep(std::string_view a_text) { return m_kept.emplace(a_text).first->c_str(); }

@@ -31,7 +31,6 @@ enum EDBSTATE : int {
     DB_STATE_ECDOLEARNING = 12,
     DB_STATE_PREVIEWRESCAN = 13,
     DB_STATE_UIREPORT = 14,
-    DB_STATE_ASSISTANT = 15,
     DB_STATE_SETUP = 16, // the device is set up, or a set command ends
     DB_STATE_LAST = 17,
 };

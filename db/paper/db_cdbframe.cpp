@@ -298,18 +298,3 @@ void CDbFrame::LoadCustomSupportedSizes()
         }
     }
 }
-
-int CDbFrame::CvtLongFromEdbidXnativeResolution(int a_value)
-{
-    switch (a_value) {
-    case DB_ID_XNATIVERESOLUTION_ENUM_200_DPI:
-        return 200;
-    case DB_ID_XNATIVERESOLUTION_ENUM_300_DPI:
-        return 300;
-    case DB_ID_XNATIVERESOLUTION_ENUM_600_DPI:
-        return 600;
-    default:
-        OS_LOG_ERROR("Unrecognized xnativeresolution...%d", a_value);
-        return 1;
-    }
-}

@@ -21,6 +21,4 @@ public:
                                          int a_id);
     // Takes the user's own sizes from the configuration.
     static void LoadCustomSupportedSizes();
-
-    static int CvtLongFromEdbidXnativeResolution(int a_value); // in dots per inch
 };

@@ -291,8 +291,7 @@ private:
     // A scanner without a rear scans the front in its place: else no scan would begin.
     void ReplaceRear()
     {
-        constexpr int none = -1;
-        if (DbHasImagesWithout(none)) {
+        if (DbFindCamera(DB_BIN_COLOR_FRONT) >= 0) {
             return;
         }
         for (const CDbDatum* const camera : m_missingRear) {

@@ -42,6 +42,7 @@ public:
     }
 
     EOSSTS Run() OS_REQUIRES(g_dbLock);
+    std::vector<std::string> LastWindows() const;
 
 private:
     // Only the first documents can tell that the device is offline.
@@ -65,6 +66,7 @@ private:
     bool IsInPreview(const Stream& a_stream) const;
     const char* CameraOf(bool a_isRear) const;
     std::array<EDBBIN, 4> Order() const;
+    std::vector<Stream> WindowOrder() const;
     void Start(const char* a_command);
     void Add(CDbDatum* a_datum);
     void AddWindowValues(const Stream& a_stream) OS_REQUIRES(g_dbLock);
@@ -263,21 +265,43 @@ EOSSTS CDbSetup::SendWindow(const Stream& a_stream)
 EOSSTS CDbSetup::SendWindowOrder()
 {
     Start("setwindoworder");
-    if (m_isOneImage && !CDbDatum::TestDbState(DB_STATE_ECDOLEARNING)) {
-        const int current = m_database.GetWindowBin();
-        m_task.AddArgument("windowid", Stream{DbWindowOf(current), DbBinOf(current)}.Id().c_str());
-    } else {
-        for (int window = 0; window < g_dbWindows; ++window) {
-            for (const EDBBIN bin : Order()) {
-                const Stream stream = {window, bin};
-                if (std::ranges::find(m_streams, stream) != m_streams.end()) {
-                    m_task.AddArgument("windowid", stream.Id().c_str());
-                }
-            }
-        }
+    for (const Stream& stream : WindowOrder()) {
+        m_task.AddArgument("windowid", stream.Id().c_str());
     }
     m_task.FinalizeCommand("setwindoworder");
     return Send("setwindoworder", Phase::IMAGES, true);
+}
+
+std::vector<Stream> CDbSetup::WindowOrder() const
+{
+    if (m_isOneImage && !CDbDatum::TestDbState(DB_STATE_ECDOLEARNING)) {
+        const int current = m_database.GetWindowBin();
+        return {{DbWindowOf(current), DbBinOf(current)}};
+    }
+    std::vector<Stream> order;
+    for (int window = 0; window < g_dbWindows; ++window) {
+        for (const EDBBIN bin : Order()) {
+            const Stream stream = {window, bin};
+            if (std::ranges::find(m_streams, stream) != m_streams.end()) {
+                order.push_back(stream);
+            }
+        }
+    }
+    return order;
+}
+
+// Where only one of a side's cameras is on, the scanner chooses one of both images for each sheet:
+// by color, or as a patch sheet tells.
+std::vector<std::string> CDbSetup::LastWindows() const
+{
+    const std::vector<Stream> order = WindowOrder();
+    const Stream last = order.empty() ? Stream{} : order.back();
+    const Stream other = {0, DbSameSide(last.bin)};
+    const bool isChoice = last.window == 0 && order.size() > 1 && order.end()[-2] == other &&
+                          !(DbIsCameraOn(0, last.bin) && DbIsCameraOn(0, other.bin));
+    return order.empty() ? std::vector<std::string>()
+           : isChoice    ? std::vector{other.Id(), last.Id()}
+                         : std::vector{last.Id()};
 }
 
 EOSSTS CDbSetup::Send(const char* a_name, Phase a_phase, bool a_isForImaging)
@@ -391,8 +415,14 @@ void CDbSetup::Add(CDbDatum* a_datum)
 
 } // namespace
 
-EOSSTS CDatabase::MakeXmlAll(const Sender& a_sendToImaging, const Sender& a_sendToDevice)
+EOSSTS CDatabase::MakeXmlAll(const Sender& a_sendToImaging, const Sender& a_sendToDevice,
+                             std::vector<std::string>* a_lastWindows)
 {
     const OsGuard guard(g_dbLock);
-    return CDbSetup(*this, a_sendToImaging, a_sendToDevice).Run();
+    CDbSetup setup(*this, a_sendToImaging, a_sendToDevice);
+    const EOSSTS status = setup.Run();
+    if (a_lastWindows != nullptr) {
+        *a_lastWindows = setup.LastWindows();
+    }
+    return status;
 }

@@ -182,16 +182,3 @@ const char* CDatabase::GetPatchToggleState(EDBBIN a_bin)
     }
     return DbIsCameraOn(window, DbSameSide(a_bin)) ? "alwayson" : "on";
 }
-
-void CDatabase::DeviceUpdateAll()
-{
-    OS_LOG_DEBUG("DeviceUpdateAll enter...");
-    const OsGuard guard(g_dbLock);
-    for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
-        const DbSetting datum = DbAt(id, DB_BIN_MACHINE);
-        if (datum && datum->GetDeviceData() != DB_DEVICEDATA_NONE) {
-            datum->DeviceUpdate();
-        }
-    }
-    OS_LOG_DEBUG("DeviceUpdateAll exit...");
-}

@@ -50,12 +50,6 @@ DbSortFeature* CDbSorter::Find(EDB_SORTER_FEATURE a_feature) const
     return IsFeature(a_feature) ? m_features[a_feature - 1].get() : nullptr;
 }
 
-bool CDbSorter::FeatureExists(EDB_SORTER_FEATURE a_feature) const
-{
-    const OsGuard guard(g_dbLock);
-    return Find(a_feature) != nullptr;
-}
-
 const char* CDbSorter::GetFeatureName(EDB_SORTER_FEATURE a_feature)
 {
     return IsFeature(a_feature) ? Row(a_feature).name : nullptr;

@@ -68,7 +68,6 @@ public:
     void SaveProfile();
     bool IsProfileModified() const;
 
-    bool FeatureExists(EDB_SORTER_FEATURE a_feature) const;
     static const char* GetFeatureName(EDB_SORTER_FEATURE a_feature); // or null
     // The text of each type, as the scanner gets it.
     std::string Get(EDB_SORTER_FEATURE a_feature, EDB_SORTER_DATATYPE a_type) const;

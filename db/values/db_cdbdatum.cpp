@@ -333,14 +333,6 @@ void CDbDatum::Load()
     Call(DB_CALLBACK_LOAD);
 }
 
-void CDbDatum::DeviceUpdate()
-{
-    const OsGuard guard(g_dbLock);
-    if (IsSupported() && m_id != DB_ID_PAPERSOURCE) {
-        Call(m_texts == nullptr ? DB_CALLBACK_SETLONG : DB_CALLBACK_SETSTRING);
-    }
-}
-
 void CDbDatum::Mark(unsigned a_kinds, bool a_isOn)
 {
     constexpr unsigned seen = DB_NOTIFY_VALUE | DB_NOTIFY_CONSTRAINT;
@@ -431,7 +423,7 @@ static constexpr unsigned Bits(auto... a_states) { return ((1u << a_states) | ..
 // The scanner's states; all others are a thread's own.
 static constexpr unsigned s_scannerStates =
     Bits(DB_STATE_FLATBEDSCAN, DB_STATE_DIAGNOSTICS, DB_STATE_COLORLEARNING, DB_STATE_ECDOLEARNING,
-         DB_STATE_PREVIEWRESCAN, DB_STATE_ASSISTANT);
+         DB_STATE_PREVIEWRESCAN);
 
 DbThread& DbFindThread()
 {
@@ -470,13 +462,4 @@ void CDbDatum::ClearDbState(EDBSTATE a_state)
     } else {
         g_dbLock.Thread().states &= ~Bits(a_state);
     }
-}
-
-bool CDbDatum::WasModifiedWindow() const
-{
-    CDbDatum* const modified = GetModified();
-    return modified != nullptr &&
-           modified ==
-               g_dbTable.Get(DbDatumFindQuick(0, DB_ID_WINDOW, DB_BIN_MACHINE).GetCurrentLong(),
-                             m_id, m_bin);
 }

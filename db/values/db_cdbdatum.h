@@ -142,8 +142,7 @@ public:
     virtual void Restore(DbMemory a_for);
 
     void RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device); // null: nobody any more
-    void Load();         // asks the device for what the capability can be
-    void DeviceUpdate(); // tells the device the value that it has
+    void Load(); // asks the device for what the capability can be
 
     // What each capability does in its own way; db/capability has the rules.
     virtual void FixDefault() { FixDefaultBin(); } // what the connected model supports
@@ -166,7 +165,6 @@ public:
     // The change that capabilities react to right now, on this thread; else null.
     static CDbDatum* GetModified();
     bool WasModified() const { return GetModified() == this; }
-    bool WasModifiedWindow() const; // it, in the current window
 
     // What one thread does, such as a command, is no other thread's state. What the scanner does is
     // everybody's.

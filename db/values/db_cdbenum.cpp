@@ -101,13 +101,6 @@ void CDbEnum::SetSelectionList(bool a_isOn)
     }
 }
 
-void CDbEnum::ResetDefaultList()
-{
-    if (m_isSelectionList && m_savedList) {
-        m_defaultList = *m_savedList;
-    }
-}
-
 std::vector<int>& CDbEnum::NewProfileContainer()
 {
     return m_profileList ? *m_profileList : m_profileList.emplace();
@@ -225,41 +218,4 @@ void CDbEnum::MakeXml(int a_value, EDBDEVICEDATA a_mask)
     } else {
         MakeXmlText(value->lexicon, a_mask);
     }
-}
-
-static bool IsSameList(const std::vector<int>& a_first, const std::vector<int>& a_second)
-{
-    return a_first.size() == a_second.size() && std::ranges::all_of(a_first, [&](int a_value) {
-               return std::ranges::find(a_second, a_value) != a_second.end();
-           });
-}
-
-// Whether all cameras offer the same: bins without a list don't count, a list that has just
-// changed does not match.
-bool CDbEnum::MatchAcrossBins() const
-{
-    if (GetBin() == DB_BIN_MACHINE) {
-        return true;
-    }
-    const CDbEnum* first = nullptr;
-    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-        const auto* const camera = static_cast<CDbEnum*>(g_dbTable.Get(0, GetId(), bin));
-        if (camera == nullptr || !camera->IsSupported()) {
-            continue;
-        }
-        if (g_dbTable.notify.Get(DB_NOTIFY_CONSTRAINT, 0, bin, GetId()) != nullptr) {
-            return false;
-        }
-        if (camera->m_currentList.empty()) {
-            continue;
-        }
-        if (first == nullptr) {
-            first = camera;
-        }
-        if (first == camera ? camera->m_currentList.size() != camera->m_defaultList.size()
-                            : !IsSameList(first->m_currentList, camera->m_currentList)) {
-            return false;
-        }
-    }
-    return true;
 }

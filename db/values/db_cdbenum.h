@@ -34,7 +34,6 @@ public:
 
     bool IsSelectionList() const { return m_isSelectionList; }
     void SetSelectionList(bool a_isOn);
-    void ResetDefaultList(); // to what it was before the first selection
 
     // The list as the profile has it; null when this capability's list isn't saved.
     std::vector<int>* GetProfileContainer() { return m_profileList ? &*m_profileList : nullptr; }
@@ -42,8 +41,6 @@ public:
     void CompareWithProfile(); // marks it as changed when the list isn't the profile's
     const std::vector<int>& CurrentList() const { return m_currentList; }
     const std::vector<int>& DefaultList() const { return m_defaultList; }
-
-    bool MatchAcrossBins() const;
 
     void Remember(DbMemory a_for) override;
     void Restore(DbMemory a_for) override;

@@ -55,14 +55,6 @@ void CDbNotify::Change(unsigned a_kinds, CDbDatum* a_datum, bool a_isIn)
     }
 }
 
-void CDbNotify::SetAll(unsigned a_kinds)
-{
-    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum != nullptr;
-         datum = CDbDatum::DbDatumFindNext(datum)) {
-        Change(a_kinds, datum, true);
-    }
-}
-
 void CDbNotify::ResetAll(unsigned a_kinds)
 {
     for (size_t i = 0; i < m_sets.size(); ++i) {

@@ -14,7 +14,6 @@ public:
     // The access and the list of a window's capability are those of the base window.
     void Set(unsigned a_kinds, CDbDatum* a_datum);
     void Reset(unsigned a_kinds, CDbDatum* a_datum);
-    void SetAll(unsigned a_kinds);
     void ResetAll(unsigned a_kinds);
 
     CDbDatum* Get(unsigned a_kind, int a_window, int a_bin, int a_id) const;

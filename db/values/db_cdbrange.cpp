@@ -111,23 +111,3 @@ void CDbRange::MakeXml(int a_value, EDBDEVICEDATA a_mask)
         g_dbTable.document->AddArgument(GetLookup()->lexicon, a_value);
     }
 }
-
-// Whether all cameras have the same limits, and these are the model's.
-bool CDbRange::MatchAcrossBins() const
-{
-    if (GetBin() == DB_BIN_MACHINE) {
-        return true;
-    }
-    const CDbRange* first = nullptr;
-    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-        const auto* const camera = static_cast<CDbRange*>(g_dbTable.Get(0, GetId(), bin));
-        if (camera == nullptr || !camera->IsSupported()) {
-            continue;
-        }
-        if (camera->m_limits != (first == nullptr ? camera->m_defaultLimits : first->m_limits)) {
-            return false;
-        }
-        first = camera;
-    }
-    return true;
-}

@@ -28,8 +28,6 @@ public:
     EDBSTS SetCurrent(int a_value, int a_min, int a_max, int a_step);
     void SetDefault(int a_value, int a_min, int a_max, int a_step);
 
-    bool MatchAcrossBins() const;
-
     void Remember(DbMemory a_for) override;
     void Restore(DbMemory a_for) override;
     void Reset() override;

@@ -42,7 +42,7 @@ public:
 
     void LeaveScan()
     {
-        const DrvScannerHold scanner = m_driver.TakeFromScan();
+        const DrvScannerHold scanner = m_driver.AdoptLock();
         m_driver.FinishScan();
     }
 
@@ -77,7 +77,7 @@ public:
 
     EOSSTS ExitScanend()
     {
-        const DrvScannerHold scanner = m_driver.TakeFromScan();
+        const DrvScannerHold scanner = m_driver.AdoptLock();
         m_driver.FinishScan();
         return Answer("reportscanend", [this](COsXmlTask& a_reply) {
             const auto addCount = [&](const char* a_name) {

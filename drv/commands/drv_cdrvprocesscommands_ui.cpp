@@ -42,7 +42,7 @@ public:
     {
         m_gui.CloseWindow();
         if (m_driver.SetWindowHasScanner(false)) {
-            const DrvScannerHold scanner = m_driver.TakeFromScan();
+            const DrvScannerHold scanner = m_driver.AdoptLock();
             m_device.ResourceEnd();
         }
     }

@@ -269,17 +269,18 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
         std::ranges::count(a_stream.children, SWORDSTATUS_VALIDATED, &CSwordSource::status);
     const int usualFormat = DbAt(DB_ID_IMAGEFORMAT).Number();
     StreamCameras cameras(a_database, sources < 2);
-    bool isFirst = true;
+    const auto first =
+        std::ranges::find(a_stream.children, SWORDSTATUS_VALIDATED, &CSwordSource::status);
+    const DbSetting paperSource = DbAt(DB_ID_PAPERSOURCE);
+    if (paperSource && first != a_stream.children.end() &&
+        paperSource.Set(first->paperSource) != DB_STS_SUCCESS) {
+        a_action.SetError("invalidValue", first->key + ".source");
+        return SWORDSTATUS_FAIL;
+    }
     for (CSwordSource& source : a_stream.children) {
         if (source.status != SWORDSTATUS_VALIDATED) {
             continue;
         }
-        const DbSetting paperSource = DbAt(DB_ID_PAPERSOURCE);
-        if (isFirst && paperSource && paperSource.Set(source.paperSource) != DB_STS_SUCCESS) {
-            a_action.SetError("invalidValue", source.key + ".source");
-            return SWORDSTATUS_FAIL;
-        }
-        isFirst = false;
         cameras.BeginSource(source);
         if (std::ranges::count(source.children, SWORDSTATUS_VALIDATED,
                                &CSwordPixelFormat::status) == 0) {

@@ -110,7 +110,6 @@ OS_EXPORT void OsLogMessage(const char* a_file, int a_line, unsigned a_flag, con
 
 // Bounded text for the log itself: these never log, but tell standard error what went wrong.
 // Text that doesn't fit is left out by the first, and cut by the others, which then give -1.
-void LogSStrCat(char* a_destination, size_t a_size, const char* a_text);
 int LogSStrCatf(char* a_destination, size_t a_size, const char* a_format, ...)
     __attribute__((format(printf, 3, 4)));
 int LogSStrPrintf(char* a_destination, size_t a_size, const char* a_format, ...)

@@ -39,20 +39,6 @@ int Format(const char* a_function, char* a_destination, size_t a_size, size_t a_
 
 } // namespace
 
-void LogSStrCat(char* a_destination, size_t a_size, const char* a_text)
-{
-    if (IsMissing("LogSStrCat", a_destination, a_size, a_text)) {
-        return;
-    }
-    const size_t used = strnlen(a_destination, a_size);
-    const size_t length = std::strlen(a_text);
-    if (length >= a_size - used) {
-        SayTooLong("LogSStrCat", a_text);
-        return;
-    }
-    std::memcpy(a_destination + used, a_text, length + 1);
-}
-
 int LogSStrCatf(char* a_destination, size_t a_size, const char* a_format, ...)
 {
     if (IsMissing("LogSStrCatf", a_destination, a_size, a_format)) {

@@ -328,7 +328,3 @@ EOSSOCKETTYPE COsSocket::GetPreferredSocketType()
         return OS_SOCKETTYPE_MESSAGEQUEUE;
     }
 }
-
-void OsSocketOsServicesStart() {}
-bool OsSocketInitializeStatic() { return true; }
-void OsSocketCleanupStatic() {}

@@ -97,7 +97,3 @@ public:
 private:
     OsPtr<COsSocketImpl> m_impl;
 };
-
-void OsSocketOsServicesStart();
-bool OsSocketInitializeStatic();
-void OsSocketCleanupStatic();

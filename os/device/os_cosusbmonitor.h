@@ -10,9 +10,6 @@ public:
 
     EOSSTS MonitorStart(OsDeviceListener a_listener);
     void MonitorStop() { m_udevadm.MonitorStop(); }
-
-    // Makes the cache equal to what is there, as somebody else has found it.
-    void UpdateCache(COsDeviceList* a_present);
     // Null when there is nothing.
     OsPtr<COsDeviceList> CacheGetSnapshot() { return m_cache.GetSnapshot(); }
 

@@ -123,12 +123,6 @@ OsUsbFind OsUsbProbeVariant::Chosen()
     return m_chosen;
 }
 
-OsUsbProbeVariant::Devices OsUsbProbeVariant::GetFound()
-{
-    const OsGuard guard(m_lock);
-    return m_found;
-}
-
 void OsUsbProbeVariant::SetFound(Devices a_found)
 {
     const OsGuard guard(m_lock);

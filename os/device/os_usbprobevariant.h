@@ -46,7 +46,6 @@ protected:
     virtual EOSSTS Search(const Devices& a_registered, Devices* a_found) = 0;
 
     OsUsbFind Chosen();
-    Devices GetFound();
     void SetFound(Devices a_found);
 
 private:

@@ -1,7 +1,10 @@
 #include "os/document/os_tasklibrary.h"
 
+#include <algorithm>
+
 #include "os/base/os_cancel.h"
 #include "os/base/text/os_strgive.h"
+#include "os/process/os_processend.h"
 
 bool OsTaskLibrary::Bind(const char* a_entry)
 {
@@ -15,7 +18,18 @@ bool OsTaskLibrary::Bind(const char* a_entry)
 void OsTaskLibrary::Unload()
 {
     m_entry = nullptr;
+    m_known.clear();
     m_file.SharedLibraryFree();
+}
+
+// Whether it has answered this command with another status by now, or not at all.
+bool OsTaskLibrary::IsNew(std::string_view a_task, std::string_view a_reply)
+{
+    const auto tag = [](std::string_view a_text, std::string_view a_begin) {
+        const size_t begin = std::min(a_text.find(a_begin), a_text.size());
+        return a_text.substr(begin, a_text.find('>', begin + a_begin.size()) - begin);
+    };
+    return m_known.insert(std::string(tag(a_task, ">")).append(tag(a_reply, "<status>"))).second;
 }
 
 bool OsTaskLibrary::Ask(const char* a_task, std::string* a_reply)
@@ -30,5 +44,8 @@ bool OsTaskLibrary::Ask(const char* a_task, std::string* a_reply)
     m_isInside = true;
     const bool isAnswered = OsCatch(ask, false);
     m_isInside = false;
+    if (OsCatch([&] { return IsNew(a_task, *a_reply); }, true)) {
+        OsNoteNewObjects();
+    }
     return isAnswered;
 }

@@ -5,7 +5,9 @@
 
 #include <atomic>
 #include <cstdint>
+#include <set>
 #include <string>
+#include <string_view>
 
 #include "os/file/os_cosfile.h"
 
@@ -27,7 +29,10 @@ public:
     bool IsInside() const { return m_isInside; }
 
 private:
+    bool IsNew(std::string_view a_task, std::string_view a_reply);
+
     COsFile m_file;
     const char* (*m_entry)(const char*) = nullptr;
     std::atomic<bool> m_isInside = false;
+    std::set<std::string> m_known; // kinds of tasks and replies since it was loaded
 };

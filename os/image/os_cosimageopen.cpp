@@ -234,19 +234,19 @@ EOSSTS COsImageImpl::Save(const char* a_fileName)
 {
     std::string fileHeader;
     switch (m_format) {
-    case OS_IMAGEFILEFORMAT_TIFF:
-    case OS_IMAGEFILEFORMAT_JFIF:
-    case OS_IMAGEFILEFORMAT_BMP:
-    case OS_IMAGEFILEFORMAT_BMPTOPDOWN:
-    case OS_IMAGEFILEFORMAT_PDFRASTER:
-        break;
     case OS_IMAGEFILEFORMAT_DIB:
     case OS_IMAGEFILEFORMAT_RAWBMP:
         fileHeader = BitmapFileHeader(static_cast<uint32_t>(m_headerBytes), m_image.bytes);
         break;
-    default:
+    case OS_IMAGEFILEFORMAT_UNKNOWN:
+    case OS_IMAGEFILEFORMAT_EXTENSION:
+    case OS_IMAGEFILEFORMAT_TIFFMULTIPAGE:
+    case OS_IMAGEFILEFORMAT_RAWBMP2:
+    case OS_IMAGEFILEFORMAT_BYTES:
         OS_LOG_SEVERE("Unsupported a_eosimagefileformat...%d", m_format);
         return OS_STS_FAILED;
+    default:
+        break;
     }
     if (!CanGive(a_fileName, &m_image.bytes)) {
         return OS_STS_FAILED;

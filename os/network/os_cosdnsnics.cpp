@@ -8,11 +8,8 @@
 #include <sstream>
 #include <sys/socket.h>
 
-#include "os/base/os_costime.h"
-#include "os/base/os_fd.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
-#include "os/network/os_cosdnssocket.h"
 
 using namespace std::chrono_literals;
 
@@ -20,11 +17,7 @@ namespace {
 
 constexpr auto s_patience = 5s; // between two looks at the system; addresses flicker
 
-bool IsTraced()
-{
-    const OsGlobal<COsLog>::Use log(g_poslog);
-    return log && log->GetIsMdns();
-}
+bool IsAddress(int a_family) { return a_family == AF_INET || a_family == AF_INET6; }
 
 SocketInfo ToSocketInfo(const ifaddrs& a_address)
 {
@@ -52,7 +45,7 @@ bool GetAddresses(std::vector<SocketInfo>* a_nics)
         return false;
     }
     for (const ifaddrs* address = list; address != nullptr; address = address->ifa_next) {
-        if (address->ifa_addr != nullptr && OsSpeaksDns(address->ifa_addr->sa_family)) {
+        if (address->ifa_addr != nullptr && IsAddress(address->ifa_addr->sa_family)) {
             a_nics->push_back(ToSocketInfo(*address));
         }
     }
@@ -73,26 +66,11 @@ std::vector<unsigned> ForcedAdapters()
     return forced;
 }
 
-// The class of the first record has a bit that says so; before it come the header, a name and a
-// type.
-bool IsUnicast(std::string_view a_datagram)
-{
-    size_t name = 12;
-    while (name < a_datagram.size() && a_datagram[name] != 0) {
-        name += static_cast<uint8_t>(a_datagram[name]) + 1;
-    }
-    return name + 5 < a_datagram.size() && (a_datagram[name + 3] & 0x80) != 0;
-}
-
 } // namespace
 
 struct COsDnsNics::Entry {
     SocketInfo nic;
-    bool hasTried = false; // to make the next two
-    OsFd receiver;
-    OsFd sender;
     std::chrono::steady_clock::time_point added = std::chrono::steady_clock::now();
-    std::atomic<bool> isAsked = false; // to answer us alone
 };
 
 COsDnsNics::COsDnsNics() : m_forced(ForcedAdapters()) {}
@@ -101,23 +79,6 @@ COsDnsNics::Entries COsDnsNics::GetEntries()
 {
     const OsGuard guard(m_lock);
     return m_entries;
-}
-
-// Those that have sockets.
-COsDnsNics::Entries COsDnsNics::GetSpeakers()
-{
-    const OsGuard guard(m_lock);
-    Entries speakers;
-    for (const std::shared_ptr<Entry>& entry : m_entries) {
-        if (!std::exchange(entry->hasTried, true)) {
-            entry->receiver = OsOpenDnsReceiver(entry->nic);
-            entry->sender = entry->receiver ? OsOpenDnsSender(entry->nic) : OsFd();
-        }
-        if (entry->sender) {
-            speakers.push_back(entry);
-        }
-    }
-    return speakers;
 }
 
 bool COsDnsNics::UpdateList(const std::function<void(const SocketInfo&)>& a_removed, bool a_isNow)
@@ -175,7 +136,7 @@ bool COsDnsNics::AddAdapter(const SocketInfo& a_nic, bool* a_isAdded)
         OS_LOG_DEBUG("usbpnp>>> ForceAdapterIndex skipping...%d", a_nic.index);
         return true;
     }
-    if (!OsSpeaksDns(a_nic.family)) {
+    if (!IsAddress(a_nic.family)) {
         OS_LOG_ERROR("usbpnp>>> unrecognized family: %u %s", a_nic.index, a_nic.name.c_str());
         return false;
     }
@@ -200,95 +161,6 @@ bool COsDnsNics::FindSocketInfo(unsigned a_index, SocketInfo* a_found)
         }
     }
     return false;
-}
-
-void COsDnsNics::Remove(unsigned a_index)
-{
-    const OsGuard guard(m_lock);
-    const auto entry = std::ranges::find_if(
-        m_entries, [a_index](const auto& a_entry) { return a_entry->nic.index == a_index; });
-    if (entry != m_entries.end()) {
-        m_entries.erase(entry);
-    }
-}
-
-bool COsDnsNics::Send(const Entry& a_entry, std::string_view a_datagram)
-{
-    const long tries = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_SENDTO_RETRIES, 50);
-    const long pause = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_SENDTO_RETRY_DELAY, 100);
-    const sockaddr_storage group = OsDnsGroup(a_entry.nic.family);
-    for (long i = 0; i < tries && m_reason != OSDNS_CANCEL_EXIT; ++i) {
-        if (sendto(a_entry.sender.Get(), a_datagram.data(), a_datagram.size(), MSG_NOSIGNAL,
-                   reinterpret_cast<const sockaddr*>(&group), sizeof group) > 0) {
-            return true;
-        }
-        COsTime::Sleep(static_cast<int>(pause), OS_SOURCE, __LINE__);
-    }
-    return false;
-}
-
-EOSSTS COsDnsNics::Write(std::string_view a_datagram, bool a_isUnicast)
-{
-    EOSSTS status = OS_STS_SUCCESS;
-    for (const auto& entry : GetSpeakers()) {
-        if (IsTraced()) {
-            OS_LOG_DEBUG("usbpnp>>> mdns QUERY.........%s (index=%d uniflag=%d)",
-                         a_isUnicast ? "unicast" : "multicast", entry->nic.index,
-                         entry->isAsked.load());
-        }
-        if (a_isUnicast && entry->isAsked.exchange(true)) {
-            continue;
-        }
-        if (!Send(*entry, a_datagram)) {
-            OS_LOG_ERROR("usbpnp>>> sendto failed...<%s>", entry->nic.name.c_str());
-            status = OS_STS_DISCONNECTED;
-        }
-    }
-    return status;
-}
-
-static void Receive(int a_socket, const SocketInfo& a_nic, std::vector<SocketData>* a_received)
-{
-    constexpr size_t longest = 65'536;
-    std::string datagram(longest, '\0');
-    const ssize_t length = recv(a_socket, datagram.data(), datagram.size(), 0);
-    if (length < 0) {
-        OS_LOG_ERROR("usbpnp>>> recvfrom failed...");
-    }
-    if (length <= 0) {
-        return;
-    }
-    datagram.resize(static_cast<size_t>(length));
-    datagram.shrink_to_fit();
-    if (IsTraced()) {
-        OS_LOG_DEBUG("usbpnp>>> mdns QUERY REPLY...%s (%d)",
-                     IsUnicast(datagram) ? "unicast" : "multicast", a_nic.index);
-    }
-    a_received->push_back({std::move(datagram), a_nic});
-}
-
-std::vector<SocketData> COsDnsNics::Read()
-{
-    constexpr int second = 1000; // then it looks for new interfaces, and for a cancel
-    std::vector<SocketData> received;
-    while (received.empty() && m_reason != OSDNS_CANCEL_EXIT) {
-        const Entries entries = GetSpeakers();
-        std::vector<pollfd> sockets;
-        for (const auto& entry : entries) {
-            sockets.push_back({entry->receiver.Get(), POLLIN, 0});
-            sockets.push_back({entry->sender.Get(), POLLIN, 0});
-        }
-        if (OsPoll(sockets.data(), sockets.size(), second) < 0 && errno != EINTR) {
-            OS_LOG_ERROR("usbpnp>>> select failed...");
-            break;
-        }
-        for (size_t i = 0; i < sockets.size(); ++i) {
-            if (sockets[i].revents != 0) {
-                Receive(sockets[i].fd, entries[i / 2]->nic, &received);
-            }
-        }
-    }
-    return received;
 }
 
 void COsDnsNics::NetworkMonitorStart()

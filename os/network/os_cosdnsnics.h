@@ -1,6 +1,4 @@
-// COsDnsNics: the addresses of this computer's network interfaces, and sockets that speak mDNS with
-// the neighbours of each. They are made for the first who reads or writes: they share the port of
-// the system's own mDNS service, and would take questions away from it.
+// COsDnsNics: the addresses of this computer's network interfaces.
 
 #pragma once
 
@@ -26,11 +24,6 @@ struct SocketInfo {
     std::string address; // 4 or 16 bytes
 };
 
-struct SocketData {
-    std::string datagram;
-    SocketInfo nic; // where it came in
-};
-
 enum EOSDNSCANCEL : int {
     OSDNS_CANCEL_NONE = 0,
     OSDNS_CANCEL_EXIT = 1, // for good
@@ -46,17 +39,10 @@ public:
     // Looks every 5 seconds at most, unless a_isNow, and keeps an address at least as long.
     bool UpdateList(const std::function<void(const SocketInfo&)>& a_removed = nullptr,
                     bool a_isNow = false);
-    // False when it can have no sockets. Interfaces that the settings leave out aren't added.
+    // False when it is of another family. Interfaces that the settings leave out aren't added.
     bool AddAdapter(const SocketInfo& a_nic, bool* a_isAdded = nullptr);
     // The first address of an interface.
     bool FindSocketInfo(unsigned a_index, SocketInfo* a_found = nullptr);
-    void Remove(unsigned a_index);
-
-    // One datagram to the neighbours on every interface; OS_STS_DISCONNECTED when it couldn't go
-    // out on one. Unicast: whoever answers shall answer us alone, which is asked once.
-    EOSSTS Write(std::string_view a_datagram, bool a_isUnicast);
-    // Waits until something comes in, or until OSDNS_CANCEL_EXIT.
-    std::vector<SocketData> Read();
 
     // Keeps nic.list until a Cancel, whatever its reason.
     void NetworkMonitorStart();
@@ -67,10 +53,8 @@ public:
 
 private:
     struct Entry;
-    using Entries = std::vector<std::shared_ptr<Entry>>; // whoever still uses one keeps its sockets
+    using Entries = std::vector<std::shared_ptr<Entry>>;
     Entries GetEntries();
-    Entries GetSpeakers();
-    bool Send(const Entry& a_entry, std::string_view a_datagram);
     void SetReason(EOSDNSCANCEL a_reason);
 
     const std::vector<unsigned> m_forced; // the only interfaces that count; empty: all

@@ -575,8 +575,6 @@ TEST(DeviceSession, SingleTasksReachTheScanner)
          "passthroughtesselin success <sortappconfig><a>1</a></sortappconfig>"},
         {[&] { return device.Appinput("<a>2</a>"); },
          "passthroughtesselin success <appinput><a>2</a></appinput>"},
-        {[&] { return device.SetSortingFeature("<sortsizeconfig><a>3</a></sortsizeconfig>"); },
-         "sortsizeconfig success <a>3</a>"},
         {[&] { return device.SetOcpButtons("<a>4</a>"); },
          "setocpbuttons success <language>en_usa</language><a>4</a>"},
         {[&] { return device.DownloadBegin("/tmp/a<b", 5, 0); },

@@ -397,8 +397,9 @@ TEST(DriverEntry, AHostMayExitInItsSecondSession)
     std::filesystem::remove_all(tree);
 }
 
-// A scanner's library may make objects whenever it does something new. They go before what was
-// there then, and those of a thread that exits before all others.
+// A scanner's library may make objects whenever it does something new, as the simulated one does
+// for its first image. They go before what was there then, and those of a thread that exits before
+// all others.
 SECOND_PROCESS(HostThatScans)
 {
     static RunningDriver& s_driver = *new RunningDriver; // open to the end
@@ -406,16 +407,18 @@ SECOND_PROCESS(HostThatScans)
     if (s_driver.Open().Status() != "success") {
         return 1;
     }
-    s_driver.Do("<scanbegin/>");
-    const DriverReply image = s_driver.Next();
-    std::atexit([] { // as the end of such an object, or of the host's own
+    std::atexit([] { // as the end of an object of the host's own
         const std::string log = s_driver.Log();
         const std::string last = log.substr(log.rfind('\n', log.size() - 2));
         const bool isClosed = last.find("interfaceclose") != last.npos;
         const bool isHere = last.find(" " + std::to_string(gettid()) + " ") != last.npos;
         _exit(isClosed && !isHere && s_driver.Do("<scanend/>").Status() == "success" ? 0 : 2);
     });
-    s_driver.Release(image);
+    s_driver.Do("<scanbegin/>");
+    WaitUntil([] { // until the library has given one, and is asked for more
+        const std::string log = s_driver.Log();
+        return log.find(" getoutput ") != log.rfind(" getoutput ");
+    });
     std::exit(3);
 }
 

@@ -133,16 +133,4 @@ TEST_F(Model, MetersAreThoseThatTheDeviceLists)
     EXPECT_EQ(DB_ACCESS_READWRITE, access(2, DB_ID_METERFIRSTSCAN, "meterfirstscan", false));
 }
 
-TEST_F(Model, TheFeederIsAskedEveryTwoSecondsAtMost)
-{
-    struct Device final : DbDevice {
-        int asked = 0;
-        void Exchange(CDbDatum&) override { ++asked; }
-    } device;
-    m_database.RegisterCallback(DB_CALLBACK_GETLONG, DB_ID_FEEDERLOADED, DB_BIN_MACHINE, &device);
-    m_database.GetFeederLoaded();
-    m_database.GetFeederLoaded();
-    EXPECT_EQ(1, device.asked);
-}
-
 } // namespace

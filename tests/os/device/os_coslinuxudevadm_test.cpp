@@ -130,33 +130,4 @@ TEST(UdevMonitor, ListsTheInterfacesThatAreThere)
     EXPECT_GT(std::chrono::seconds(30), std::chrono::steady_clock::now() - start);
 }
 
-TEST(UsbMonitor, FollowsWhatOthersFind)
-{
-    RunningServices services;
-    COsDeviceList::ms_isUpdateFileArmed = true;
-    OsUsbFind device = {};
-    device.eosusbwire = OS_USBWIRE_USB;
-    device.vid = 0x1209;
-    device.pid = 1;
-    COsDeviceList known;
-    COsDeviceList present;
-    OsUsbFind model = device;
-    OsSetField(model.group, "models");
-    ASSERT_TRUE(known.LinkCreate(&model));
-    OsSetField(device.serialnumber, "42");
-    ASSERT_TRUE(present.LinkCreate(&device));
-
-    COsUsbMonitor monitor(&known);
-    EXPECT_EQ(nullptr, monitor.CacheGetSnapshot());
-    monitor.UpdateCache(&present);
-    monitor.UpdateCache(&present);
-    const auto read = [] { return InstalledTree::Read(OsServiceFile("lists", "usb.list")); };
-    EXPECT_EQ("42", OsXmlElement(read(), "serialnumber"));
-    EXPECT_EQ("models", OsXmlElement(read(), "group"));
-    present.LinkRemoveAll();
-    monitor.UpdateCache(&present);
-    EXPECT_EQ("", OsXmlElement(read(), "serialnumber"));
-    EXPECT_EQ(nullptr, monitor.CacheGetSnapshot());
-}
-
 } // namespace

@@ -1,4 +1,4 @@
-// The interfaces of this computer, and what travels on their mDNS sockets.
+// The interfaces of this computer.
 
 #include <gtest/gtest.h>
 
@@ -21,49 +21,19 @@ protected:
     const unsigned m_loopback = 1;
 };
 
-TEST_F(DnsNicsTest, SpeakWithTheNeighbours)
+TEST_F(DnsNicsTest, AreThoseOfTheSystem)
 {
     if (IsEmulated()) {
         GTEST_SKIP() << "the emulator doesn't know IP_MULTICAST_IF";
     }
     COsDnsNics all;
     ASSERT_TRUE(all.UpdateList());
-    {
-        // The questions to this computer are the business of the system's own service.
-        const OsFd port(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-        sockaddr_in mdns = {};
-        mdns.sin_family = AF_INET;
-        mdns.sin_port = htons(5353);
-        EXPECT_EQ(0, bind(port.Get(), reinterpret_cast<sockaddr*>(&mdns), sizeof mdns));
-    }
     EXPECT_FALSE(all.UpdateList()) << "it has just looked";
     SocketInfo nic;
     ASSERT_TRUE(all.FindSocketInfo(m_loopback, &nic));
     EXPECT_EQ("lo", nic.name);
     EXPECT_EQ(AF_INET, nic.family);
     EXPECT_EQ(OS_USBWIRE_WIFI, nic.wire);
-
-    COsDnsNics nics; // of the protocol whose groups reach this interface
-    ASSERT_TRUE(nics.AddAdapter(nic));
-    const std::string query(1200, 'q');
-    for (const bool isUnicast : {false, true}) {
-        EXPECT_EQ(OS_STS_SUCCESS, nics.Write(query, isUnicast));
-        const std::vector<SocketData> heard = nics.Read();
-        ASSERT_FALSE(heard.empty());
-        EXPECT_EQ(query, heard.front().datagram);
-        EXPECT_EQ(m_loopback, heard.front().nic.index);
-    }
-    EXPECT_EQ(OS_STS_SUCCESS, nics.Write("", true)) << "asked once, it sends nothing";
-
-    std::thread reader([&] {
-        while (!nics.Read().empty()) {
-        }
-    });
-    nics.Cancel(OSDNS_CANCEL_EXIT);
-    reader.join();
-    nics.Cancel(OSDNS_CANCEL_UPDATE);
-    EXPECT_EQ(OSDNS_CANCEL_EXIT, nics.CancelReason());
-    EXPECT_EQ(OS_STS_DISCONNECTED, nics.Write(query, false));
 }
 
 TEST_F(DnsNicsTest, FollowTheSystem)
